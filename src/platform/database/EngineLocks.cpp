@@ -91,7 +91,7 @@ const void *nobody(const char *)
 // and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
 struct KeptMemory
 {
-    static constexpr size_t Most = 4 << 20;
+    static constexpr size_t Most = 8 << 20;
     std::mutex mutex;
     std::unordered_map<void *, size_t> inUse;
     std::unordered_multimap<size_t, void *> free;

@@ -199,15 +199,10 @@ Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
     setUrl(request.url);
 }
 
-bool isWebAddress(const QString &url)
-{
-    return url.startsWith(u"http://") || url.startsWith(u"https://");
-}
-
 void Fetch::setUrl(const QString &url)
 {
     m_url = canonicalUrl(url);
-    if (!isWebAddress(m_url))
+    if (!isWebUrl(m_url))
         throw Exception(tr("Cannot load %1: only http and https addresses can be loaded").arg(url));
     UrlParts parts = splitUrl(withoutFragment(m_url)).value_or(UrlParts());
     if (parts.host.isEmpty() || parts.port < 0)
@@ -356,7 +351,7 @@ void Fetch::decide()
         m_target = *target;
         if (m_request.onRedirect && !m_request.onRedirect(m_target))
             m_outcome = HttpOutcome::Stopped;
-        if (m_outcome || isWebAddress(canonicalUrl(m_target))) {
+        if (m_outcome || isWebUrl(canonicalUrl(m_target))) {
             m_plan = Follow;
             m_client->dropBody = true;
             return;

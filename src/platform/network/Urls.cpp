@@ -286,6 +286,16 @@ std::optional<UrlParts> splitUrl(QStringView url)
     return parts;
 }
 
+bool isWebUrl(QStringView url)
+{
+    return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
+}
+
+QStringView withoutWww(QStringView host)
+{
+    return host.startsWith(u"www.", Qt::CaseInsensitive) ? host.sliced(4) : host;
+}
+
 QString joinUrl(const UrlParts &parts)
 {
     const WebScheme *scheme = webScheme(parts.scheme);

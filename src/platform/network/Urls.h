@@ -18,11 +18,13 @@ QString joinUrl(const UrlParts &parts);            // leaves out the scheme's ow
 
 // The address that a link on the page `base` leads to, as browsers find it; encodes nothing. None where they follow none.
 std::optional<QString> resolveUrl(QStringView base, QStringView link);
+bool isWebUrl(QStringView url);             // begins with http:// or https://
 QString canonicalUrl(QStringView url);      // dots resolved, unsafe characters encoded, what is encoded stays
 QString serverUrl(QStringView url);         // scheme ("http" when none), log-in, host, port
 QString readableHost(QStringView host);     // as people type it: "müller.test" for "xn--mller-kva.test"; lower case
 QString readableUrl(const QString &url);     // with such a host
 QStringView withoutFragment(QStringView url);
+QStringView withoutWww(QStringView host);   // "a.test" for "www.a.test"
 QString withTimestamp(const QString &url);  // "?ts=" or "&ts=" against caches
 bool isIpv4(QStringView text);              // four numbers; QHostAddress also takes "127.1"
 

@@ -28,8 +28,6 @@ TEST(Messages, ReachTheHandlersOfLivingWindowsInOrder)
         for (int id = 2; id < 5; ++id)
             EXPECT_TRUE(postMessage(handle, id, id));
     }).join();
-    EXPECT_EQ(peekMessage(handle, 3, 9)->wParam, 3);
-    EXPECT_FALSE(peekMessage(handle, 5, 9));
     postMain([&] { seen.push_back(100); });
     EXPECT_THAT(seen, ElementsAre(1));
     QCoreApplication::processEvents();

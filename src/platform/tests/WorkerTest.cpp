@@ -57,7 +57,7 @@ TEST(Worker, BringsItsResultToTheMainThreadWhileSomebodyWantsIt)
     const auto outcome = [&](auto &&meanwhile, bool fails = false) {
         told = "nothing";
         auto owner = std::make_unique<QObject>();
-        auto worker = fetch(owner.get(), [&](Worker &) { return fails ? throw Exception(": no line") : 7; }, take);
+        auto worker = inBackground(owner.get(), [&](Worker &) { return fails ? throw Exception(": no line") : 7; }, take);
         worker->wait();
         meanwhile(owner, worker);
         QCoreApplication::processEvents();

@@ -125,11 +125,6 @@ qintptr sendMessage(Handle handle, int id, qintptr wParam, qintptr lParam)
     return answer;
 }
 
-std::optional<Message> peekMessage(Handle window, int first, int last)
-{
-    return ThreadQueue::own().peekMessage(window, first, last);
-}
-
 ThreadId currentThreadId()
 {
     return ThreadQueue::own().id;

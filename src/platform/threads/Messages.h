@@ -29,8 +29,6 @@ void handleMessages(QObject *object, MessageHandler handler);
 
 bool postMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0);    // false: no such window
 qintptr sendMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0); // waits, also across threads; 0: nobody answered
-// The first message of those numbers that still waits for the window, without taking it; on the window's thread.
-std::optional<Message> peekMessage(Handle, int first, int last);
 
 // Tells every other process of this program folder that listens to the name. Handlers run on the main thread.
 void broadcast(const QString &name, qintptr wParam = 0, qintptr lParam = 0);

@@ -208,13 +208,4 @@ std::optional<Message> ThreadQueue::takeMessage()
     return message;
 }
 
-std::optional<Message> ThreadQueue::peekMessage(Handle window, int first, int last)
-{
-    const std::lock_guard lock(m_guard);
-    for (const Message &m : m_messages)
-        if (m.window == window && m.id >= first && m.id <= last)
-            return m;
-    return {};
-}
-
 } // namespace platform

@@ -36,7 +36,6 @@ public:
     void serveCalls(Which);
     bool serveMessages(); // hands its windows theirs; true: one for the thread itself waits
     std::optional<Message> takeMessage();
-    std::optional<Message> peekMessage(Handle window, int first, int last);
 
 private:
     void run(Call &call);

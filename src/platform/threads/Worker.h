@@ -1,7 +1,7 @@
 #pragma once
 // Work beside the main thread, which goes on as long as its Worker lives.
 //
-//     m_reading = platform::fetch(this,
+//     m_reading = platform::inBackground(this,
 //         [path](platform::Worker &worker) { return linesOf(path, worker.stopToken()); }, // on a thread of its own
 //         [this](const QStringList &lines, const QString &error) { error.isEmpty() ? show(lines) : tell(error); });
 //
@@ -54,7 +54,7 @@ private:
 // `done` gets the work's result on the main thread, and an empty error or what the work threw. It isn't called when the work was
 // stopped or the owner is gone, and may drop the worker.
 template<class Work, class Done>
-[[nodiscard]] std::unique_ptr<Worker> fetch(QObject *owner, Work work, Done done)
+[[nodiscard]] std::unique_ptr<Worker> inBackground(QObject *owner, Work work, Done done)
 {
     return std::make_unique<Worker>([work, done, owner = QPointer(owner)](Worker &worker) {
         auto result = std::make_shared<std::invoke_result_t<const Work &, Worker &>>();

@@ -1,4 +1,5 @@
 #include "zqHtmlPreview/HtmlPage.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
@@ -95,11 +96,6 @@ QString boldByName(QString css)
 {
     static const QRegularExpression number("(font-weight\\s*:\\s*)[67]00", QRegularExpression::CaseInsensitiveOption);
     return css.replace(number, "\\1bold");
-}
-
-bool isOnWeb(const QString &address)
-{
-    return address.startsWith("http://", Qt::CaseInsensitive) || address.startsWith("https://", Qt::CaseInsensitive);
 }
 
 // The file of an address in a local page or style sheet; empty when it isn't on this machine.
@@ -208,14 +204,14 @@ struct HtmlPage::Document : litehtml::document_container
     // What an address in the page stands for: a file, or an address of the web.
     QString placeOf(const QString &address, const QString &base) const
     {
-        const QString file = isFromWeb || isOnWeb(base) ? QString() : localFile(address, base, from.root);
+        const QString file = isFromWeb || platform::isWebUrl(base) ? QString() : localFile(address, base, from.root);
         if (!file.isEmpty())
             return file;
-        return isOnWeb(base) ? QUrl(base).resolved(QUrl(address)).toString() : address.startsWith("//") ? "http:" + address : address;
+        return platform::isWebUrl(base) ? QUrl(base).resolved(QUrl(address)).toString() : address.startsWith("//") ? "http:" + address : address;
     }
     QByteArray load(const QString &place) const
     {
-        if (isOnWeb(place))
+        if (platform::isWebUrl(place))
             return from.web ? from.web(place) : QByteArray();
         return !isFromWeb && QFileInfo(place).isFile() ? platform::readFile(place) : QByteArray(); // a device would never end
     }
@@ -393,7 +389,7 @@ struct HtmlPage::Document : litehtml::document_container
     {
         const QString text = QString::fromUtf8(address);
         const QString base = placeOf(text, from.folder);
-        if (isOnWeb(base) ? isFromWeb || from.web : !isFromWeb && !base.isEmpty())
+        if (platform::isWebUrl(base) ? isFromWeb || from.web : !isFromWeb && !base.isEmpty())
             from.folder = base;
     }
     void import_css(std::string &text, const std::string &address, std::string &base) override
@@ -405,7 +401,7 @@ struct HtmlPage::Document : litehtml::document_container
                 return;
             sheets += place;
             text = boldByName(QString::fromUtf8(load(place))).toStdString();
-            base = (isOnWeb(place) ? place : QFileInfo(place).path()).toStdString();
+            base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
     }
@@ -550,7 +546,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
     m_document->from = sources;
-    m_document->isFromWeb = isOnWeb(sources.folder);
+    m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
 }

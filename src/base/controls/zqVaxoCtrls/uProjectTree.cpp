@@ -1,20 +1,16 @@
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Coreinst.h"
+#include "core/Fields.h"
 #include "core/Managers.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/database/Database.h"
 #include "platform/network/Urls.h"
-#include "platform/system/Registry.h"
-#include "platform/system/Remember.h"
 #include "zqBase/uHandlesList.h"
-#include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QSet>
 
 namespace zqVaxoCtrls {
-
-using platform::Registry;
 
 static Ref<core::ICapturedSiteLock> lockOf(int project, const Ref<core::IPluginHelper> &plugin)
 {
@@ -38,8 +34,7 @@ static QSet<int> activeProjects(const QString &condition)
     QSet<int> found;
     const auto database = core::projectsDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
-    while (query.next())
+    for (platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition); query.next();)
         found.insert(query.integer(0));
     return found;
 }
@@ -81,27 +76,16 @@ QModelIndex TProjectTree::IndexOf(int project) const
     return found.value(0);
 }
 
-static QString optionsKey()
-{
-    return zqBase::RegCoreKey() + "\\UI";
-}
-
 TProjectBoxOptions ReadProjectBoxOptions()
 {
-    const TProjectBoxOptions standard;
-    const auto read = [](const char *name, const auto &missing) { return Registry::value(optionsKey(), name, missing); };
-    return {read("PrjBox.ShowURL", false).toBool(), read("PrjBox.HideUnactive", false).toBool(),
-            QSize(read("PrjBox.Width", standard.popup.width()).toInt(), read("PrjBox.Height", standard.popup.height()).toInt())};
+    TProjectBoxOptions options;
+    core::loadSettings(options, "Core\\UI");
+    return options;
 }
 
 void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *sender)
 {
-    platform::remember([&] {
-        Registry::setValue(optionsKey(), "PrjBox.ShowURL", options.showUrl);
-        Registry::setValue(optionsKey(), "PrjBox.HideUnactive", options.hideUnactive);
-        Registry::setValue(optionsKey(), "PrjBox.Width", options.popup.width());
-        Registry::setValue(optionsKey(), "PrjBox.Height", options.popup.height());
-    });
+    core::saveSettings(options, "Core\\UI");
     zqBase::ProjectsHandlesList().ForEach([own = platform::handleOf(sender)](platform::Handle window) {
         if (window != own)
             platform::postMessage(window, zqVaxoKrnl::WM_PRJBOXOPTIONSCHANGED, 255, 1);

@@ -30,6 +30,14 @@ struct TProjectBoxOptions
 {
     bool showUrl = false, hideUnactive = false;
     QSize popup{230, 300};
+
+    void fields(auto &&field)
+    {
+        field("PrjBox.ShowURL", showUrl);
+        field("PrjBox.HideUnactive", hideUnactive);
+        field("PrjBox.Width", popup.rwidth());
+        field("PrjBox.Height", popup.rheight());
+    }
 };
 TProjectBoxOptions ReadProjectBoxOptions();
 void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *sender);

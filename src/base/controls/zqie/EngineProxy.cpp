@@ -51,7 +51,7 @@ void EngineProxy::readSettings()
     } else if (!connection.detect && !connection.useScript) {
         use(proxyOf(connection));
     } else { // a script takes its time
-        m_asking = platform::fetch(this,
+        m_asking = platform::inBackground(this,
             [connection](platform::Worker &worker) { return proxyOf(connection, [&] { return worker.isStopped(); }); },
             [this](const QUrl &proxy, const QString &) { use(proxy); });
     }

@@ -177,13 +177,13 @@ TEST_F(Blocks, AWizardIsWalkedByEnter)
     };
     EXPECT_EQ(focused(), "edAddress");
     press(Qt::Key_Return);
-    EXPECT_EQ(state(), "Step 1|Next|") << "the page may not be left";
+    EXPECT_EQ(state(), "Step 1|&Next|") << "the page may not be left";
     allowed = true;
     press(Qt::Key_Return);
-    EXPECT_EQ(state(), "Step 2|Finish|Previous");
+    EXPECT_EQ(state(), "Step 2|&Finish|Previous");
     EXPECT_EQ(focused(), "edLast");
     wizard->back();
-    EXPECT_EQ(state(), "Step 1|Next|");
+    EXPECT_EQ(state(), "Step 1|&Next|");
     wizard->next();
     press(Qt::Key_Return);
     EXPECT_EQ(window.result(), QDialog::Accepted);

@@ -31,7 +31,7 @@ private:
 } // namespace
 
 TstWizardNotebook::TstWizardNotebook(QDialog *dialog, const QList<Page> &pages, const QString &finish)
-    : m_dialog(dialog), m_finish(finish.isEmpty() ? tr("Finish") : finish)
+    : m_dialog(dialog), m_finish(finish.isEmpty() ? tr("&Finish") : finish)
 {
     for (const Page &page : pages) {
         if (page.content.layout())
@@ -41,7 +41,7 @@ TstWizardNotebook::TstWizardNotebook(QDialog *dialog, const QList<Page> &pages, 
     }
     m_steps = new Steps(*this);
     m_banner = banner({}, {}, m_steps);
-    m_back = named("btnBack", button(tr("Previous"), [this] { back(); }));
+    m_back = named("btnBack", button(tr("&Previous"), [this] { back(); }));
     m_next = named("btnNext", button({}, [this] { next(); }));
     connect(this, &QStackedWidget::currentChanged, this, &TstWizardNotebook::showPage);
     showPage();
@@ -82,7 +82,7 @@ void TstWizardNotebook::showPage()
     m_banner->findChild<QLabel *>("lblHeader")->setText(header);
     m_banner->findChild<QLabel *>("lblInfo")->setText(info);
     m_back->setVisible(currentIndex() > 0);
-    m_next->setText(isLastPage() ? m_finish : tr("Next"));
+    m_next->setText(isLastPage() ? m_finish : tr("&Next"));
     m_steps->update();
 }
 

@@ -1,4 +1,5 @@
 #include "zqStSkinTree/TreeCtrl.h"
+#include "platform/network/Urls.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/uTreeDraw.h"
@@ -195,7 +196,7 @@ void TTree::openNew(const TNode &parent, int first)
 
 void TTree::execute(const QModelIndex &index, const QString &link)
 {
-    if (link.startsWith("http:") || link.startsWith("https:"))
+    if (platform::isWebUrl(link))
         zqFileUtils::OpenAssocBrowserNewWindow(link);
     Q_EMIT OnNodeActiveExecute(m_items->node(index), index.column(), link);
 }

@@ -57,8 +57,7 @@ bool isNofollow(const QString &rel)
 
 QString siteOf(const QString &url)
 {
-    const QString host = QUrl(url).host();
-    return host.startsWith(u"www.") ? host.sliced(4) : host;
+    return platform::withoutWww(QUrl(url).host()).toString();
 }
 
 } // namespace
@@ -88,7 +87,7 @@ TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
     TPageAnalysis analysis{headOf(parser.Root)};
     const QString site = siteOf(pageUrl);
     for (const TjxWideRecordOfRef &link : links) {
-        if (link.LinkURL.startsWith(u"http://", Qt::CaseInsensitive) || link.LinkURL.startsWith(u"https://", Qt::CaseInsensitive))
+        if (platform::isWebUrl(link.LinkURL))
             analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), isNofollow(link.Rel), siteOf(link.LinkURL) == site};
     }
     return analysis;

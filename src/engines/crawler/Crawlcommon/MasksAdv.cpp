@@ -24,7 +24,7 @@ public:
     uchar folded(uchar c) const { return m_caseSensitive ? c : upper(c); }
     [[noreturn]] uchar fail(qsizetype position) const
     {
-        throw Exception(tr("'%1' is an invalid mask at (%2)").arg(QString::fromUtf8(m_mask)).arg(position));
+        throw Exception(tr("'%1' is an invalid mask at (%2)").arg(QString::fromUtf8(m_mask), QString::number(position)));
     }
     qsizetype position() const { return m_next; } // of the byte that was taken last, counted from 1
 

@@ -411,8 +411,8 @@ Ref<IPageStorage> CreateDBPageStorage(const QString &name, int siteId, const Ref
     try {
         return std::make_shared<TPageStorage>(name, siteId, scanner);
     } catch (const Exception &error) {
-        throw Exception(tr("Unable to initialize the scanner database. To inform Sorvane about the problem, please "
-                           "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.") % u' ' % error.text());
+        throw Exception(tr("Unable to initialize the scanner database. To inform Sorvane about the problem, please contact Sorvane Support Team.")
+                        % u' ' % error.text());
     }
 }
 

@@ -1,6 +1,7 @@
 #include "scanner/CrawlSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/Converting.h"
 #include <QStringBuilder>
@@ -11,11 +12,6 @@ namespace scanner {
 using namespace Crawlcommon;
 
 namespace {
-
-QStringView withoutWww(QStringView host)
-{
-    return host.startsWith(u"www.", Qt::CaseInsensitive) ? host.sliced(4) : host;
-}
 
 // A site that is entered at a page lies in the folder of that page.
 QString folderOf(QStringView path)
@@ -170,7 +166,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     if (!initial.isEmpty())
         siteUrl = platform::canonicalUrl(initial);
     if (const auto parts = platform::splitUrl(siteUrl)) {
-        siteHost = (ignoreWww ? withoutWww(parts->host) : parts->host).toString();
+        siteHost = (ignoreWww ? platform::withoutWww(parts->host) : parts->host).toString();
         sitePath = folderOf(parts->path);
     }
     cookies = reader.read("CookManager", std::shared_ptr<platform::CookieJar>());
@@ -178,7 +174,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
 
 bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
 {
-    const QStringView host = ignoreWww ? withoutWww(parts.host) : parts.host;
+    const QStringView host = ignoreWww ? platform::withoutWww(parts.host) : parts.host;
     if (host.compare(siteHost, Qt::CaseInsensitive) == 0 && SchemeNumber(parts.scheme) != scMailto
         && parts.path.startsWith(sitePath, caseSensitivity))
         return true;

@@ -1,5 +1,6 @@
 #include "JXSEDlg/ReportNodes.h"
 #include "JXSECmn/Comparison.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 
@@ -39,7 +40,7 @@ void TTextLook::apply(TCell &cell) const
 {
     if (Bold || Marked)
         cell.style = Bold ? "bold" : "highlight_orange";
-    if (Link.startsWith("http://", Qt::CaseInsensitive) || Link.startsWith("https://", Qt::CaseInsensitive))
+    if (platform::isWebUrl(Link))
         cell.link = Link;
 }
 

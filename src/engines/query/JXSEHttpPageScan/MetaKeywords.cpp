@@ -69,7 +69,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
         QList<TPageRequest> requests;
         for (const TPageRequest &page : wanted) {
             const QString url = platform::canonicalUrl(page.Url.section(u'#', 0, 0));
-            if (!seen.contains(url) && (url.startsWith(u"http://") || url.startsWith(u"https://")))
+            if (!seen.contains(url) && platform::isWebUrl(url))
                 requests += {.Url = url, .SentBy = page.SentBy};
             seen += url;
         }

@@ -1,5 +1,6 @@
 #include "JXSEPars/Results.h"
 #include "JXSEPars/PlainText.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
@@ -20,11 +21,6 @@ QString siteOf(const QString &shown)
 {
     static const QRegularExpression site(uR"~(^(?:https?://)?(?:[\p{L}\p{N}_-]++\.)+\p{L}[\p{L}\p{N}-]++(?=$|[\s/›>]))~"_qs);
     return site.match(shown).captured();
-}
-
-bool isWebAddress(const QString &url)
-{
-    return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
 }
 
 // The words in lower case and without accents, one blank between words.
@@ -192,7 +188,7 @@ TSEResult ResultRules::result(Page &page, TXmlNode box, char kind) const
     };
     const QString url = first(u"link", [&](const QString &link) {
         const QString target = unwrapped(link, page);
-        return isWebAddress(target) ? target : QString();
+        return platform::isWebUrl(target) ? target : QString();
     });
     const QString site = url.isEmpty() ? first(u"site", siteOf) : QString();
     return {url + site, first(u"title"), first(u"text"), kind, !site.isEmpty()};

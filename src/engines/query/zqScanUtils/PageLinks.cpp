@@ -50,8 +50,7 @@ QList<TPageLink> FindPageLinks(const QString &html, const QString &pageUrl, cons
         if (known == std::end(linkTags) || node->GetParam(known->attribute).isEmpty())
             continue;
         const QString url = platform::resolveUrl(base, value(*node, known->attribute)).value_or(QString());
-        const bool isWeb = url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
-        if (isWeb && isWanted(url))
+        if (platform::isWebUrl(url) && isWanted(url))
             links += linkOf(*node, url, known->kind);
     }
     return links;

@@ -158,9 +158,8 @@ void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
 void JobStore::closeLeftOpen()
 {
     write([](Transaction &transaction) {
-        Query open(transaction, "SELECT SESSION_ID, SCHEDULE_ID FROM JOBSESSIONS WHERE EXIT_CODE = 0 ORDER BY SESSION_ID");
         QList<std::pair<int, int>> sessions;
-        while (open.next())
+        for (Query open(transaction, "SELECT SESSION_ID, SCHEDULE_ID FROM JOBSESSIONS WHERE EXIT_CODE = 0 ORDER BY SESSION_ID"); open.next();)
             sessions.append({open.integer(0), open.integer(1)});
         for (const auto &[session, job] : sessions) {
             insertMessages(transaction, {{session, {.text = tr("The program ended before the task did."), .kind = 2}}});

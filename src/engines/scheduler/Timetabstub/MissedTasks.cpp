@@ -1,12 +1,11 @@
 #include "Timetabstub/MissedTasks.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
-#include <QComboBox>
-#include <QDialogButtonBox>
+#include "zqStSkinCtrls/Blocks.h"
 #include <QHeaderView>
-#include <QLabel>
 #include <QTableWidget>
-#include <QVBoxLayout>
+
+using namespace zqStSkinCtrls;
 
 namespace Timetabstub {
 
@@ -70,9 +69,6 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     : QDialog(parent), m_missed(missed), m_table(new QTableWidget(int(missed.size()), 4))
 {
     setWindowTitle(tr("Missed Tasks"));
-    auto *text = new QLabel(tr("The time of these tasks passed while the scheduler was off. What shall become of them?"));
-    text->setWordWrap(true);
-
     m_table->setObjectName("MissedTasks");
     m_table->setHorizontalHeaderLabels({tr("Tool"), tr("Project"), tr("Missed"), tr("Action")});
     m_table->verticalHeader()->hide();
@@ -96,13 +92,8 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         m_table->setColumnWidth(3, actions->sizeHint().width() + 24);
     m_table->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
 
-    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
-    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
-    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    auto *layout = new QVBoxLayout(this);
-    layout->addWidget(text);
-    layout->addWidget(m_table);
-    layout->addWidget(buttons);
+    setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?")), grow(m_table)}),
+                           {stretch, okCancel(this)}));
     resize(780, 320);
 }
 

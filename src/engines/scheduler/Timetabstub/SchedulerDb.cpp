@@ -59,9 +59,8 @@ void WriteJobMail(int job, const JobMail &mail)
 QSet<int> mailingJobs()
 {
     Transaction transaction(SchedulerDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT JOBID FROM JOBMAIL WHERE ENABLE <> 0");
     QSet<int> jobs;
-    while (query.next())
+    for (Query query(transaction, "SELECT JOBID FROM JOBMAIL WHERE ENABLE <> 0"); query.next();)
         jobs.insert(query.integer(0));
     return jobs;
 }

@@ -4,6 +4,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
 #include "zqUTF/Converting.h"
+#include "zqUtils/ValueFormat.h"
 #include "zqUtils/uTools.h"
 #include <QDataStream>
 
@@ -84,7 +85,7 @@ OldBackup::OldBackup(const QString &fileName) : m_file(fileName)
     header >> unused >> dbRevision >> revision >> days >> gapBefore >> firstLength >> nameLength >> commentLength >> gapBehind;
     header.check();
     if (days >= 0 && days < 1e6)
-        created = QDateTime(QDate(1899, 12, 30).addDays(qint64(days)), QTime(0, 0).addSecs(qRound(std::fmod(days, 1) * 86400)));
+        created = zqUtils::FromDays(days);
     skip(gapBefore);
     skip(firstLength);
     revisionName = text(nameLength);

@@ -1,6 +1,7 @@
 #include "Trackpages/Settings.h"
 #include "Trackpages/PageList.h"
 #include "platform/database/Database.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
 #include "zqBase/OnlineService.h"
 #include "zqUtils/uTools.h"
@@ -94,7 +95,7 @@ QList<TUrlMask> DefaultMasks(const QString &siteUrl)
     QString own = zqUtils::StripScheme(siteUrl.toLower());
     if (own.endsWith(u'/'))
         own.chop(1);
-    const QString bare = own.startsWith(u"www.") ? own.mid(4) : own;
+    const QString bare = platform::withoutWww(own).toString();
     QList<TUrlMask> masks{{own + "/*", TUrlMask::Include}};
     if (bare != own)
         masks += {bare + "/*", TUrlMask::Include};

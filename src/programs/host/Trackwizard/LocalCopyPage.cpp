@@ -70,7 +70,7 @@ public:
                 rescan();
         }, Qt::QueuedConnection);
         QCheckBox *backups = named("cbBackup", editor(m_backups, tr("Save &backup copies of modified pages")));
-        connect(backups, &QCheckBox::toggled, this, [this](bool on) { Registry::setValue(m_site.UiKey(), "Backups", on); });
+        connect(backups, &QCheckBox::toggled, this, [this](bool on) { platform::remember(m_site.UiKey(), "Backups", on); });
         setLayout(column({
             form({{tr("&Local home page:"), row({grow(home), m_rescan})}}),
             m_dirty,

@@ -4,12 +4,12 @@
 #include "platform/system/Files.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUTF/EncodingHTML.h"
 #include <QBuffer>
 #include <QFileDialog>
 #include <QImageReader>
 #include <QMessageBox>
 #include <QPainter>
-#include <QStringDecoder>
 
 namespace clients {
 
@@ -46,8 +46,7 @@ TProfileText LoadProfileText(const QString &fileName, const QString &section)
 {
     constexpr int kilobytes = 25;
     const QByteArray bytes = readAtMost(fileName, kilobytes, tr("the %1").arg(section));
-    QStringDecoder decoder = QStringDecoder::decoderForHtml(bytes);
-    TProfileText loaded{decoder.isValid() ? QString(decoder(bytes)) : QString::fromUtf8(bytes), 1, fileName};
+    TProfileText loaded{zqUTF::PageToUnicode(bytes), 1, fileName};
     loaded.pictures = PicturesOf(loaded.text, fileName);
     qsizetype size = bytes.size();
     for (const QByteArray &picture : std::as_const(loaded.pictures))

@@ -106,6 +106,7 @@ TEST(BrandingFiles, AreTakenWithinTheirLimits)
     }
     EXPECT_TRUE(errorOf([&] { LoadPicture(files.write("b.png", "text"), {"it", 40}); }).contains("no picture"));
 
+    EXPECT_EQ(LoadProfileText(files.write("h.txt", "M\xFCller"), "header").text, u"Müller");
     const QByteArray html = "<meta charset='iso-8859-1'><img src='logo.png'><img src='logo.png'><img src='gone.png'>B\xE4r";
     files.picture("logo.png", {8, 8}, 600);
     EXPECT_TRUE(LoadProfileText(files.write("h.htm", html.leftJustified(25000, ' ')), "header").text.contains("Bär"));

@@ -1,10 +1,7 @@
 // The journal's page of the settings dialog.
 #include "Logbookmgr/JournalCommon.h"
-#include "core/Corebase.h"
-#include "core/Extensions.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include <QPointer>
 
 namespace journal {
 namespace {
@@ -16,7 +13,7 @@ class TfrmJournalConfig : public zqVaxoNav::TSettingsPages
 public:
     explicit TfrmJournalConfig(QWidget *parent) : TSettingsPages(parent) { setProperty("helpContext", 15003); }
 
-    void LoadSettings()
+    void Load()
     {
         clear();
         m_config = Logbookmgr::JournalConfig::read();
@@ -27,7 +24,7 @@ public:
                     "handled, and more."))});
         add(tr("General"), generalPage(), all);
     }
-    void SaveSettings() const { m_config.write(); }
+    void Save() const { m_config.write(); }
 
 private:
     static QLayout *minutes(QCheckBox *box, QSpinBox *edit)
@@ -59,17 +56,7 @@ private:
     Logbookmgr::JournalConfig m_config;
 };
 
-class TJournalConfig : public core::TPluginExtension<core::IPluginConfigurator>
-{
-public:
-    using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return m_page ? m_page : m_page = new TfrmJournalConfig(owner); }
-    void Load(const QString &) override { m_page->LoadSettings(); }
-    void Save() override { m_page->SaveSettings(); }
-
-private:
-    QPointer<TfrmJournalConfig> m_page;
-};
+using TJournalConfig = core::PageConfigurator<TfrmJournalConfig>;
 
 } // namespace
 } // namespace journal

@@ -65,8 +65,7 @@ void LoadProfiles(Profframe::IProfframe &frame)
 {
     const auto database = JournalDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT PROFILE_ID, PROFILE_NAME, PICTURE_ID, PROFILE_DATA FROM PROFILES");
-    while (query.next())
+    for (platform::Query query(transaction, "SELECT PROFILE_ID, PROFILE_NAME, PICTURE_ID, PROFILE_DATA FROM PROFILES"); query.next();)
         *frame.NewItem() = {query.text(0), query.text(1), {{"image", query.integer(2)}, {"data", query.text(3)}}};
 }
 

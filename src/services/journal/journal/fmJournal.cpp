@@ -351,7 +351,7 @@ void TfmJournal::buildReport()
         }
         if (shown() && shown()->info.type == report->info.type)
             report->sorts = shown()->sorts;
-        m_builder = platform::fetch(this, [read = prepareReport(report->info)](platform::Worker &worker) { return read(worker.stopToken()); },
+        m_builder = platform::inBackground(this, [read = prepareReport(report->info)](platform::Worker &worker) { return read(worker.stopToken()); },
                                     [this](Rows &&rows, const QString &error) { built(std::move(rows), error); });
         m_coming = report;
         m_patience.start();

@@ -1,6 +1,7 @@
 #include "jxImport/ImportDialog.h"
 #include "core/Coreinst.h"
 #include "jxReportOnline/Online.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -427,7 +428,7 @@ void TfrmImportMgr::openLink(const QString &link)
 {
     if (link == u"#refresh")
         return load(m_tree->GetNodeFocused());
-    if (link.startsWith(u"http:") || link.startsWith(u"https:")) {
+    if (platform::isWebUrl(link)) {
         QDesktopServices::openUrl(QUrl(link));
         return;
     }

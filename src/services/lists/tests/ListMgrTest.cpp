@@ -223,6 +223,12 @@ TEST(SiteScans, CountWhatRobotsTxtForbids)
     EXPECT_EQ(counts.disallowed, 2);
 }
 
+TEST(SiteScans, TellWhyNoPageWasFound)
+{
+    WebServer server;
+    EXPECT_EQ(TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {}).failure, u"Not Found"_s);
+}
+
 TEST(SiteScans, FindThePagesThatAreThere)
 {
     WebServer server;

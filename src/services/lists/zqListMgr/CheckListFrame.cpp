@@ -437,9 +437,12 @@ void TCheckLstFrame::scanSite()
     });
     if (!work.frameLives())
         return;
-    if (counts.disallowed && !counts.found)
+    if (!found.isEmpty())
+        addLines(found);
+    else if (counts.disallowed)
         warn(tr("No pages were added: the site's robots.txt disallows all pages that were found."));
-    addLines(found);
+    else if (!counts.failure.isEmpty())
+        warn(tr("No pages were added: %1 could not be read. %2").arg(m_scan.url, counts.failure));
 }
 
 void TCheckLstFrame::chooseFolders()

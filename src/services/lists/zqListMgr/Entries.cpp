@@ -14,9 +14,7 @@ static bool isWeb(QStringView scheme)
 
 static QString hostOf(const platform::UrlParts &url)
 {
-    QString host = url.host.toString().toLower();
-    if (host.startsWith(u"www."))
-        host.remove(0, 4);
+    const QString host = platform::withoutWww(url.host).toString().toLower();
     const int usual = url.scheme.compare(u"https", Qt::CaseInsensitive) ? 80 : 443;
     return url.port == usual ? host : host + u':' + QString::number(url.port);
 }

@@ -35,8 +35,14 @@ public:
 
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
+        if (!result.ok()) {
+            const std::lock_guard lock(m_guard);
+            if (m_counts.failure.isEmpty())
+                m_counts.failure = result.text;
+            return;
+        }
         const auto page = scanner.GetStorage()->Page(id);
-        if (!page || !result.ok() || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || !isAllowed(*page))
+        if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || !isAllowed(*page))
             return;
         const std::lock_guard lock(m_guard);
         if (!m_robots.Allows(page->URL)) {

@@ -18,6 +18,7 @@ struct TScanCounts
 {
     int found = 0;
     int disallowed = 0; // by robots.txt
+    QString failure{};  // of the first page that couldn't be read
 };
 
 class TSiteList

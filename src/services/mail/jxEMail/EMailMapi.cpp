@@ -23,7 +23,7 @@ enum XdgResult { Done, WrongCall, FileMissing, NoProgram, Failed }; // of xdg-em
     else if (result == NoProgram)
         reason = tr("Unknown error occurred. Probably, your e-mail client has no mail Accounts. No message was sent.");
     const QString text = tr("The email was not transferred. Your e-mail client has returned the following error "
-                            "message:<br>%1<br>Please ensure your email client supports sending email messages via MAPI and the "
+                            "message:\n%1\nPlease ensure your email client supports sending email messages via MAPI and the "
                             "specific settings are configured properly. Alternatively, you can use Sorvane to send emails.");
     throw EEMailMapiException(text.arg(reason));
 }

@@ -289,7 +289,7 @@ void TfrmSendEMail::chooseFormat()
     }
     m_rendered = renderer;
     setBusy(true);
-    m_rendering = platform::fetch(this, [this, renderer](platform::Worker &) { return m_render(renderer); },
+    m_rendering = platform::inBackground(this, [this, renderer](platform::Worker &) { return m_render(renderer); },
                                   [this](const QStringList &files, const QString &error) { rendered(files, error); });
 }
 

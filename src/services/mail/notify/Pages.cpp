@@ -1,6 +1,7 @@
 #include "notify/Pages.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Notifications.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -38,7 +39,7 @@ void addTextMenu(zqHtmlPreview::HtmlView *view, const QList<Command> &more)
 
 void followLink(const Ref<IInterface> &sender, const QString &link)
 {
-    if (link.startsWith("http://", Qt::CaseInsensitive) || link.startsWith("https://", Qt::CaseInsensitive))
+    if (platform::isWebUrl(link))
         zqHtmlPreview::OpenLink(link);
     else
         core::EventManager()->Channel("ui.notify.forms")->Post(sender, 10, link);

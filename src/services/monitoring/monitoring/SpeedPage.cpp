@@ -111,7 +111,7 @@ void TSpeedPage::testHere()
 {
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
     const THTTPSpeed test{m_site->GetUrl(), settings->ReadPomviaProfile(settings->LastProfile()).connection};
-    m_test = platform::fetch(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
+    m_test = platform::inBackground(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
         [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
             if (result.Error.isEmpty())

@@ -265,15 +265,14 @@ private:
             Registry::setValue(key, name, value);
         } catch (const Exception &) {
             throw Exception(tr("The registry key \"%1\" is not found. Please check if the Radovoz settings match those you configured, or try "
-                               "restarting Radovoz. If the error persists, please <a href=\"sendmgr://SupportRequest\">contact Sorvane "
-                               "Support Team</a>.").arg(key));
+                               "restarting Radovoz. If the error persists, please contact Sorvane Support Team.").arg(key));
         }
     }
     TAuditGenCfgBox &page() const
     {
         if (!m_page) {
             throw Exception(tr("Frame could not be created. Please restart Sorvane and try your operation again. If the error persists, please "
-                               "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>."));
+                               "contact Sorvane Support Team."));
         }
         return *m_page;
     }

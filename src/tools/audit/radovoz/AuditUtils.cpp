@@ -1,4 +1,5 @@
 #include "radovoz/AuditUtils.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QFile>
@@ -21,15 +22,10 @@ QString FormatDuration(double seconds)
     return whole > 0 ? tr("%1 sec").arg(whole) : tr("<1 sec");
 }
 
-QStringView WithoutWww(QStringView host)
-{
-    return host.sliced(host.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0);
-}
-
 QStringView SiteNameOf(QStringView url)
 {
     const QStringView site = url.mid(url.indexOf(u"//") + 2);
-    return WithoutWww(site.left(site.indexOf(u'/')));
+    return platform::withoutWww(site.left(site.indexOf(u'/')));
 }
 
 QString FlattenText(const QString &text)

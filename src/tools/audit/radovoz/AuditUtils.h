@@ -9,7 +9,6 @@ double DownloadTime(qint64 bytes, double kilobitsPerSecond); // seconds
 QString FormatDuration(double seconds);                      // "1 h 30 m 0 sec", "<1 sec"
 using Inspectcfg::FormatClock;
 
-QStringView WithoutWww(QStringView host); // begins with it in any letter case
 // "a.test:8080": what stays of an address when the site sends its visitors on to HTTPS, or to its name with "www.".
 QStringView SiteNameOf(QStringView url);
 

@@ -1,5 +1,6 @@
 #include "radovoz/Configurator.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
@@ -17,7 +18,7 @@ const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStr
 
 QString hostOf(const QString &url)
 {
-    return WithoutWww(platform::splitUrl(url).value_or(platform::UrlParts()).host).toString();
+    return platform::withoutWww(platform::splitUrl(url).value_or(platform::UrlParts()).host).toString();
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlstore/uAbstractPageStorage.h"
 #include "platform/database/Database.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "radovoz/AuditUtils.h"
 #include <QFile>
@@ -293,7 +294,7 @@ QString TUrlIndex::key(const QString &url) const
     if (!parts)
         return url;
     const QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
-    return WithoutWww(parts->host).toString().toLower() + (m_caseSensitive ? path : path.toCaseFolded());
+    return platform::withoutWww(parts->host).toString().toLower() + (m_caseSensitive ? path : path.toCaseFolded());
 }
 
 } // namespace radovoz

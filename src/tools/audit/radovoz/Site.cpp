@@ -40,7 +40,7 @@ QString initialUrlOf(const QString &url)
     const QString canonical = platform::canonicalUrl(url.trimmed());
     auto parts = platform::splitUrl(canonical);
     if (!parts || !isWeb(canonical) || parts->host.isEmpty() || parts->port < 0)
-        throw Exception(tr("Incorrect initial URL. Ensure the URL begins with 'http://'. <br />The URL may have incorrect syntax."));
+        throw Exception(tr("Incorrect initial URL. Ensure the URL begins with 'http://'.\nThe URL may have incorrect syntax."));
     if (parts->path.isEmpty())
         parts->path = u"/";
     return platform::joinUrl(*parts);

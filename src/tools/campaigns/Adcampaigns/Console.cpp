@@ -1,4 +1,5 @@
 #include "Adcampaigns/Console.h"
+#include "platform/network/Urls.h"
 #include "zqStSkins/Pictures.h"
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -72,7 +73,7 @@ void TConsole::Clear()
 
 void TConsole::addHistoryEntry()
 {
-    if (address().startsWith(u"http")) {
+    if (platform::isWebUrl(address())) {
         History->Add(std::make_shared<THistoryItem>(address(), title()));
         Q_EMIT visited(address(), title());
     }

@@ -1,24 +1,22 @@
 #include "Termcore/Positions.h"
 #include "JXSEJobCmn/Records.h"
 #include "zqUtils/CommaText.h"
+#include "zqUtils/ValueFormat.h"
 
 namespace Termcore {
 namespace {
 
-const QDate dayZero(1899, 12, 30);
 constexpr double secondsPerDay = 86400;
 
 QString timeText(const QDateTime &time)
 {
-    return time.isValid() ? QString::number(dayZero.daysTo(time.date()) + QTime(0, 0).secsTo(time.time()) / secondsPerDay, 'f', 6) : QString();
+    return time.isValid() ? QString::number(zqUtils::ToDays(time), 'f', 6) : QString();
 }
 
 QDateTime timeOf(const QString &text)
 {
     const double days = text.toDouble();
-    if (!(days > 0 && days < 1e6))
-        return {};
-    return QDateTime(dayZero.addDays(int(days)), QTime(0, 0).addSecs(qRound((days - int(days)) * secondsPerDay)));
+    return days > 0 ? zqUtils::FromDays(std::round(days * secondsPerDay) / secondsPerDay) : QDateTime(); // the text is less exact
 }
 
 bool counts(int kind, JXSECmn::TKindMask counted)

@@ -1,14 +1,11 @@
 #include "Termhunter/KeywordsConfig.h"
-#include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "core/Extensions.h"
 #include "core/StoredSettings.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QColorDialog>
 #include <QMenu>
 #include <QPainter>
-#include <QPointer>
 
 namespace Termhunter {
 
@@ -178,17 +175,7 @@ void TfrmKeywordsConfig::lowChanged(size_t range, double value)
         m_highs[below]->setText(tr("to %L1").arg(m_lows[below - 1]->value() - LeastKei));
 }
 
-class TKeywordsConfig : public core::TPluginExtension<core::IPluginConfigurator>
-{
-public:
-    using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return m_page ? m_page : m_page = new TfrmKeywordsConfig(owner); }
-    void Save() override { m_page->Save(); }
-    void Load(const QString &) override { m_page->Load(); }
-
-private:
-    QPointer<TfrmKeywordsConfig> m_page;
-};
+using TKeywordsConfig = core::PageConfigurator<TfrmKeywordsConfig>;
 
 } // namespace
 } // namespace Termhunter

@@ -2,6 +2,7 @@
 #include "Gradecore/PageSource.h"
 #include "JXSEJobCmn/Job.h"
 #include "JXSEJobCmn/KBWork.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 
 using namespace JXSEJobCmn;
@@ -17,8 +18,7 @@ bool TEngineQuestion::CanBeAsked() const
 static QString addressOf(const TSEResult &result)
 {
     const QString address = result.SiteOnly ? QString() : result.Url.trimmed();
-    const bool hasScheme = address.startsWith(u"http://"_s, Qt::CaseInsensitive) || address.startsWith(u"https://"_s, Qt::CaseInsensitive);
-    return hasScheme || address.isEmpty() ? address : u"http://"_s + address;
+    return platform::isWebUrl(address) || address.isEmpty() ? address : u"http://"_s + address;
 }
 
 std::vector<TEngineAnswer> AskEngine(TJobThread &job, const TEngineQuestion &question)

@@ -189,7 +189,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
         });
         pages.clear();
         for (const Sheet &sheet : sheets) {
-            if (!sheet.text && sheet.address.startsWith(u"http") && !job.IsStopped() && !std::exchange(isTold, true)) {
+            if (!sheet.text && platform::isWebUrl(sheet.address) && !job.IsStopped() && !std::exchange(isTold, true)) {
                 job.Log(tr("HTTP Get request failed! Check your internet connection and ensure that the page \"%1\" is available via your "
                            "browser.").arg(sheet.address), core::LogWarning);
             }

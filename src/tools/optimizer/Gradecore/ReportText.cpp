@@ -1,4 +1,5 @@
 #include "Gradecore/ReportText.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -42,7 +43,7 @@ QString LastPathSegment(const QString &address)
 
 QString PageLinkCell(const QString &address, const QString &shown)
 {
-    const bool isWeb = address.startsWith(u"http://"_s, Qt::CaseInsensitive) || address.startsWith(u"https://"_s, Qt::CaseInsensitive);
+    const bool isWeb = platform::isWebUrl(address);
     if (!isWeb && !address.startsWith(u'/'))
         return BreakableText(shown);
     const QString target = isWeb ? address : QUrl::fromLocalFile(address).toString(QUrl::FullyEncoded);

@@ -2,13 +2,10 @@
 #include "Gradecommon/AnCache.h"
 #include "Gradecommon/AnData.h"
 #include "Pagegrader/CheckBoxes.h"
-#include "core/Corebase.h"
-#include "core/Extensions.h"
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QMessageBox>
-#include <QPointer>
 
 namespace Pagegrader {
 
@@ -146,17 +143,7 @@ void TAnConfigFrm::Save()
     SubscribeGrammar();
 }
 
-class TAnalyserConfig : public core::TPluginExtension<core::IPluginConfigurator>
-{
-public:
-    using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return m_page ? m_page : m_page = new TAnConfigFrm(owner); }
-    void Save() override { m_page->Save(); }
-    void Load(const QString &) override { m_page->Load(); }
-
-private:
-    QPointer<TAnConfigFrm> m_page;
-};
+using TAnalyserConfig = core::PageConfigurator<TAnConfigFrm>;
 
 } // namespace
 } // namespace Pagegrader

@@ -2,6 +2,7 @@
 #include "Gradecommon/AnReport.h"
 #include "Gradecore/ReportText.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
@@ -88,7 +89,7 @@ void ReportPane::follow(const QString &link)
         return reload();
     }
     // First, since anybody's address may look like one of the help's.
-    if (link.startsWith("http", Qt::CaseInsensitive) || link.startsWith("mailto:", Qt::CaseInsensitive))
+    if (platform::isWebUrl(link) || link.startsWith("mailto:", Qt::CaseInsensitive))
         zqHtmlPreview::OpenLink(link);
     else if (!Gradecommon::HandleInProcLink(this, link) && link.startsWith("file://"))
         zqFileUtils::OpenAssocBrowserNewWindow(link);

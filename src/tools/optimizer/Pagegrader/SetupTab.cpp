@@ -111,9 +111,10 @@ void SetupTab::takeKeywords(const QString &content)
             keywords += keyword;
     }
     m_pages.change([&](TPageRow &page) {
+        const QStringList replaced = page.keywords(); // they stay in the list
         for (size_t i = 0; i < page.Keywords.size(); ++i)
             page.Keywords[i] = keywords.value(qsizetype(i)).left(LongestKeyword);
-        page.KeywordList = WithNewKeywords(page.KeywordList, keywords);
+        page.KeywordList = WithNewKeywords(page.KeywordList, replaced + keywords);
     });
     load();
 }

@@ -143,7 +143,7 @@ TEST_F(AnalyserWindow, RetrievesAPagesKeywords)
     get("btnGetKeywords").click();
     ASSERT_TRUE(waitFor([this] { return isIdle(); }));
     EXPECT_EQ(stored().Keywords, Pagelists::Keywords({"green tea", "pots", ""}));
-    EXPECT_EQ(stored().KeywordList, "green tea, pots");
+    EXPECT_EQ(stored().KeywordList, "old, green tea, pots");
 }
 
 TEST_F(AnalyserWindow, ShowsWholeAddressesAsSoonAsTheSettingsSaySo)

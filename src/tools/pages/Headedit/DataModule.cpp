@@ -62,12 +62,10 @@ void TmtDat::save(const PageRow &page)
 
 static void writeSite(Transaction &transaction, int project, const SiteParams &site)
 {
-    Query query(transaction,
-        "UPDATE OR INSERT INTO SITEPARAMS (ID, SITE_ID, ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE) VALUES"
-        " (COALESCE((SELECT FIRST 1 ID FROM SITEPARAMS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SITEPARAMS_ID),"
-        " :SITE, :ROOT, :FILTER, :PROMPT, :MODE) MATCHING (ID)");
-    query.bind("SITE", project).bind("ROOT", site.root).bind("FILTER", site.pagesFilter);
-    query.bind("PROMPT", site.promptDWMode).bind("MODE", site.dwMode).execute();
+    transaction.execute("UPDATE OR INSERT INTO SITEPARAMS (ID, SITE_ID, ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE) VALUES"
+                        " (COALESCE((SELECT FIRST 1 ID FROM SITEPARAMS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SITEPARAMS_ID),"
+                        " :SITE, :ROOT, :FILTER, :PROMPT, :MODE) MATCHING (ID)",
+                        project, site.root, site.pagesFilter, site.promptDWMode, site.dwMode);
 }
 
 void TmtDat::saveSite(const SiteParams &site)

@@ -22,20 +22,22 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     m_answers.insert(address, nullptr);
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
     const auto connection = settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection();
-    core::runJob(m_group, [address, connection, window = QPointer<Downloads>(this)](zqBase::TBaseThread &thread) {
-        auto answer = std::make_shared<platform::HttpAnswer>();
+    // Told also when the job is dropped before its turn: then nothing has answered.
+    const std::shared_ptr<platform::HttpAnswer> answer(new platform::HttpAnswer, [address, window = QPointer<Downloads>(this)](auto *ended) {
+        platform::postMain([=, answer = std::shared_ptr<platform::HttpAnswer>(ended)] {
+            if (!window)
+                return;
+            window->m_answers[address] = answer;
+            Q_EMIT window->finished(address);
+        });
+    });
+    core::runJob(m_group, [=](zqBase::TBaseThread &thread) {
         try {
             *answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
                 .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
         } catch (const Exception &error) {
             answer->text = error.text();
         }
-        thread.AsyncPost([address, answer, window] {
-            if (!window)
-                return;
-            window->m_answers[address] = answer;
-            Q_EMIT window->finished(address);
-        });
     });
     return nullptr;
 }

@@ -137,7 +137,9 @@ void TFindReplacePanel::start(bool stepwise)
         });
     };
     m_run = run;
-    const bool begun = core::runJob(m_group, [=, files = pages.files](zqBase::TBaseThread &thread) {
+    // Told also when the job is dropped before its turn.
+    const auto end = [post](void *) { post([](TFindReplacePanel &shown) { shown.end(); }); };
+    core::runJob(m_group, [=, files = pages.files, token = std::shared_ptr<void>(nullptr, end)](zqBase::TBaseThread &thread) {
         const auto ask = [&](ReplaceStep &step) {
             post([step](TFindReplacePanel &shown) { shown.showStep(step); });
             platform::Waitable *const waits[] = {&run->answered, &thread.BrakeEvent};
@@ -153,12 +155,7 @@ void TFindReplacePanel::start(bool stepwise)
                 post([](TFindReplacePanel &shown) { shown.report(); });
             return !run->stopped && !thread.GetStopped();
         });
-        post([](TFindReplacePanel &shown) { shown.end(); });
     });
-    if (!begun) {
-        m_run.reset();
-        return;
-    }
     m_root = pages.root;
     m_count = int(pages.files.size());
     m_done = 0;

@@ -23,6 +23,7 @@ Q_SIGNALS:
 
 public:
     void takeMeta(const QString &keywords); // the content of the page's own keywords tag
+    void takeTyped() { m_fields->tell(); }
 
 private:
     Pagelists::KeywordFields *m_fields;

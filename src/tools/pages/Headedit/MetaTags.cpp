@@ -281,12 +281,15 @@ std::vector<MetaFailure> SaveMeta(
                 const bool keepLocked = options.keepsLocked && !FindTemplateRegions(page.text).empty() && options.keepsLocked();
                 for (const TagChange &change : changes) {
                     if (!ApplyTagChange(page.text, change, keepLocked))
-                        failures[size_t(index)].push_back({fileName, change.name, keepLocked});
+                        failures[size_t(index)].push_back({fileName, change.name, keepLocked ? MetaFailure::Locked : MetaFailure::NoHead});
                 }
                 return goesOn = mayWrite(page, fileName);
             });
         } catch (const Exception &error) {
             LogPageError(options.project, fileName, error);
+            failures[size_t(index)].clear();
+            for (const TagChange &change : QFile::exists(fileName) ? changes : std::vector<TagChange>())
+                failures[size_t(index)].push_back({fileName, change.name, MetaFailure::NotWritten});
         }
         return goesOn;
     });

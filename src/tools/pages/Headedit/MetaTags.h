@@ -32,7 +32,7 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked);
 struct MetaFailure
 {
     QString fileName, tag;
-    bool locked; // else the page has no head of its own
+    enum Reason { Locked, NoHead /* of its own */, NotWritten /* the log tells why */ } reason;
 };
 struct SaveMetaOptions
 {

@@ -100,8 +100,8 @@ std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
     std::vector<Letter> letters;
     const auto plain = [&](int from, int to) {
         for (int i = from; i < to; ++i) {
-            if (!source[i].isSpace())
-                letters.push_back({source[i].toLower(), i, i + 1});
+            if (!source[i].isSpace()) // both halves of a letter have its whole place: nothing is typed between them, or deletes one
+                letters.push_back({source[i].toLower(), i - source[i].isLowSurrogate(), i + 1 + source[i].isHighSurrogate()});
         }
     };
     int done = 0;

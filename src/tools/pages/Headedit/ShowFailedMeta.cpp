@@ -25,10 +25,14 @@ static zqStSkinTree::TTree *failureTree(const std::vector<MetaFailure> &failures
 void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures, const QString &root)
 {
     QStringList reasons;
-    if (std::ranges::any_of(failures, &MetaFailure::locked))
+    const auto any = [&](MetaFailure::Reason reason) { return std::ranges::count(failures, reason, &MetaFailure::reason) > 0; };
+    if (any(MetaFailure::NotWritten))
+        reasons += tr("Some of the selected pages could not be written, for the reasons in the log. What you have entered is still there: mend "
+                      "the cause and save again.");
+    if (any(MetaFailure::Locked))
         reasons += tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) "
                       "and the Dreamweaver compatibility mode is used.");
-    if (!std::ranges::all_of(failures, &MetaFailure::locked))
+    if (any(MetaFailure::NoHead))
         reasons += tr("Some of the selected pages have no head of their own: the server puts them together from several files. "
                       "Please change the tags in the file that holds the head.");
     reasons += tr("To view the list of pages where tags were not modified, click the “Show details” button below.");

@@ -118,7 +118,7 @@ private:
     bool saveMeta();
 
     using Progress = std::function<bool(int done, int all)>; // false: it is to end
-    void wait(const QString &text, std::function<void(const Progress &progress)> work);
+    bool wait(const QString &text, std::function<void(const Progress &progress)> work); // false: stopped before its end
 
     TmtDat m_data;
     Downloads *m_downloads = nullptr;
@@ -338,6 +338,7 @@ QWidget *THeadediterForm::makeStatusBar()
 
 void THeadediterForm::SetProject(const Ref<core::ISiteGeneric> &project)
 {
+    takeTyped();
     SetSiteGeneric(project);
     openProject();
 }
@@ -652,9 +653,10 @@ bool THeadediterForm::isPageChanged() const
     return !m_file.isEmpty() && !m_lists->isCompetition() && m_content->source()->document()->isModified();
 }
 
-// What is just being typed in a list counts, and belongs to the page that is still there.
+// What is just being typed in a list or a field counts, and belongs to the page that is still there.
 void THeadediterForm::takeTyped()
 {
+    m_keywords->takeTyped();
     for (DetailsPage *page : m_details)
         page->takeTyped();
 }
@@ -726,27 +728,29 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
 }
 
 // The window shows what it does, and can't be used until it is done.
-void THeadediterForm::wait(const QString &text, std::function<void(const Progress &progress)> work)
+bool THeadediterForm::wait(const QString &text, std::function<void(const Progress &progress)> work)
 {
     QEventLoop loop;
     std::atomic<bool> stopped = false;
+    bool whole = false;
     std::exception_ptr error;
     m_working = true;
     m_gauge->show();
     {
         const zqDialogUtils::Closed closed({m_top});
         zqDialogUtils::Splash splash(text, tr("Cancel"), [&stopped] { stopped = true; }, this);
-        const auto progress = [&](int done, int all) {
-            splash.setProgress(done * 100 / std::max(all, 1));
-            return !stopped;
-        };
-        const bool runs = core::runJob(platform::handleOf(this), [&](zqBase::TBaseThread &thread) {
+        // The loop ends with the job, also with one that is dropped before its turn.
+        const auto end = [&loop](void *) { QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection); };
+        const bool runs = core::runJob(platform::handleOf(this), [&, token = std::shared_ptr<void>(nullptr, end)](zqBase::TBaseThread &thread) {
+            whole = true;
             try {
-                work([&](int done, int all) { return progress(done, all) && !thread.GetStopped(); });
+                work([&](int done, int all) {
+                    splash.setProgress(done * 100 / std::max(all, 1));
+                    return whole = whole && !stopped && !thread.GetStopped();
+                });
             } catch (...) {
                 error = std::current_exception();
             }
-            QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
         });
         if (runs)
             loop.exec(); // CloseQuery() keeps the window meanwhile
@@ -759,6 +763,7 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     workDone();
     if (error)
         std::rethrow_exception(error);
+    return whole;
 }
 
 QStringList THeadediterForm::chosenFiles() const
@@ -775,7 +780,7 @@ void THeadediterForm::showMeta()
     if (m_lists->isCompetition() || m_chosen.empty() || m_chosen == std::vector{m_current}) {
         pages.push_back(MetaOfText(m_content->source()->text()));
     } else {
-        wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
+        const bool whole = wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
             for (const QString &file : files) {
                 if (!progress(int(pages.size()), int(files.size())))
                     break;
@@ -785,6 +790,8 @@ void THeadediterForm::showMeta()
                 }
             }
         });
+        if (!whole) // what the others have is unknown, so nothing is changed in them
+            return m_lists->select({m_current}, m_current);
     }
     if (pages.empty()) // none could be read
         pages.emplace_back();
@@ -815,26 +822,28 @@ bool THeadediterForm::saveMeta()
     std::vector<MetaFailure> failures;
     const QStringList files = chosenFiles();
     const KeepsLocked keeps = keepsLocked();
-    bool whole = true;
-    wait(tr("Saving meta tags... Please wait."), [&](const Progress &progress) {
+    bool mayWrite = true;
+    const bool whole = wait(tr("Saving meta tags... Please wait."), [&](const Progress &progress) {
         failures = SaveMeta(files, m_meta->changes(), {
             .project = GetSiteGeneric()->GetId(),
             .keepsLocked = keeps,
-            .progress = [&](int page) { return whole = whole && progress(page, int(files.size())); },
+            .progress = [&](int page) { return progress(page, int(files.size())); },
             .correctCharset = [&](const QString &) {
-                platform::callMain([&] { whole = whole && mayCorrectCharset(); });
-                return whole;
+                platform::callMain([&] { mayWrite = mayWrite && mayCorrectCharset(); });
+                return mayWrite;
             },
         });
     });
-    if (!whole)
+    if (!whole || !mayWrite)
         return false;
-    m_meta->forgetChanges();
-    if (files.contains(m_file))
+    const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason);
+    if (isWritten)
+        m_meta->forgetChanges();
+    if (isWritten && files.contains(m_file))
         loadPage(QString(m_file));
     if (!failures.empty())
         ShowFailedChanges(this, failures, m_data.site().root);
-    return true;
+    return isWritten;
 }
 
 // The tags come last: nobody stays once they are saved or given up.
@@ -845,11 +854,7 @@ bool THeadediterForm::mayLeave()
             tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
         return false;
     }
-    if (m_robots->Dirty()
-        && confirm(tr("The contents of 'Robots.txt' were changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes
-        && !m_robots->actSaveRobotsTxtExecute())
-        return false;
-    return leavePage() && leaveMeta();
+    return m_robots->Leave() && leavePage() && leaveMeta();
 }
 
 bool THeadediterForm::CloseQuery()

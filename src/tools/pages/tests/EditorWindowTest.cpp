@@ -2,9 +2,11 @@
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
 #include "core/Coreinst.h"
+#include "core/Jobs.h"
 #include "core/Sites.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "print.h"
 #include "zqSourceEdit/SourceEdit.h"
@@ -12,6 +14,7 @@
 #include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMessageBox>
@@ -98,6 +101,17 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
     EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
+{
+    auto &keyword = control<QLineEdit>("dbedKeyword1");
+    keyword.setFocus();
+    QTest::keyClicks(&keyword, "tea");
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1)); // as the list of projects does, which is a pop-up
+    Headedit::TmtDat data;
+    data.open(m_site);
+    EXPECT_EQ(data.pages()[0].keywords[0], "tea");
 }
 
 TEST_F(EditorWindow, OpensOnRobotsTxtReadyForUse)
@@ -287,4 +301,60 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
     EXPECT_EQ(page("b.html"), locked);
     ASSERT_EQ(asked.size(), 2);
     EXPECT_TRUE(asked[0].endsWith("Enable the Dreamweaver compatibility mode?"));
+}
+
+TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(6);
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(300);
+    QFile::remove(m_folder.filePath("b.html"));
+    QDir(m_folder.path()).mkdir("b.html"); // which nobody can write
+    bool told = false;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        const auto shown = QApplication::activeModalWidget();
+        if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
+            told = true;
+            static_cast<QDialog *>(shown)->reject();
+        } else if (const auto box = dynamic_cast<QMessageBox *>(shown)) {
+            box->button(QMessageBox::No)->click(); // at the end
+        }
+    });
+    answer.start(20);
+    control<QLineEdit>("edAuthor").setText("Typed");
+    control<QLineEdit>("edAuthor").setFocus();
+    press({QKeySequence::Save});
+    EXPECT_TRUE(told);
+    EXPECT_TRUE(page("a.html").contains("content=\"Typed\""));
+    EXPECT_EQ(control<QLineEdit>("edAuthor").text(), "Typed");
+    m_window->parentWidget()->close();
+}
+
+// As the main window's "Stop" does while other tools keep the queue busy.
+TEST_F(EditorWindow, GoesOnWhenItsWorkIsDroppedFromTheQueue)
+{
+    const auto queue = core::manager<core::IJobManager>("jobqueue");
+    const core::JobGroup group = platform::handleOf(m_window);
+    queue->Pause(group);
+    QTimer stop;
+    stop.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            box->button(QMessageBox::Yes)->click();
+        queue->Cancel(group);
+    });
+    stop.start(50);
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    pages.selectAll();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return pages.getSelected().size() == 1; })) << "the others' tags are unknown";
+
+    control<QTabBar>("pgcXMain").setCurrentIndex(7);
+    control<QPlainTextEdit>("edFindText").setPlainText("Old");
+    auto &replace = control<QAbstractButton>("btnReplaceAllGlobal");
+    replace.click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return replace.isEnabled(); }));
+    EXPECT_TRUE(page("a.html").contains("Old"));
+    stop.stop();
+    queue->Resume(group);
 }

@@ -94,6 +94,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after bold text", "<title>Big</title>Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "<title>Big</title>Big <b>roun</b> world"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
+        {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
+        {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},

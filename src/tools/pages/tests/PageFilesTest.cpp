@@ -285,10 +285,12 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
     platform::writeFile(unknown, "<meta charset=klingon><title>k</title>");
     const std::vector<TagChange> changes{{"Title", "<title>Ё中</title>"}, {"Description", ""}};
     int asked = 0;
-    const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, unknown}, changes,
+    const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, m_folder.path(), unknown}, changes,
         {.keepsLocked = [] { return true; }, .correctCharset = [&](const QString &) { return ++asked, false; }});
-    ASSERT_EQ(failures.size(), 1u);
+    ASSERT_EQ(failures.size(), 3u);
     EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");
+    EXPECT_EQ(failures[0].reason, MetaFailure::Locked);
+    EXPECT_EQ(failures[2].reason, MetaFailure::NotWritten);
     EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "&#1025;&#20013;"));
     EXPECT_EQ(platform::readFile(other), "<meta charset=windows-1251><title>\xA8&#20013;</title>");
     EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");

@@ -123,6 +123,12 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
     EXPECT_FALSE(m_frame.Dirty());
     EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).endsWith("Disallow: /\r\n\r\n"));
     m_frame.RefreshShellTree(); // asks nothing
+
+    control<QCheckBox>("cbWholeSite").click();
+    answer(QMessageBox::Yes, "The contents of 'Robots.txt' were changed.");
+    answer(QMessageBox::No, "Are you sure you want to upload");
+    control<QAbstractButton>("btnQuickUpload").click();
+    EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")).replace("\r\n", "\n"), text().toUtf8());
 }
 
 TEST_F(RobotsEditor, TakesAFileThatIsThere)

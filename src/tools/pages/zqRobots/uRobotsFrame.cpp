@@ -122,7 +122,10 @@ QWidget *TFrameRobots::buildText()
     menu->addAction(tr("Web Host"), this, &TFrameRobots::importFromWeb);
     m_import = named("btnImportRobotsTxt", menuButton(tr("Import Robots.txt from"), menu));
     m_save = named("btnSave", mainButton(tr("Save"), [this] { actSaveRobotsTxtExecute(); }));
-    m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] { zqSitemaps::QuickUpload(SiteId, m_root->text(), this); }));
+    m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] {
+        if (Leave()) // only what is saved can be uploaded
+            zqSitemaps::QuickUpload(SiteId, m_root->text(), this);
+    }));
     auto commands = row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })), stretch, m_import, m_upload, m_save});
     if (!zqSitemaps::CanUpload())
         m_upload->hide();
@@ -200,10 +203,21 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
     if ((IsUnseen(*m_data) || (crc32 && core::readValues(placement).value(declined()).toInt() == crc32))
         && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
         return false;
-    SaveRobotsTxt(*m_data, m_robots.text);
+    try {
+        SaveRobotsTxt(*m_data, m_robots.text);
+    } catch (const Exception &error) {
+        QMessageBox::critical(this, window()->windowTitle(), error.text());
+        return false;
+    }
     Modified = false;
     update();
     return true;
+}
+
+bool TFrameRobots::Leave()
+{
+    const QString question = tr("The contents of 'Robots.txt' were changed. Do you wish to save your changes in a file?");
+    return !Dirty() || QMessageBox::question(this, window()->windowTitle(), question) != QMessageBox::Yes || actSaveRobotsTxtExecute();
 }
 
 void TFrameRobots::modified()

@@ -1,6 +1,7 @@
 #include "Allycore/Letters.h"
 #include "core/Coreinst.h"
 #include "platform/network/Mime.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Files.h"
 #include "zqUtils/CommaText.h"
 #include <QBuffer>
@@ -97,10 +98,10 @@ QString SaveHtmlAsMht(const QString &html, const QString &text, const QString &f
 
 QString MakeEmailList(const QString &mailboxes, const QString &domain)
 {
-    const QString host = QUrl(u"http://"_s + domain).host(QUrl::EncodeUnicode);
+    const QString host = platform::withoutWww(QUrl(u"http://"_s + domain).host(QUrl::EncodeUnicode)).toString();
     QStringList addresses;
     for (const QString &name : mailboxes.simplified().split(u' ', Qt::SkipEmptyParts))
-        addresses += name + u'@' + host.sliced(host.startsWith(u"www.") ? 4 : 0);
+        addresses += name + u'@' + host;
     return addresses.join(u',');
 }
 

@@ -12,7 +12,7 @@ TUrlCode ValidateURL(const QString &url)
     static const QRegularExpression hostName(R"(^((?!-)[\w\p{M}-]+(?<!-)\.)*\p{L}[\w\p{M}-]*(?<!-)$)", QRegularExpression::UseUnicodePropertiesOption);
     static const QRegularExpression notInPaths(R"([\x00-\x20<>"\\])");
     const QString address = WithScheme(url.trimmed());
-    if (!address.startsWith("http://", Qt::CaseInsensitive) && !address.startsWith("https://", Qt::CaseInsensitive))
+    if (!platform::isWebUrl(address))
         return ucScheme;
     const auto parts = platform::splitUrl(address);
     if (!parts)

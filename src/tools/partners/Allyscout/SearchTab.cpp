@@ -152,7 +152,7 @@ TSearchTab::TSearchTab()
 
     m_profiles->OnChange = m_filters->OnChange = [this] { choicesChanged(); };
     connect(m_views, &ViewSwitch::changed, this, &TSearchTab::build);
-    connect(m_list, &TTree::OnEmptyLink, this, [this](const QString &link) { link == "add" ? addSite() : Start(); });
+    connect(m_list, &TTree::OnEmptyLink, this, [this](const QString &link) { link == "add" ? addSite() : link == "errors" ? ShowErrors() : Start(); });
     connect(this, &TPartnerTab::OnChanged, this, [this] { m_profiles->setEnabled(!IsBusy()); });
 }
 
@@ -248,6 +248,8 @@ QString TSearchTab::emptyText() const
         return tr("Searching...");
     if (IsResultForProfile(Project().Id, m_profiles->ActiveName()))
         return tr("The filter or the profile's excluded domains hide all sites found. Choose another filter to see them.");
+    if (HasErrors())
+        return tr("The search found no site to review, and ended with <a href='errors'>errors</a>.");
     return tr("No site is waiting to be reviewed. <a href='start'>Start the search</a>, or <a href='add'>add a site</a> that you know.");
 }
 
@@ -295,6 +297,8 @@ void TSearchTab::readHomePages()
 {
     const auto profile = LoadProfile(Project().Id, m_profiles->ActiveName());
     const QStringList domains = GetDomainsWithoutMeta(Project().Id, m_profiles->ActiveName());
+    if ((!profile || domains.isEmpty()) && HasErrors())
+        return; // they say more
     if (!profile || domains.isEmpty())
         return LogInfo(tr("Allyscout has no sites to scan meta tags for the %1 project.").arg(Project().Url), Project().GlobalId);
     const auto job = NewWorker<TScanDetailsJob>(domains, profile->GetTR);

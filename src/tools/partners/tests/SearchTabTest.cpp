@@ -122,6 +122,16 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann"));
 }
 
+TEST_F(SearchTab, TellsOfErrorsWhenNothingWasFound)
+{
+    profile(project.Id, "Teas", {"green tea"});
+    list(Alpha, "green tea", {}, 1); // refused
+    tool.emplace(project);
+    tool->click("btnStart");
+    EXPECT_TRUE(names().isEmpty());
+    EXPECT_TRUE(std::ranges::any_of(sitesList().findChildren<QLabel *>(), [](const QLabel *label) { return label->text().contains("errors"); }));
+}
+
 TEST_F(SearchTab, KeepsTheUsersFilterAndLayout)
 {
     findThree();

@@ -9,6 +9,7 @@
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUtils/ValueFormat.h"
 
 using namespace JXSECmn;
 using namespace Refcore;
@@ -38,7 +39,7 @@ struct TBlock
         if (!lines)
             throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
         if (const qint64 seconds = GetProfileParam(*lines, "Date").toLongLong())
-            changed = QDateTime(DateOfDay(int(seconds / 86400)), QTime(0, 0).addSecs(int(seconds % 86400)));
+            changed = zqUtils::FromDays(double(seconds) / 86400);
 
         const bool ofEngines = record.ReportCode == scanMySite;
         for (const TJXSEDescription &engine : GetSeIds3(GetProfileParam(*lines, "SEsChecked"))) {

@@ -1,11 +1,14 @@
 #include "JXSECmn/Common.h"
+#include "JXSECmn/Comparison.h"
 #include "Posicore/reports/RankData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
+#include "platform/system/Application.h"
 #include "print.h"
+#include "zqDataStore/uIdStoreTools.h"
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -282,7 +285,15 @@ TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
     run(repMySite);
     EXPECT_EQ(notices, 1);
     EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsNotAccepted);
-    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
+
+    const QString file = platform::programFile("CACHE/selocation.qds");
+    const auto kept = zqDataStore::IdStore_Create();
+    ASSERT_TRUE(zqDataStore::IdStore_LoadFromFile(kept, file));
+    for (const auto &[id, slot] : kept->GetChild(TeaShop::Alpha)->slots())
+        slot.child->SetValue(4, JXSECmn::DayNumber(QDate::currentDate()) + 400);
+    zqDataStore::IdStore_SaveToFile(kept, file, {.tag = 6, .flags = 5});
+    SeLocationInfo()->Load();
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsApplied) << "the clock was ahead";
 }
 
 TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)

@@ -1,14 +1,11 @@
 // The scheduler's page of the settings dialog.
 #include "Coreforms/DSAMsg.h"
 #include "Timetabstub/MissedTasks.h"
-#include "core/Corebase.h"
-#include "core/Extensions.h"
 #include "scheduler/Autostart.h"
 #include "scheduler/Common.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QPointer>
 
 namespace scheduler {
 
@@ -113,17 +110,7 @@ void TfrmSchedulerConfig::Save()
     m_config.write();
 }
 
-class TSchedulerConfig : public core::TPluginExtension<core::IPluginConfigurator>
-{
-public:
-    using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return m_page ? m_page : m_page = new TfrmSchedulerConfig(owner); }
-    void Save() override { m_page->Save(); }
-    void Load(const QString &) override { m_page->Load(); }
-
-private:
-    QPointer<TfrmSchedulerConfig> m_page;
-};
+using TSchedulerConfig = core::PageConfigurator<TfrmSchedulerConfig>;
 
 } // namespace
 } // namespace scheduler

@@ -1,5 +1,6 @@
 #include "Pomvia/ReportTree.h"
 #include "jxaddctl/ColorUnit.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/Csv.h"
@@ -17,11 +18,6 @@ namespace Pomvia {
 namespace {
 
 const QString OwnLink = QStringLiteral("pomvia:"); // what the tree doesn't open by itself
-
-bool isWebAddress(const QString &link)
-{
-    return link.startsWith("http://", Qt::CaseInsensitive) || link.startsWith("https://", Qt::CaseInsensitive);
-}
 
 } // namespace
 
@@ -120,7 +116,7 @@ QString TReportTree::linkOf(int row, int column) const
     if (column == 0 && m_table.Opens && m_table.Rows[row].RowKind == TTableRow::TimeStep)
         return OwnLink;
     const QString &link = m_table.Rows[row].Cells[column].Link;
-    return m_table.Columns[column].Links == TTableColumn::ReportLinks || isWebAddress(link) ? link : QString();
+    return m_table.Columns[column].Links == TTableColumn::ReportLinks || platform::isWebUrl(link) ? link : QString();
 }
 
 void TReportTree::fill(int rowIndex, int columnIndex, TCell &cell) const

@@ -17,7 +17,7 @@ struct TShownReport
     bool IsFullData = false;
 
     int BatchCount() const { return (LineCount - 1) / BatchSize + 1; }
-    bool IsStale(const QDateTime &now) const { return !IsFullData && Requested.msecsTo(now) > 30 * 60'000; }
+    bool IsStale(const QDateTime &now) const { return !IsFullData && std::abs(Requested.msecsTo(now)) > 30 * 60'000; }
 };
 
 class TStatView

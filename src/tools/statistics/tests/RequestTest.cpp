@@ -185,6 +185,7 @@ TEST_F(Requests, OfALastingPeriodGetStale)
     const TShownReport shown = *view.Load();
     EXPECT_FALSE(shown.IsStale(shown.Requested.addSecs(1800)));
     EXPECT_TRUE(shown.IsStale(shown.Requested.addSecs(1801)));
+    EXPECT_TRUE(shown.IsStale(shown.Requested.addDays(-9))) << "the clock was ahead";
     answerWith({});
     ASSERT_EQ(request(), TReportResult::Stored);
     EXPECT_FALSE(view.Load()->IsStale(shown.Requested.addDays(9)));

@@ -2,10 +2,11 @@
 #include "Coreforms/DSAMsg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqStSkinCtrls/uStNotebook.h"
 #include "zqUTF/TextFiles.h"
 #include "zqdlgs/Dialogs.h"
+#include <QApplication>
 #include <QFileDialog>
-#include <QStackedWidget>
 
 using namespace zqStSkinCtrls;
 
@@ -29,28 +30,27 @@ public:
     }
 };
 
-class TfrmEditSEWizard : public zqdlgs::TdlgSimple2
+class TfrmEditSEWizard : public QDialog
 {
 public:
     TfrmEditSEWizard(TUsersSE &own, TUserSE &entry);
 
 private:
     QPlainTextEdit *memo(const char *name, QString &text);
+    QFormLayout *summary();
     void fillCategories();
-    void showStep(int step);
+    void entered();
     void check();
 
     TUsersSE &m_own;
     TUserSE &m_entry;
-    QStackedWidget *const m_steps = new QStackedWidget;
     QComboBox *const m_category = named("cbCategory", new QComboBox);
     QLabel *const m_taken = text(tr("There is a directory or engine of this name already."), "red");
     QList<std::pair<QLabel *, const QString *>> m_summary;
-    QPushButton *const m_previous = named("btnPrevious", zqStSkinCtrls::button(tr("&Previous"), [this] { showStep(m_steps->currentIndex() - 1); }));
-    QPushButton *const m_next = named("btnNext", mainButton({}, [this] { showStep(m_steps->currentIndex() + 1); }));
+    TstWizardNotebook *m_steps;
 };
 
-TfrmEditSEWizard::TfrmEditSEWizard(TUsersSE &own, TUserSE &entry) : TdlgSimple2(" ", " ", 6002), m_own(own), m_entry(entry)
+TfrmEditSEWizard::TfrmEditSEWizard(TUsersSE &own, TUserSE &entry) : QDialog(QApplication::activeWindow()), m_own(own), m_entry(entry)
 {
     setWindowTitle(tr("Search Engine/Directory Wizard"));
     const auto line = [this](const char *name, QString &text, int longest) {
@@ -64,33 +64,31 @@ TfrmEditSEWizard::TfrmEditSEWizard(TUsersSE &own, TUserSE &entry) : TdlgSimple2(
         red->setBuddy(edit);
         return column({red, edit}, 4);
     };
-    const auto addStep = [this](const QList<LayoutItem> &items) { m_steps->addWidget(panel(column(items))); };
     const auto addCategory = [this] {
         m_entry.Category = EditCategory(m_own, {}).value_or(m_entry.Category);
         fillCategories();
     };
-    addStep({mandatory(tr("&Directory / SE name:"), line("edName", entry.Name, LongestName)), m_taken, field(tr("Select &category:"), m_category),
-             row({named("lnkAddNew", link(tr("Add new"), addCategory)), stretch}), stretch, text(tr("Note: fields marked in red are mandatory."), "hint_text")});
-    addStep({field(tr("&General:"), memo("memGeneral", entry.GeneralInfo)), field(tr("&Cost:"), memo("memCost", entry.CostInfo)),
-             field(tr("&Tips on submission procedure:"), memo("memTips", entry.TipsInfo))});
-    addStep({field(tr("H&ome page URL:"), line("edHomePage", entry.HomePage, 2048)),
-             mandatory(tr("&Submission page URL:"), line("edSubmissionPage", entry.SubmissionPage, 2048)), stretch});
-    QList<FormLine> lines;
-    for (const auto &[label, value] : {std::pair{tr("Resource name:"), &entry.Name}, {tr("General:"), &entry.GeneralInfo}, {tr("Cost:"), &entry.CostInfo},
-                                       {tr("Tips:"), &entry.TipsInfo}, {tr("Home page:"), &entry.HomePage}, {tr("Submission page:"), &entry.SubmissionPage}}) {
-        m_summary.append({text({}), value});
-        m_summary.last().first->setTextFormat(Qt::PlainText);
-        m_summary.last().first->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-        lines += {label, m_summary.last().first};
-    }
-    addStep({form(lines), stretch,
-             text(tr("Before pressing Finish, make sure you entered the right Web address and description for the new search engine"), "bold"),
-             text(tr("You may later change the settings for this search engine by right-clicking it and choosing 'Edit selected'."))});
-    setContent(m_steps, {grow(stretch, 100), m_previous, m_next});
-    m_next->setDefault(true);
+    m_steps = new TstWizardNotebook(this, {
+        {tr("Step 1"), tr("Enter a name for the new directory / SE"),
+         column({mandatory(tr("&Directory / SE name:"), line("edName", entry.Name, LongestName)), m_taken, field(tr("Select &category:"), m_category),
+                 row({named("lnkAddNew", link(tr("Add new"), addCategory)), stretch}), stretch,
+                 text(tr("Note: fields marked in red are mandatory."), "hint_text")})},
+        {tr("Step 2"), tr("Enter descriptions for the information page"),
+         column({field(tr("&General:"), memo("memGeneral", entry.GeneralInfo)), field(tr("&Cost:"), memo("memCost", entry.CostInfo)),
+                 field(tr("&Tips on submission procedure:"), memo("memTips", entry.TipsInfo))})},
+        {tr("Step 3"), tr("Specify the submission page URL"),
+         column({field(tr("H&ome page URL:"), line("edHomePage", entry.HomePage, 2048)),
+                 mandatory(tr("&Submission page URL:"), line("edSubmissionPage", entry.SubmissionPage, 2048)), stretch})},
+        {tr("Step 4"), tr("Check and confirm the details you provided"),
+         column({summary(), stretch,
+                 text(tr("Before pressing Finish, make sure you entered the right Web address and description for the new search engine"), "bold"),
+                 text(tr("You may later change the settings for this search engine by right-clicking it and choosing 'Edit selected'."))})},
+    });
+    m_steps->dialogLayout({zqdlgs::dialogButtons(this, QDialogButtonBox::NoButton, 6002)});
+    connect(m_steps, &QStackedWidget::currentChanged, this, &TfrmEditSEWizard::entered);
     connect(m_category, &QComboBox::activated, this, [this] { m_entry.Category = m_category->currentData().toInt(); });
     fillCategories();
-    showStep(0);
+    entered();
     resize(560, 460);
 }
 
@@ -102,6 +100,19 @@ QPlainTextEdit *TfrmEditSEWizard::memo(const char *name, QString &text)
     return edit;
 }
 
+QFormLayout *TfrmEditSEWizard::summary()
+{
+    QList<FormLine> lines;
+    for (const auto &[label, value] : {std::pair{tr("Resource name:"), &m_entry.Name}, {tr("General:"), &m_entry.GeneralInfo}, {tr("Cost:"), &m_entry.CostInfo},
+                                       {tr("Tips:"), &m_entry.TipsInfo}, {tr("Home page:"), &m_entry.HomePage}, {tr("Submission page:"), &m_entry.SubmissionPage}}) {
+        m_summary.append({text({}), value});
+        m_summary.last().first->setTextFormat(Qt::PlainText);
+        m_summary.last().first->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+        lines += {label, m_summary.last().first};
+    }
+    return form(lines);
+}
+
 void TfrmEditSEWizard::fillCategories()
 {
     m_category->clear();
@@ -110,30 +121,22 @@ void TfrmEditSEWizard::fillCategories()
     m_category->setCurrentIndex(m_category->findData(m_entry.Category));
 }
 
-void TfrmEditSEWizard::showStep(int step)
+void TfrmEditSEWizard::entered()
 {
-    const QString infos[] = {tr("Enter a name for the new directory / SE"), tr("Enter descriptions for the information page"),
-                             tr("Specify the submission page URL"), tr("Check and confirm the details you provided")};
-    if (step == m_steps->count())
-        return accept();
-    m_steps->setCurrentIndex(step);
-    lblHeader()->setText(tr("Step ") + QString::number(step + 1));
-    lblInfo()->setText(infos[step]);
     for (const auto &[label, value] : std::as_const(m_summary))
         label->setText(value->isEmpty() ? tr("n/a") : value->simplified().left(200));
-    m_previous->setVisible(step > 0);
-    m_next->setText(step == m_steps->count() - 1 ? tr("&Finish") : tr("&Next"));
     check();
     QWidget *first = m_steps->currentWidget()->findChild<QLineEdit *>();
     first = first ? first : m_steps->currentWidget()->findChild<QPlainTextEdit *>();
-    (first ? first : m_next)->setFocus();
+    (first ? first : m_steps->btnNext())->setFocus();
 }
 
 void TfrmEditSEWizard::check()
 {
     const bool isFree = m_own.IsNameFree(m_entry.Name.trimmed(), m_entry.ID);
     m_taken->setVisible(!isFree);
-    m_next->setEnabled(isFree && !m_entry.Name.trimmed().isEmpty() && (m_steps->currentIndex() < 2 || !m_entry.SubmissionPage.trimmed().isEmpty()));
+    m_steps->btnNext()->setEnabled(isFree && !m_entry.Name.trimmed().isEmpty()
+                                   && (m_steps->currentIndex() < 2 || !m_entry.SubmissionPage.trimmed().isEmpty()));
 }
 
 class TfrmImportDlg : public zqdlgs::TdlgSimple1

@@ -1,4 +1,5 @@
 #include "Announcer/FormFilling.h"
+#include "platform/network/Urls.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -8,8 +9,7 @@ namespace Announcer {
 
 static QString hostOf(const QString &address)
 {
-    const QString host = QUrl::fromUserInput(address).host();
-    return host.startsWith(u"www.") ? host.mid(4) : host;
+    return platform::withoutWww(QUrl::fromUserInput(address).host()).toString();
 }
 
 TFormFiller::TFormFiller(const TProjectData &project, const QString &submissionPage, const TSubData *engine)

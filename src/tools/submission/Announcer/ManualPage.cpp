@@ -1,12 +1,14 @@
 #include "Announcer/ManualPage.h"
 #include "Announcer/DirectoryDialogs.h"
 #include "Announcer/FormFilling.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/Placeholders.h"
+#include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMenu>
 #include <QRegularExpression>
@@ -283,7 +285,7 @@ void TManual::showManualInfoPage()
         {"SEname", asHtml(node.Name)}, {"Address", node.SubmissionPage().toHtmlEscaped()}, {"General", asHtml(texts.value(0))},
         {"Cost", asHtml(texts.value(1))}, {"Tips", asHtml(texts.value(2))}, {"Title", asHtml(texts.value(0))}, {"Text", asHtml(texts.value(1))},
         {"ALTER_STATUS", record.Status ? "block" : "none"}, {"STATUS", m_session.StatusName(record).toHtmlEscaped()},
-        {"DATA", QLocale().toString(ToDateTime(record.ADate), QLocale::ShortFormat)}};
+        {"DATA", QLocale().toString(zqUtils::FromDays(record.ADate), QLocale::ShortFormat)}};
     if (!node.Engine) {
         html["Title"] = tr("Custom SE list");
         html["Text"] = tr("Here you add the search engines and directories of special importance for you. This category is fully customizable.<p>To add your "
@@ -296,7 +298,7 @@ void TManual::showManualInfoPage()
 
 void TManual::goToSubmissionPage()
 {
-    if (!focused().SubmissionPage().startsWith(u"http"))
+    if (!platform::isWebUrl(focused().SubmissionPage()))
         throw Exception(tr("The submission page of %1 is no web address. Please edit it.").arg(focused().Name));
     m_tree->setEnabled(false);
     m_add->setEnabled(false);

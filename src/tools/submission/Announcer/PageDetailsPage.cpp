@@ -209,8 +209,8 @@ void TPageDetailsPage::manageList()
     const QStringList refused = Data().ImportPageList(list->pages);
     m_session.Tell(PagesChanged);
     if (!refused.isEmpty()) {
-        QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.").arg(Data().HomeUrl).arg(refused.size()),
-                        QMessageBox::Ok, this);
+        QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.")
+                        .arg(Data().HomeUrl, QString::number(refused.size())), QMessageBox::Ok, this);
         box.setDetailedText(refused.join(u'\n'));
         box.exec();
     }
@@ -374,10 +374,10 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
                 Q_EMIT m_session.statusText(tr("Populate page ") + address);
                 tags = PopulateUrlTags(stop, true, address, connection);
             }
-            TPageDetails details = *tags;
+            // What one of them lacks, the other has.
+            TPageDetails details = take == MissingTexts ? *tags : page.Details;
+            details.TakeFilled(take == MissingTexts ? page.Details : *tags);
             details.AutoPopulate = page.Details.AutoPopulate;
-            if (take == MissingTexts)
-                details.TakeFilled(page.Details);
             page.Details = details;
             filled += page;
         } catch (const Abort &) {

@@ -1,6 +1,7 @@
 #include "Announcer/Session.h"
 #include "platform/system/Application.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqcommon/uNoises.h"
 #include <QMessageBox>
@@ -191,7 +192,7 @@ TCell PageCell(const TPagePath &page, const QString &text)
 
 TCell DateCell(TDateTime date, const QString &none)
 {
-    return date ? TCell{.value = ToDateTime(date)} : TCell{.text = none};
+    return date ? TCell{.value = zqUtils::FromDays(date)} : TCell{.text = none};
 }
 
 TCell ResultCell(TDateTime date, bool result)

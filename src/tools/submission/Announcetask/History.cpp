@@ -1,22 +1,13 @@
 #include "Announcetask/History.h"
+#include "zqUtils/ValueFormat.h"
 
 using platform::Query, platform::Transaction;
 
 namespace Announcetask {
 
-static const QDate dayZero(1899, 12, 30);
-constexpr double msecsADay = 86'400'000;
-
 TDateTime Now()
 {
-    const QDateTime now = QDateTime::currentDateTime();
-    return double(dayZero.daysTo(now.date())) + now.time().msecsSinceStartOfDay() / msecsADay;
-}
-
-QDateTime ToDateTime(TDateTime time)
-{
-    const qint64 msecs = qRound64(time * msecsADay), aDay = qint64(msecsADay);
-    return {dayZero.addDays(msecs / aDay), QTime::fromMSecsSinceStartOfDay(int(msecs % aDay))};
+    return zqUtils::ToDays(QDateTime::currentDateTime());
 }
 
 TCliHistory::TCliHistory(platform::Database &database, int project) : m_database(database), m_project(project)
@@ -59,7 +50,7 @@ TCliHistory::Engines TCliHistory::write(const QList<TResult> &results, bool isSu
             record = isSubmission ? TStatistic{record.Id, each.Result, now, each.Comment, each.Status}
                                   : TStatistic{record.Id, record.Result, record.ADate, each.Comment, record.Status};
             store.bind("ID", record.Id).bind("SITE", m_project).bind("NAME", each.Name).bind("URL", each.Url).bind("RESULT", record.Result)
-                .bind("ADATE", record.ADate ? QVariant(ToDateTime(record.ADate)) : null).bind("NOTE", each.Comment.isEmpty() ? null : each.Comment)
+                .bind("ADATE", record.ADate ? QVariant(zqUtils::FromDays(record.ADate)) : null).bind("NOTE", each.Comment.isEmpty() ? null : each.Comment)
                 .bind("STYPE", isSubmission).bind("STATUS", record.Status).execute();
             record.Id = store.integer(0);
             written[each.Name][each.Url] = record;

@@ -9,7 +9,6 @@ namespace Announcetask {
 // Days since 30 December 1899 by the local clock, which are quick to compare; 0 is none.
 using TDateTime = double;
 TDateTime Now();
-QDateTime ToDateTime(TDateTime time);
 
 struct TStatistic
 {

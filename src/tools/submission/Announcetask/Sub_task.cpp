@@ -3,6 +3,7 @@
 #include "jxFactory/Data.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
+#include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uStorage.h"
 
 namespace Announcetask {
@@ -60,7 +61,7 @@ bool TSubTask::FillReport(const QString &id, const Ref<IInterface> &report, int)
             row->SetValue("SE", engine);
             row->SetValue("URL", url);
             row->SetValue("Res", int(record.Result));
-            row->SetValue("Date", ToDateTime(record.ADate));
+            row->SetValue("Date", zqUtils::FromDays(record.ADate));
             head.Count(record.Result);
         }
     }

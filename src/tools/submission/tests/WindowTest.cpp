@@ -104,10 +104,14 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     showTab(0, 1);
     the("btnPopulatePages").click();
     EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas");
+    shop.site.set("/", {.body = "<title>Black tea</title>"});
+    the("btnPopulatePages").click();
+    EXPECT_EQ(the<QPlainTextEdit>("edTitle").toPlainText(), "Black tea");
+    EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas") << "the page names none";
     shop.site.set("/", {.status = 503});
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
-    EXPECT_EQ(shop.data().Pages().first().Details.Title, "Green tea");
+    EXPECT_EQ(shop.data().Pages().first().Details.Title, "Black tea");
     look("details");
 
     showTab(1);

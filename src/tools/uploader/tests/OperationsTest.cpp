@@ -43,8 +43,8 @@ TEST_F(Operations, AskAboutWhatExists)
     const Files target{{"d/1", "WH"}, {"d/2", "W"}, {"d/3", "older"}, {"d/4", "older"}};
     const struct { QStringList answers; Files result; bool succeeds; } cases[] = {
         {{"Overwrite all", "Overwrite all"}, source, true},
-        {{"Resume all", "Skip", "Overwrite"}, {{"d/1", "WHole"}, {"d/2", "Whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
-        {{"Skip all", "Cancel"}, target, false},
+        {{"Resume all", "Skip", "Overwrite", "OK"}, {{"d/1", "WHole"}, {"d/2", "Whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
+        {{"Skip all", "Cancel", "OK"}, target, false},
     };
     for (const bool uploads : {true, false}) {
         const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
@@ -61,6 +61,7 @@ TEST_F(Operations, AskAboutWhatExists)
             EXPECT_EQ(CopyFiles(*VT, uploads ? there() : here(), &form), c.succeeds);
             EXPECT_EQ(contents(to), c.result) << uploads;
             EXPECT_EQ(answers, QStringList());
+            EXPECT_EQ(asked.last().contains("/3\" was skipped"), c.result["d/3"] == "older" && c.succeeds) << asked.last();
             if (c.succeeds) {
                 EXPECT_EQ(VT->DoneSize, 19);
             }
@@ -75,7 +76,7 @@ TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
     put(remote, {{".htaccess", "older"}});
     server.intercept([](Session &s) { return s.verb == "LIST" && s.deliver({}); });
     open();
-    answers = {"Skip"};
+    answers = {"Skip", "OK"};
     EXPECT_TRUE(upload());
     EXPECT_EQ(contents(remote), (Files{{".htaccess", "older"}}));
 }

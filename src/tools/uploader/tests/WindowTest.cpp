@@ -270,6 +270,8 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     EXPECT_EQ(control<QLabel>(*here, "lblCount").text(), "2 bytes in 2 file(s)");
     enter(there);
     connectServer();
+    enter(there); // to choose the folder
+    EXPECT_EQ(control<QToolButton>(*window, "btn_Copy").text(), "Upload");
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"new.htm", "1"}, {"sub/two.htm", "4"}}));
     control<QPushButton>(*here, "btn_CloseSelect").click();

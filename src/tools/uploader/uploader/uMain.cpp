@@ -47,7 +47,9 @@ private:
     void applySettings();
     void keepFolders();
 
-    Tfrm_BaseDrive &other() const { return m_active == m_local ? *m_ftp : *m_local; }
+    Tfrm_BaseDrive &opposite(const Tfrm_BaseDrive &side) const { return &side == m_local ? *m_ftp : *m_local; }
+    // Of a copy: what was found waits for it, wherever the user is meanwhile.
+    Tfrm_BaseDrive &source() const { return opposite(*m_active).ShownTree() ? opposite(*m_active) : *m_active; }
     bool IsBusy() const override { return m_local->IsRunning() || m_ftp->IsRunning(); }
     bool isOffline() const { return m_ftp->ac_Connect->isEnabled(); }
     bool mayChangeProject() const { return isOffline() && !IsBusy() && !m_local->ShowsTree(); }
@@ -214,19 +216,20 @@ QToolBar *Tfrm_Main::makeCommands()
 
 bool Tfrm_Main::canCopy() const
 {
-    const TFWVirtualTree *found = m_active->ShownTree();
+    const TFWVirtualTree *found = source().ShownTree();
     const bool hasSource = found ? !(found->GetRoot()->GetState() & zqStSkinBaseControl::vsUnchecked) : m_active->ac_Delete->isEnabled();
-    return hasSource && m_ftp->IsReady() && !other().ShowsTree() && CanMakeFolder(other().Folder());
+    const Tfrm_BaseDrive &target = opposite(source());
+    return hasSource && m_ftp->IsReady() && !target.ShowsTree() && CanMakeFolder(target.Folder());
 }
 
 bool Tfrm_Main::canSelect() const
 {
-    return m_active->ac_NewFolder->isEnabled() && !other().ShowsTree();
+    return m_active->ac_NewFolder->isEnabled() && !opposite(*m_active).ShowsTree();
 }
 
 void Tfrm_Main::updateCommands()
 {
-    const bool idle = !IsBusy(), uploads = m_active == m_local;
+    const bool idle = !IsBusy(), uploads = &source() == m_local;
     for (const TCommand &command : std::as_const(m_commands))
         command.Action->setEnabled(idle && command.Enabled());
     m_select->setEnabled(idle && canSelect());
@@ -345,7 +348,7 @@ void Tfrm_Main::showOptions(const TzqBaseConfig *first)
 
 void Tfrm_Main::copy()
 {
-    Tfrm_BaseDrive &source = *m_active, &target = other();
+    Tfrm_BaseDrive &source = this->source(), &target = opposite(source);
     source.Perform([&] {
         target.Perform([&] {
             TFWVirtualTree *found = source.ShownTree();

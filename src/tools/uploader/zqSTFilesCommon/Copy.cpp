@@ -143,7 +143,9 @@ private:
         if (!m_tree.Attempt(item.Path, look))
             return;
         const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old) : so_Ask;
-        if (answer != so_Skip && !transfer(item, target, answer, old ? old->FileSize : 0))
+        if (answer == so_Skip)
+            m_tree.Skipped += target;
+        else if (!transfer(item, target, answer, old ? old->FileSize : 0))
             return;
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one

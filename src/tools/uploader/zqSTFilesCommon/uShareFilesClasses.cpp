@@ -107,7 +107,10 @@ QStringList TFWVirtualTree::Failures() const
     QStringList lines;
     for (const QString &target : CutOff)
         lines += tr("\"%1\" was cut off: only its beginning has arrived.").arg(target);
-    return lines + Failed;
+    lines += Failed;
+    for (const QString &target : Skipped)
+        lines += tr("\"%1\" was skipped: the existing file stays.").arg(target);
+    return lines;
 }
 
 void TFWVirtualTree::Run(const std::function<void()> &operation)
@@ -116,6 +119,7 @@ void TFWVirtualTree::Run(const std::function<void()> &operation)
     Completed = false;
     Failed.clear();
     CutOff.clear();
+    Skipped.clear();
     DoneSize = 0;
     Tell([](TProgress &progress) { progress = {}; });
     try {

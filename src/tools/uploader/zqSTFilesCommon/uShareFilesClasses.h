@@ -46,8 +46,9 @@ public:
     bool Completed = false; // it ran to its end
     QStringList Failed;     // what was given up, each with the reason
     QStringList CutOff;     // targets of which only the beginning has arrived
+    QStringList Skipped;    // existing targets that the user wanted to stay, or closed the question about
     bool Succeeded() const { return Completed && Failed.isEmpty(); }
-    QStringList Failures() const; // both, to be shown
+    QStringList Failures() const; // all three, to be shown
 
     // Runs an operation on the calling thread. Whatever ends it is caught, and noted above.
     void Run(const std::function<void()> &operation);

@@ -2,6 +2,7 @@
 #include "Posiexport/ProjectExport.h"
 #include "Sessionxml/Wire.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/threads/Messages.h"
@@ -46,7 +47,7 @@ TOutcome failure(const QString &text)
 TOutcome outcomeOf(const Sessionxml::TAnswer &answer)
 {
     const QString address = QString::fromUtf8(zqUtils::URLDecode(answer.Value("url").toUtf8()));
-    if (answer.Number("status") == 0 && QUrl(address).scheme().startsWith(u"http")) {
+    if (answer.Number("status") == 0 && platform::isWebUrl(address)) {
         return {TOutcome::Uploaded,
                 tr("<b>Selected projects uploaded successfully.</b><br><br><br>To add the uploaded data to your account, <a href=\"%1\">click&nbsp;"
                    "here</a>.<br><br><b>Important</b>: Follow the link above to log on to your existing Sorvane Online account or create a new one."
@@ -194,7 +195,7 @@ TfrmOnlineExport::TfrmOnlineExport() : QDialog(HostForm())
     m_list->setChecks(true);
     connect(m_list, &TTree::OnNodeCheck, this, &TfrmOnlineExport::formCheckedChanged);
     m_result = named("HTMLViewer", new zqHtmlPreview::HtmlView([](const QString &address) {
-        if (address.startsWith(u"http", Qt::CaseInsensitive))
+        if (platform::isWebUrl(address))
             return zqHtmlPreview::OpenLink(address);
         core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, address);
     }));

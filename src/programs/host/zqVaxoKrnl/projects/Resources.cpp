@@ -37,9 +37,8 @@ void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(
 QList<TFolder> ReadFolders()
 {
     Transaction transaction(ProjectsDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION FROM FOLDERS ORDER BY FOLDERTYPE DESC, UPPER(DESCRIPTION), ID_FOLDER");
     QList<TFolder> folders;
-    while (query.next())
+    for (Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION FROM FOLDERS ORDER BY FOLDERTYPE DESC, UPPER(DESCRIPTION), ID_FOLDER"); query.next();)
         folders.append({query.integer(0), query.text(1)});
     return folders;
 }

@@ -272,11 +272,10 @@ QWidget *TfrmProjectsMgr::siteSheet()
 void TfrmProjectsMgr::reload()
 {
     platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC"
-                                       " FROM VIEWPROJECTS_DESC");
     m_noSites->setText(m_filter.isEmpty() ? tr("There are no sites here. <a href='add'>Add a site</a>") : plain(tr("Nothing matches \"%1\".").arg(m_filter)));
     m_all.clear();
-    while (query.next()) {
+    for (platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC");
+         query.next();) {
         Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
         if (site.columns[SiteDescription].toString().contains(m_filter, Qt::CaseInsensitive)
             || site.columns[SiteUrl].toString().contains(m_filter, Qt::CaseInsensitive))

@@ -115,7 +115,8 @@ static void showResults(const QString &file, const TImportResult &result)
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
     buttons->button(QDialogButtonBox::Ok)->setDefault(true);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
-    QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.").arg(plain(file)).arg(result.found))};
+    QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.")
+                                      .arg(plain(file), QString::number(result.found)))};
     if (result.imported > 0)
         lines += text(result.imported == 1 ? tr("1 site was imported successfully.") : tr("%1 sites were imported successfully.").arg(result.imported), "green_bold");
     if (!result.refused.isEmpty()) {

@@ -2,17 +2,16 @@
 #include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
-#include <QCheckBox>
 #include <QDialog>
-#include <QLabel>
 #include <QListWidget>
-#include <QPushButton>
 #include <QRegularExpression>
-#include <QVBoxLayout>
+
+using namespace zqStSkinCtrls;
 
 namespace zqVaxoKrnl {
 
@@ -82,55 +81,27 @@ public:
         setWindowTitle(tr("Confirmation"));
         setMinimumSize(380, 240);
         resize(488, 204 + 24 * std::clamp(int(tools.size()), 3, 12));
-        auto *text = new QLabel(
-            tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
-        auto *title = new QLabel(tr("Do you want to restore tools that were open on last exit?"));
-        title->setProperty("style", "bold");
-        m_tools->setObjectName("clBox");
         for (const Tool &tool : tools)
             (new QListWidgetItem(tool.plugin->Info().Image("default"), tool.caption(), m_tools))->setCheckState(Qt::Checked);
-        m_always->setObjectName("cbAuto");
-
-        auto *yes = button("btYes", tr("Yes"), Accepted);
-        yes->setDefault(true);
-        auto *no = button("btNo", tr("No"), Rejected);
-        auto *never = button("btNever", tr("Never restore"), Never);
-        connect(m_always, &QCheckBox::toggled, never, &QWidget::setDisabled);
-
         auto *question = new QLabel;
         question->setPixmap(zqStSkins::icon("main/large/question").pixmap(32));
         question->setAlignment(Qt::AlignTop);
-        auto *column = new QVBoxLayout;
-        for (QWidget *widget : std::initializer_list<QWidget *>{title, text, m_tools, m_always})
-            column->addWidget(widget);
-        auto *row = new QHBoxLayout;
-        row->setSpacing(16);
-        row->addWidget(question);
-        row->addLayout(column);
-        auto *buttons = new QHBoxLayout;
-        buttons->addStretch();
-        for (auto *one : {yes, no, never})
-            buttons->addWidget(one);
-        auto *all = new QVBoxLayout(this);
-        all->setContentsMargins(16, 16, 16, 16);
-        all->addLayout(row);
-        all->addLayout(buttons);
+        auto *yes = named("btYes", button(tr("Yes"), [this] { accept(); })), *no = named("btNo", button(tr("No"), [this] { reject(); }));
+        auto *never = named("btNever", button(tr("Never restore"), [this] { done(Never); }));
+        connect(m_always, &QCheckBox::toggled, never, &QWidget::setDisabled);
+        setLayout(dialogLayout(nullptr, row({question, space(8), grow(column({
+            text(tr("Do you want to restore tools that were open on last exit?"), "bold"),
+            text(tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:")),
+            grow(m_tools), m_always}))}), {stretch, yes, no, never}));
+        yes->setDefault(true);
     }
 
     bool isChosen(int tool) const { return m_tools->item(tool)->checkState() == Qt::Checked; }
     bool always() const { return m_always->isChecked(); }
 
 private:
-    QPushButton *button(const char *name, const QString &text, int result)
-    {
-        auto *made = new QPushButton(text);
-        made->setObjectName(name);
-        connect(made, &QPushButton::clicked, this, [this, result] { done(result); });
-        return made;
-    }
-
-    QListWidget *const m_tools = new QListWidget;
-    QCheckBox *const m_always = new QCheckBox(tr("Always restore tools without asking me"));
+    QListWidget *const m_tools = named("clBox", new QListWidget);
+    QCheckBox *const m_always = named("cbAuto", new QCheckBox(tr("Always restore tools without asking me")));
 };
 
 void ResumeLastSession()

@@ -3,18 +3,15 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uCompileTime.h"
 #include "zqVaxoKrnl/updates/Revisions.h"
 #include <QCoreApplication>
 #include <QFileInfo>
-#include <QFormLayout>
-#include <QGroupBox>
-#include <QLabel>
 #include <QPainter>
-#include <QPlainTextEdit>
-#include <QPushButton>
-#include <QVBoxLayout>
+
+using namespace zqStSkinCtrls;
 
 namespace zqVaxoKrnl {
 
@@ -35,38 +32,26 @@ TAboutBox::TAboutBox(QWidget *parent) : TBorderless(parent)
         QStringLiteral("%1.%2 (Build %3.%4)").arg(version.value(0), version.value(1), version.value(2), version.value(3)));
     const QDateTime built = QFileInfo(QCoreApplication::applicationFilePath()).lastModified();
     number->setToolTip(tr("Built %1").arg(built.toString("yyyy/MM/dd, hh:mm:ss")));
-    auto *product = new QGroupBox(tr("Product Information"));
-    auto *productRows = new QFormLayout(product);
-    productRows->addRow(tr("Version:"), number);
+    QList<FormLine> product{{tr("Version:"), number}}, contact;
     if (const QString revision = ReadRevisions().name; !revision.isEmpty())
-        productRows->addRow(tr("Revision:"), new QLabel(revision));
-
-    auto *contact = new QGroupBox(tr("Contact Information"));
-    auto *contactRows = new QFormLayout(contact);
+        product += {tr("Revision:"), new QLabel(revision)};
     if (const QString address = zqBase::ServiceAddress(); !address.isEmpty())
-        contactRows->addRow(tr("Web:"), link(address));
+        contact += {tr("Web:"), link(address)};
     if (const QString address = zqBase::SupportAddress(); !address.isEmpty())
-        contactRows->addRow(tr("Support:"), link(address));
-
-    auto *licences = new QGroupBox(tr("Libraries, Icons and Fonts"));
+        contact += {tr("Support:"), link(address)};
     auto *names = new QPlainTextEdit(QString::fromUtf8(platform::readFile(platform::programFile("BIN/licences.txt"))).trimmed());
     names->setReadOnly(true);
+    auto *licences = group(tr("Libraries, Icons and Fonts"), names);
     names->setAccessibleName(licences->title());
-    (new QVBoxLayout(licences))->addWidget(names);
+    auto *ok = button(tr("&OK"), [this] { accept(); });
 
-    auto *ok = new QPushButton(tr("&OK"));
+    QList<LayoutItem> sheets{group(tr("Product Information"), form(product))};
+    if (!contact.isEmpty())
+        sheets += group(tr("Contact Information"), form(contact));
+    auto *all = column(sheets << grow(licences) << row({stretch, ok}), 12);
+    all->setContentsMargins(16, 120, 16, 16); // below the name in the picture
+    setLayout(all);
     ok->setDefault(true);
-    connect(ok, &QPushButton::clicked, this, &QDialog::accept);
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins(16, 120, 16, 16); // below the name in the picture
-    column->setSpacing(12);
-    column->addWidget(product);
-    if (contactRows->rowCount())
-        column->addWidget(contact);
-    else
-        delete contact;
-    column->addWidget(licences, 1);
-    column->addWidget(ok, 0, Qt::AlignRight);
     ok->setFocus();
 }
 

@@ -3,7 +3,9 @@
 #include "core/Corethreads.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/OnlineService.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
@@ -20,6 +22,8 @@
 #include <QMenu>
 #include <QPointer>
 #include <QStyle>
+
+using namespace zqStSkinCtrls;
 
 namespace zqVaxoKrnl {
 
@@ -73,12 +77,8 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     auto *close = button(style()->standardIcon(QStyle::SP_TitleBarCloseButton), {}, tr("Close Quick Launch"), {}, {});
     close->setObjectName("btClose");
     connect(close, &QToolButton::clicked, this, &QDialog::reject);
-    auto *head = new QHBoxLayout;
+    auto *head = row({title, stretch, quit, close});
     head->setContentsMargins(16, 12, 12, 8);
-    head->addWidget(title);
-    head->addStretch();
-    head->addWidget(quit);
-    head->addWidget(close);
 
     auto *grid = new QGridLayout;
     grid->setContentsMargins(12, 0, 12, 12);
@@ -115,24 +115,16 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
             [this](const QString &name) { choose([name] { HostForm()->RunCommand(name); }); });
     m_hint->setWordWrap(true);
     m_hint->setAlignment(Qt::AlignTop);
-    auto *strip = new QWidget;
-    strip->setProperty("skin", "dialog buttons");
-    strip->setFixedHeight(93);
-    auto *stripRow = new QHBoxLayout(strip);
-    stripRow->setContentsMargins(16, 8, 16, 8); // so that a title and three lines fit
-    stripRow->setSpacing(32);
-    stripRow->addWidget(m_hint, 1);
-    stripRow->addWidget(links);
+    auto *strip = row({grow(m_hint), space(24), links});
+    strip->setContentsMargins(16, 8, 16, 8); // so that a title and three lines fit
+    auto *below = panel(strip, "dialog buttons");
+    below->setFixedHeight(93);
     showHint({}, {});
 
-    auto *all = new QVBoxLayout(this);
+    auto *all = column({head, grid, stretch, below}, 0);
     all->setContentsMargins(1, 1, 1, 1);
-    all->setSpacing(0);
-    all->addLayout(head);
-    all->addLayout(grid);
+    setLayout(all);
     grid->itemAt(0)->widget()->setFocus(); // or Enter would be "Exit"
-    all->addStretch();
-    all->addWidget(strip);
 
     // Without a project of one's own there is one thing to do.
     const auto projects = core::SiteManager()->Projects();
@@ -285,7 +277,7 @@ void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
             open->trigger();
     });
     form.AddCommand("miToggleQuickLaunch", {}, [start](const QString &) {
-        platform::Registry::setValue(UiKey(), "QuickLaunchMode", !QuickLaunchMode());
+        platform::remember(UiKey(), "QuickLaunchMode", !QuickLaunchMode());
         showStyle(*start);
         QuickLaunchMode() ? start->click() : start->showMenu();
     });

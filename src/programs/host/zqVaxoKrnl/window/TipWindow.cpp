@@ -3,12 +3,11 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoKrnl/Main.h"
-#include <QCheckBox>
 #include <QFile>
-#include <QLabel>
-#include <QPushButton>
-#include <QVBoxLayout>
+
+using namespace zqStSkinCtrls;
 
 namespace zqVaxoKrnl {
 
@@ -24,24 +23,10 @@ TTipWindow::TTipWindow(QWidget *parent) : QDialog(parent), m_text(new QLabel), m
     m_text->setMinimumHeight(80);
     m_text->setAlignment(Qt::AlignTop);
     m_show->setChecked(true);
-    auto *next = new QPushButton(tr("&Next Tip"));
-    connect(next, &QPushButton::clicked, this, &TTipWindow::showNext);
-    auto *close = new QPushButton(tr("&Close"));
+    auto *close = button(tr("&Close"), [this] { accept(); });
+    setLayout(dialogLayout(nullptr, column({text(windowTitle(), "dialog_header_text"), m_text}, 12),
+                           {m_show, stretch, button(tr("&Next Tip"), [this] { showNext(); }), close}));
     close->setDefault(true);
-    connect(close, &QPushButton::clicked, this, &QDialog::accept);
-    auto *title = new QLabel(tr("Did you know..."));
-    title->setProperty("style", "dialog_header_text");
-    auto *row = new QHBoxLayout;
-    row->addWidget(m_show);
-    row->addStretch();
-    row->addWidget(next);
-    row->addWidget(close);
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins(16, 16, 16, 16);
-    column->setSpacing(12);
-    column->addWidget(title);
-    column->addWidget(m_text);
-    column->addLayout(row);
     showNext();
 }
 

@@ -1,6 +1,7 @@
 #include "radovoz/window/uInspectcfgFrm.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Inspectcfg/Editors.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "radovoz/Site.h"
 #include "radovoz/window/FTPdirSelect.h"
@@ -219,7 +220,7 @@ bool TInspectcfgFrm::isRight()
     const TAuditOptions &o = m_edited;
     if (o.CheckOrphaned == osLocal && !QFileInfo(o.locStartDir).isDir())
         return refuse(m_localFolder, tr("Choose the folder that holds the files of the site."));
-    if (o.CheckOrphaned == osFtp && !o.ftpCheckAll && !o.ftpStartFrom.startsWith(u"http", Qt::CaseInsensitive))
+    if (o.CheckOrphaned == osFtp && !o.ftpCheckAll && !platform::isWebUrl(o.ftpStartFrom))
         return refuse(m_ftpStartFrom, tr("Enter an address that begins with http:// or https://."));
     return std::all_of(m_lists.begin(), m_lists.end(), [](TMaskList *list) { return list->check(problemOfMask); });
 }

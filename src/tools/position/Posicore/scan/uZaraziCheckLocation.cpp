@@ -51,11 +51,11 @@ public:
         m_changed = false;
         if (!zqDataStore::IdStore_LoadFromFile(m_engines, fileName()))
             m_engines->Clear();
-        const int oldest = JXSECmn::DayNumber(QDate::currentDate()) - keptDays;
+        const int today = JXSECmn::DayNumber(QDate::currentDate());
         for (const int engine : m_engines->GetIds()) {
             const auto entries = m_engines->GetChild(engine);
             for (const int id : entries->GetIds()) {
-                if (entries->GetChild(id)->GetValue(Day).toInt() < oldest)
+                if (std::abs(today - entries->GetChild(id)->GetValue(Day).toInt()) > keptDays) // ahead: the clock was wrong
                     entries->Delete(id);
             }
         }
