@@ -11,7 +11,7 @@ static QByteArray page(unsigned seed)
     std::mt19937 random(seed);
     const auto upTo = [&](int count) { return int(random() % unsigned(count)); };
     static const char *const words[] = {
-        "search", "the", "garden", "of", "marketing", "a", "position", "in", "Gr\xC3\xBC\xC3\x9F" "e", "and", "travel", "for",
+        "search", "the", "garden", "of", "marketing", "a", "position", "in", "Gr\u00FC\u00DFe", "and", "travel", "for",
         "\xE2\x80\x9Cquoted\xE2\x80\x9D", "&amp;", "2026", "to", "hotel", "with",
     };
     const auto text = [&](int count) {

@@ -34,15 +34,16 @@ find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg Test)
 set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB) # without paths, for ccache
 find_package(GTest REQUIRED)
 
-set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
+set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -Wall -Wextra -Werror -Wno-overloaded-virtual -Wno-return-type-c-linkage
     -DQT_NO_DEBUG -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
 if(SUITE_SANITIZE)
-    # Instrumented code looks uninitialised to g++ where it isn't.
-    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)
-    add_link_options(-fsanitize=${SUITE_SANITIZE})
+    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${SUITE_SANITIZE}) # libraries find it in the program
+else()
+    add_link_options(-Wl,--no-undefined)
 endif()
 add_compile_options(${SUITE_FLAGS})
-add_link_options(-fuse-ld=mold -Wl,--no-undefined -Wl,--as-needed -Wl,--no-threads) # ninja keeps the cores busy
+add_link_options(-fuse-ld=mold -Wl,--as-needed -Wl,--no-threads) # ninja keeps the cores busy
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
 find_program(CCACHE ccache)
@@ -64,8 +65,8 @@ function(suite_precompile NAME FLAGS)
     set(command ${CMAKE_CXX_COMPILER} ${SUITE_FLAGS} ${FLAGS} ${folders} -x c++-header ${header})
     # The sum has to change with the header's contents: ccache trusts it.
     add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
-        COMMAND ${CMAKE_CXX_COMPILER_LAUNCHER} ${command} -c -MD -MF ${header}.d -MT pch/${NAME}.h.gch -o ${header}.gch
-        COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -fno-pch-preprocess -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
+        COMMAND ${command} -fpch-instantiate-templates -c -MD -MF ${header}.d -MT pch/${NAME}.h.gch -o ${header}.gch
+        COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
         DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
     add_custom_target(${NAME}_header DEPENDS ${header}.gch)
 endfunction()
@@ -205,7 +206,7 @@ function(suite_target TARGET FOLDER)
         set(header suite_tests)
         target_compile_options(${TARGET} PRIVATE ${SUITE_TEST_FLAGS})
     endif()
-    target_compile_options(${TARGET} PRIVATE -Winvalid-pch -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
+    target_compile_options(${TARGET} PRIVATE -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
     add_dependencies(${TARGET} ${header}_header ${ARG_LOADS})
 endfunction()
 

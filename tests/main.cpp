@@ -10,7 +10,7 @@
 #include <gmock/gmock.h>
 #include <optional>
 
-#ifdef __SANITIZE_THREAD__
+#if __has_feature(thread_sanitizer)
 // Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it. After a QProcess it sees no lock at
 // all: leave out tests that start one.
 extern "C" const char *__tsan_default_suppressions()

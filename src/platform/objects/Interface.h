@@ -126,8 +126,8 @@ public:
     Answer ask(const Guid &wanted) override
     {
         Answer answer;
-        ((wanted == Is::iid && (answer = self<Is>(), true)) || ...);
-        if (!answer && wanted == IInterface::iid)
+        const bool listed = ((wanted == Is::iid && (answer = self<Is>(), true)) || ...);
+        if (!listed && wanted == IInterface::iid)
             answer = this->shared_from_this();
         return answer;
     }
@@ -149,8 +149,9 @@ public:
     Answer ask(const Guid &wanted) override
     {
         Answer answer;
-        ((wanted == Is::iid && (answer = Ref<Is>(this->shared_from_this(), static_cast<Is *>(this)), true)) || ...);
-        return answer ? answer : Base::ask(wanted);
+        const bool listed =
+            ((wanted == Is::iid && (answer = Ref<Is>(this->shared_from_this(), static_cast<Is *>(this)), true)) || ...);
+        return listed ? answer : Base::ask(wanted);
     }
 };
 

@@ -118,7 +118,7 @@ static QByteArray readLine()
 int main()
 {
     [[maybe_unused]] const rlimit memory{256 << 20, 256 << 20}, none{0, 0};
-#ifndef __SANITIZE_ADDRESS__ // which needs more than that
+#if !__has_feature(address_sanitizer) // which needs more than that
     setrlimit(RLIMIT_DATA, &memory);
 #endif
     setrlimit(RLIMIT_FSIZE, &none);

@@ -20,9 +20,6 @@
 #include <mutex>
 #include <thread>
 
-// The engine links its roots, which stand on the stack, into a list, and takes them out in time.
-#pragma GCC diagnostic ignored "-Wdangling-pointer"
-
 namespace platform {
 
 using Clock = std::chrono::steady_clock;

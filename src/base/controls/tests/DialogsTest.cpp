@@ -166,7 +166,7 @@ TEST(FileDialogs, NamesAreRememberedOnce)
 TEST(FileDialogs, OnlyAShorterFileIsResumed)
 {
     for (const auto &[existing, answer] : {std::pair(10, so_Resume), std::pair(20, so_Skip)}) {
-        inDialog([&](QWidget &dialog) {
+        inDialog([&, existing = existing](QWidget &dialog) {
             click<QCheckBox>(dialog, "For all files");
             click<QPushButton>(dialog, "Resume");
             if (existing == 20)

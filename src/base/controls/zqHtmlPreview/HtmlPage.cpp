@@ -160,7 +160,7 @@ QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius
 
 } // namespace
 
-struct HtmlPage::Document : litehtml::document_container
+struct HtmlPage::Document final : litehtml::document_container
 {
     PageSources from; // its folder may become another with the page's base,
     bool isFromWeb = false; // but a page of the web gets at no local file

@@ -30,11 +30,7 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
     });
     SetPopupSize(ReadProjectBoxOptions().popup);
     new QShortcut(openKeys, this, [this] { OpenPopup(); }); // Tab stays in the tool's window
-    connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, [this] {
-        // Of windows that were opened together only the last was ever active, so the others' boxes haven't been hidden.
-        for (TProjectsBox *box : parentWidget()->findChildren<TProjectsBox *>(Qt::FindDirectChildrenOnly))
-            box->setVisible(box == this);
-    });
+    connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, &QWidget::show);
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
     connect(&window, &QObject::destroyed, this, &QObject::deleteLater);
     showProject();

@@ -3,7 +3,6 @@
 //     PackArchive Le5.stSkin skin-folder                           all files below it, named by their path there
 //     PackArchive jxReport.dat reports=reports.xml tree.rpt=a.rpt  files under other names
 #include "jxFactory/Archive.h"
-#include "platform/system/Application.h"
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <cstdio>
@@ -53,7 +52,7 @@ void pack(const QString &archiveName, const Files &files)
 
 int main(int argc, char **argv)
 {
-    platform::Application application(argc, argv, platform::Application::Console);
+    const QCoreApplication application(argc, argv); // platform::Application would fill the program folder of whoever builds
     const QStringList arguments = QCoreApplication::arguments();
     try {
         pack(arguments.value(1), named(arguments.mid(2)));

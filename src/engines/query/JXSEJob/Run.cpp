@@ -213,7 +213,8 @@ JXSEPars::TSEQuestion Run::question(int index)
 std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
 {
     const int engine = progress().Details[lane.tasks.first()].SeId;
-    const auto request = std::make_shared<PageRequest>(m_context, m_rules.at(engine), question(lane.tasks.first()));
+    const std::shared_ptr<PageRequest> request(
+        new PageRequest{.run = m_context, .rules = m_rules.at(engine), .question = question(lane.tasks.first())});
     JXSEPars::TSEQuestion &question = request->question;
     request->request = request->rules.request(question);
     question.variable = {}; // the request may outlive this object

@@ -22,8 +22,8 @@ static QList<TSEWorkProgressDetailRecord> tasksOf(const TSEWorkStartData &start)
             tasks.append({.SeId = start.Locations[location].SeId, .PhraseIndex = phrase, .LocationIndex = location});
     }
     std::ranges::sort(tasks, {}, key);
-    const auto repeated = std::ranges::unique(tasks, {}, key);
-    tasks.erase(repeated.begin(), repeated.end());
+    const auto isRepeated = [](const auto &a, const auto &b) { return key(a) == key(b); };
+    tasks.erase(std::unique(tasks.begin(), tasks.end(), isRepeated), tasks.end());
     return tasks;
 }
 

@@ -121,6 +121,7 @@ void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)
 
 void WindowArea::add(TPluginForm *window)
 {
+    activate(current()); // one that was opened just before may not have heard it yet, and must hear that it no longer is
     const QMdiSubWindow *first = m_area->currentSubWindow();
     const bool firstMaximized = first && first->isMaximized();
     auto *place = m_area->addSubWindow(window);

@@ -123,6 +123,13 @@ TEST_F(Windows, OpenWorkAndClose)
     EXPECT_TRUE(m_area->subWindowList().isEmpty());
 }
 
+TEST_F(Windows, ThatOpenTogetherAreActiveOneAfterAnother)
+{
+    const auto first = Coreforms::CreatePluginFormExtension<Toy>(m_helper, nullptr);
+    const auto second = open();
+    EXPECT_THAT(calls, ElementsAre("start", "active", "start", "inactive", "active"));
+}
+
 TEST_F(Windows, ThatFailToStartLeaveNothing)
 {
     Toy::fails = true;

@@ -9,7 +9,6 @@
 #include "platform/system/IniFile.h"
 #include <QCryptographicHash>
 #include <QFileInfo>
-#include <ranges>
 
 using namespace Patchservice;
 
@@ -167,15 +166,15 @@ void RollBackPhases(const TTaskLists &tasks, TProgress &progress)
     progress.Step(tr("Please wait while the update is being rolled back..."), 25);
     Registering.Undo([&] {
         const Trace trace("Patchengine", "DoRegListRollback");
-        for (const QString &file : tasks.Register | std::views::reverse)
-            com->UnReg(file);
+        for (auto file = tasks.Register.crbegin(); file != tasks.Register.crend(); ++file)
+            com->UnReg(*file);
     });
     Updating.Undo([&] { Service<IUTransactionLog>()->Rollback(false); });
     Unregistering.Undo([&] {
         const Trace trace("Patchengine", "DoUnRegListRollback");
-        for (const QString &file : tasks.Unregister | std::views::reverse) {
-            if (QFile::exists(platform::programFile(file))) // else it came with the update
-                com->Reg(file);
+        for (auto file = tasks.Unregister.crbegin(); file != tasks.Unregister.crend(); ++file) {
+            if (QFile::exists(platform::programFile(*file))) // else it came with the update
+                com->Reg(*file);
         }
     });
 }

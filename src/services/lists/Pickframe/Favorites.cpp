@@ -209,7 +209,7 @@ TFavorite &TPickframeControl::embedded()
 {
     const QString name = u"%EmbeddedFavorites%"_s;
     const auto found = std::ranges::find(m_favorites, name, &TFavorite::name);
-    return found != m_favorites.end() ? *found : m_favorites.emplace_back(name);
+    return found != m_favorites.end() ? *found : m_favorites.emplace_back(TFavorite{.name = name});
 }
 
 void TPickframeControl::fillEmbeddedMenu(QMenu &menu)

@@ -81,7 +81,7 @@ QVariant withNumbersByValue(const QVariant &value)
 QVariant firstValue(Ref<jxFactory::IjxRow> row, const QString &name)
 {
     for (; row; row = row->NextRow()) {
-        if (const QVariant value = row->GetValue(name); !value.isNull() && value != u"-"_s)
+        if (const QVariant value = row->GetValue(name); !value.toString().isEmpty() && value != u"-"_s)
             return value;
     }
     return {};

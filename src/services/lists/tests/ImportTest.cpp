@@ -218,8 +218,10 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         }},
         {u"group"_s, {}, {{u"inner"_s, [] {
             const auto data = list(u"keywords"_s, {u"b"_s, u"a10"_s, u"A9"_s});
-            for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow())
+            for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow()) {
                 row->SetValue(u"visits"_s, u"-"_s);
+                row->SetValue(u"description"_s, u""_s);
+            }
             return data;
         }}}}});
     add(u"Broken"_s, u"keywords"_s, {{u"broken"_s, []() -> Ref<IjxData> { throw Exception(u"no <connection>"_s); }}});

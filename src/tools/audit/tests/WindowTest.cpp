@@ -327,7 +327,7 @@ TEST_F(Window, OnlyPagesOfTheSiteRunTheirScriptsInThePreview)
     click("bxPreview");
     for (const auto &[row, title] : {std::pair<QString, QString>{"/good.html", "with"}, {m_sample.externalUrl("/fine.html"), "without"}, {"/good.html", "with"}}) {
         focus("LeftTree", row);
-        waitFor([&] { return shownTitle("WebBrowser") == title; });
+        waitFor([&, title = title] { return shownTitle("WebBrowser") == title; });
     }
 }
 

@@ -162,7 +162,8 @@ void TCells::fillRanking(int keyword, TCell &cell) const
     FillNumber(now.Position, cell);
     if (m_view->MarkedKinds >> now.Kind & 1)
         FillKind(now.Kind, cell);
-    cell.toolTip = now.Position || before.Position ? LastScanText(last.Time.date(), now.Position, now.Page) : tr("Not found");
+    cell.toolTip = now.Position || before.Position ? LastScanText(last.Time.date(), now.Position, now.Page)
+                                                   : tr("Not found. Result pages searched: %1").arg(last.Kinds.count(u'.'));
     if (previous.Time.isValid() && (now.Position || before.Position)) {
         cell.change = PositionChange(now.Position, before.Position);
         cell.toolTip.prepend(PreviousScanText(previous.Time.date(), before.Position, before.Page) + u'\n');

@@ -36,7 +36,7 @@ struct Value
     const void *rule = nullptr; // where it stands; none: nowhere
     qint64 weight = -1;
 };
-using Style = std::array<Value, PropertyCount>; // what is said of the element itself
+using Style = std::array<Value, TCSSDeclaration::PropertyCount>; // what is said of the element itself
 
 struct Colors
 {

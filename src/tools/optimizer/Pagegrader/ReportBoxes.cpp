@@ -8,7 +8,7 @@
 #include <QMessageBox>
 #include <QShortcut>
 #include <QUrl>
-#include <ranges>
+#include <algorithm>
 
 namespace Pagegrader {
 
@@ -211,14 +211,16 @@ void TArchiveBox::ShowNewest()
     for (const TReport &report : m_reports)
         pages += report.Page;
     pages.removeDuplicates();
+    std::ranges::reverse(pages);
     QHash<QString, TNode *> groups;
-    for (const QString &page : pages | std::views::reverse) {
+    for (const QString &page : pages) {
         groups[page] = m_tree->add({TCell{.text = QUrl::fromPercentEncoding(page.toUtf8()),
                                           .pictures = {zqStSkins::icon("main/mimetypes/file2")}}});
     }
     const TReport *newest = nullptr; // of the first kind that there is
-    for (const TReport &report : m_reports | std::views::reverse) {
-        groups[report.Page]->add({TCell{.text = report.Text, .pictures = {hourImage(report.Date)}}}, &report - m_reports.data());
+    for (int i = int(m_reports.size()); i-- > 0;) {
+        const TReport &report = m_reports[i];
+        groups[report.Page]->add({TCell{.text = report.Text, .pictures = {hourImage(report.Date)}}}, i);
         if (!newest || report.Type < newest->Type)
             newest = &report;
     }

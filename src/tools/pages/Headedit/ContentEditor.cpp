@@ -76,8 +76,7 @@ void ContentEditor::showMenu(const QPoint &place)
 
 QLayout *ContentEditor::makeToolBar()
 {
-    const auto tool = [this](const char *name, const QString &text, const QString &picture, Action action,
-                          QKeySequence key = {}) {
+    const auto tool = [](const char *name, const QString &text, const QString &picture, Action action, QKeySequence key = {}) {
         QToolButton *button = named(name, toolButton(picture, text, std::move(action)));
         if (!key.isEmpty())
             button->setToolTip(text + " (" + key.toString(QKeySequence::NativeText) + ')');

@@ -7,8 +7,8 @@
 #include <QDateTime>
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <algorithm>
 #include <mutex>
-#include <ranges>
 
 namespace Headedit {
 
@@ -243,14 +243,20 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
         return allowed;
     };
     // What stands behind code may be sent only now and then.
-    auto always = std::views::reverse(head.tags) | std::views::filter([](const Tag &each) { return !each.part; });
-    const auto last = std::ranges::find_if(always, [](const Tag &each) { return each.name != "title"; });
-    if (last != always.end() && name != "title")
-        return insert(last->to, last->from);
+    const Tag *last = nullptr, *lastButTitle = nullptr;
+    for (const Tag &each : head.tags) {
+        if (each.part)
+            continue;
+        last = &each;
+        if (each.name != "title")
+            lastButTitle = &each;
+    }
+    if (lastButTitle && name != "title")
+        return insert(lastButTitle->to, lastButTitle->from);
     if (head.start >= 0)
         return insert(head.start, -1);
-    if (!always.empty())
-        return insert(always.front().to, always.front().from);
+    if (last)
+        return insert(last->to, last->from);
     // What it includes may bring the head.
     if (head.markup != text || text.contains("<!--#include", Qt::CaseInsensitive))
         return false;

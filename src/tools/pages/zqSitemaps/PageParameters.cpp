@@ -110,7 +110,7 @@ void TPageParameters::changed()
     if (m_filling)
         return;
     SetModified(true);
-    const auto follow = [this](QComboBox *box, const QButtonGroup &group, int usual) {
+    const auto follow = [](QComboBox *box, const QButtonGroup &group, int usual) {
         box->setEnabled(group.checkedId() == Written);
         if (box->isEnabled() && box->currentIndex() < 0)
             box->setCurrentIndex(usual);

@@ -73,7 +73,7 @@ TLetterEditor::TLetterEditor(Use use, QList<FormLine> linesAbove)
     m_body->setAcceptRichText(false);
     m_body->setTabChangesFocus(true);
     m_body->setAccessibleName(tr("Text of the letter"));
-    const auto tool = [this](const char *name, const char *picture, const QString &tip, const QKeySequence &key, Action action) {
+    const auto tool = [](const char *name, const char *picture, const QString &tip, const QKeySequence &key, Action action) {
         QToolButton *made = named(name, toolButton(picture, tip + " (" + key.toString() + ')', std::move(action)));
         made->setShortcut(key);
         made->setFocusPolicy(Qt::NoFocus);

@@ -71,7 +71,7 @@ struct TNames
         }
         std::erase_if(ids, [this](int id) { return places.contains(id); });
         std::ranges::sort(ids);
-        ids.erase(std::ranges::unique(ids).begin(), ids.end());
+        ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
 
         std::vector<std::pair<QString, int>> names(ids.size());
         std::ranges::transform(ids, names.begin(), [](int id) { return std::pair(QString(), id); });
@@ -109,7 +109,8 @@ struct TNames
 void sortOnce(std::vector<TLink> &links)
 {
     std::ranges::sort(links, {}, &TLink::Key);
-    links.erase(std::ranges::unique(links, {}, &TLink::Key).begin(), links.end());
+    const auto isRepeated = [](const TLink &a, const TLink &b) { return a.Key() == b.Key(); };
+    links.erase(std::unique(links.begin(), links.end(), isRepeated), links.end());
 }
 
 } // namespace
@@ -247,7 +248,8 @@ bool TLinks::IsScanned(const QList<int> &engines, const QList<int> &phrases) con
 
 std::span<const TLink> TLinks::OfSite(TQueryKey query, int site) const
 {
-    return std::ranges::equal_range(Queries.at(query).Links, site, {}, &TLink::Site);
+    const std::vector<TLink> &links = Queries.at(query).Links;
+    return {std::ranges::lower_bound(links, site, {}, &TLink::Site), std::ranges::upper_bound(links, site, {}, &TLink::Site)};
 }
 
 QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkType type, std::stop_token stop)

@@ -64,7 +64,7 @@ TEST(LinkEngineList, KeepsAndTriesAccounts)
     frame.Load(profile);
     EXPECT_EQ(frame.UnconfiguredCount(), 2);
     for (const auto &[source, field] : {std::pair(seIndexHistoric, "edKey"), {seWebmasterTools, "edPassword"}}) {
-        inDialog(SourceName(source), [field](QDialog &dialog) {
+        inDialog(SourceName(source), [field = field](QDialog &dialog) {
             QTest::keyClicks(&control(dialog, field), " secret ");
             press(dialog, QDialogButtonBox::Ok);
         });

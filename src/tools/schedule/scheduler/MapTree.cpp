@@ -382,8 +382,11 @@ void MapTree::selectTasks(int column)
 
 void MapTree::addAt(const QModelIndex &cell)
 {
-    if (toolCellAt(cell))
-        OnAddTask(Ref(m_map.tools()[cell.column() - 1]), Ref(projectOf(*Items().node(cell)).site));
+    if (!toolCellAt(cell))
+        return;
+    const auto tool = m_map.tools()[cell.column() - 1]; // kept, since the map may be read anew meanwhile
+    const auto site = projectOf(*Items().node(cell)).site;
+    OnAddTask(tool, site);
 }
 
 void MapTree::toggleFold(const QModelIndex &cell)

@@ -94,7 +94,7 @@ bool TSubJob::plan()
             const TSubData *engine = m_engines->Find(name);
             if (!engine || !engine->CanBeChosen())
                 throw Exception(tr("The search engine %1 takes no automatic submissions any more.").arg(name));
-            Lane &lane = m_lanes.emplace_back(engine);
+            Lane &lane = m_lanes.emplace_back(Lane{.engine = engine});
             for (const TPage &page : m_project->GetEngineSubmitState(*engine).Ready)
                 lane.waiting.push_back({page});
             m_total += int(lane.waiting.size());

@@ -163,7 +163,8 @@ static void deleteSite(int id)
     const auto project = core::SiteManager()->ById(id);
     if (!project || refuseWhileInUse(id))
         return;
-    if (!Confirmed(tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2").arg(project->GetUrl(), project->GetDescription())))
+    const QString question = tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2").arg(project->GetUrl(), project->GetDescription());
+    if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it. The site on the web stays as it is.")))
         return;
     if (refuseWhileInUse(id)) // a task may have started meanwhile
         return;

@@ -143,7 +143,7 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
     });
     if (wanted.isEmpty())
         return showThatAllAreTaken(plugin, last ? last : projects.last());
-    std::ranges::stable_partition(wanted, std::not_fn(isDemo)); // which is for those who have nothing else
+    std::stable_partition(wanted.begin(), wanted.end(), std::not_fn(isDemo)); // which is for those who have nothing else
     auto proposal = wanted.first();
     const auto demo = std::find_if(projects.begin(), projects.end(), isDemo);
     if (projects.size() > 1 && Coreforms::DSAIdentsGetState(Selector)) {

@@ -179,14 +179,14 @@ private:
     {
         const auto group = new QActionGroup(&menu);
         for (const auto &[text, value] : choices) {
-            QAction *action = group->addAction(menu.addAction(text, this, [this, &option, value] {
+            QAction *action = group->addAction(menu.addAction(text, this, [this, &option, value = value] {
                 if (value == THistoryOptions::CustomPeriod && !EditTimeRange(this, earliest(), m_options.From, m_options.To))
                     return;
                 option = value;
                 reloadReport();
             }));
             action->setCheckable(true);
-            connect(&menu, &QMenu::aboutToShow, action, [action, &option, value] { action->setChecked(option == value); });
+            connect(&menu, &QMenu::aboutToShow, action, [action, &option, value = value] { action->setChecked(option == value); });
         }
     }
 
