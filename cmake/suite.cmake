@@ -27,7 +27,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)  # libraries are found from the file that needs them, so an installation can be moved
 set(SUITE_SHARE ${CMAKE_BINARY_DIR}/share/sorvane)  # what ships, laid out like the program folder
-set(SUITE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer")
+set(SUITE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer, of the package libclang-rt-dev")
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
 find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg Test)

@@ -119,9 +119,12 @@ QTime timeOf(ISC_TIME fractions)
     return QTime::fromMSecsSinceStartOfDay(int(fractions / 10));
 }
 
+// It holds the years 1 to 9999. Servers write "never" as the last moment of these, and "unknown" as the first, which lie beyond in
+// some time zones.
 ISC_DATE daysOf(QDate date)
 {
-    return ISC_DATE(date.toJulianDay() - FirstDay);
+    const QDate held = date.isValid() ? std::clamp(date, QDate(1, 1, 1), QDate(9999, 12, 31)) : date;
+    return ISC_DATE(held.toJulianDay() - FirstDay);
 }
 
 ISC_TIME fractionsOf(QTime time)

@@ -214,7 +214,9 @@ void HttpClient::readHead(QByteArrayView line)
 {
     while (line.endsWith('\n') || line.endsWith('\r'))
         line.chop(1);
-    if (headComplete && line.startsWith("HTTP/")) { // what came before was a step of a log-in
+    if (headComplete && !line.startsWith("HTTP/")) // behind the body, perhaps without end
+        return;
+    if (headComplete) { // what came before was a step of a log-in
         head.lines.clear();
         body.clear();
         headComplete = false;

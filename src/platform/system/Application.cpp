@@ -24,6 +24,13 @@ namespace platform {
 
 namespace {
 
+// Names, errors and answers of servers stand in messages: they stay text, and bring no links and pictures.
+void showAsText(QObject *receiver)
+{
+    if (auto box = qobject_cast<QMessageBox *>(receiver); box && box->textFormat() == Qt::AutoText)
+        box->setTextFormat(Qt::PlainText);
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -33,6 +40,8 @@ public:
     bool notify(QObject *receiver, QEvent *event) override
     {
         try {
+            if (event->type() == QEvent::Polish)
+                showAsText(receiver);
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {

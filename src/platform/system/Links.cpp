@@ -16,7 +16,6 @@ static void tellUnopened(const QUrl &url)
     auto box = new QMessageBox(QMessageBox::Warning, QCoreApplication::applicationName(),
                                tr("No program on this computer opens this:\n%1\n\nFor help and web pages, install a web browser.")
                                    .arg(url.isLocalFile() ? url.toLocalFile() : url.toDisplayString()), QMessageBox::Ok, QApplication::activeWindow());
-    box->setTextFormat(Qt::PlainText);
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->open();
 }

@@ -10,6 +10,7 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QFile>
+#include <QLabel>
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
@@ -58,6 +59,15 @@ QString inFolder(const QString &name)
 }
 
 } // namespace
+
+TEST(Application, MessagesShowStrangersMarkupAsText)
+{
+    QMessageBox box(QMessageBox::Warning, {}, QStringLiteral("The server answered: <a href='file:///bin'>log in again</a>"));
+    box.show();
+    const auto *text = box.findChild<QLabel *>(QStringLiteral("qt_msgbox_label"));
+    ASSERT_TRUE(text);
+    EXPECT_EQ(text->textFormat(), Qt::PlainText);
+}
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
 {

@@ -113,6 +113,17 @@ TEST_F(DatabaseTest, ConvertsWhatIsBoundToTheColumnsType)
     EXPECT_EQ(find.integer(0), 7);
 }
 
+TEST_F(DatabaseTest, TakesDatesThatItCannotHoldAsTheNearest)
+{
+    Transaction transaction(database);
+    const auto stored = [&](QDate date) {
+        return transaction.execute("UPDATE OR INSERT INTO PAGES (ID, SEEN) VALUES (1, ?) RETURNING SEEN", QDateTime(date, QTime(1, 0))).dateTime(0);
+    };
+    EXPECT_EQ(stored(QDate(10000, 1, 1)), QDateTime(QDate(9999, 12, 31), QTime(1, 0)));
+    EXPECT_EQ(stored(QDate(-1, 12, 31)), QDateTime(QDate(1, 1, 1), QTime(1, 0)));
+    EXPECT_THROW(stored(QDate()), DatabaseError);
+}
+
 TEST_F(DatabaseTest, TakesValuesInTheOrderOfTheParameters)
 {
     Transaction transaction(database);

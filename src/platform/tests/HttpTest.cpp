@@ -47,6 +47,8 @@ TEST(Http, LoadsPages)
     EXPECT_EQ(fetch({.url = server.url("/missing")}).text, u"Not Found");
     server.set("/hostile", {.raw = "HTTP/1.1 404 <img src=/dev/zero>\r\n\r\n"});
     EXPECT_FALSE(Qt::mightBeRichText(fetch({.url = server.url("/hostile")}).text));
+    server.set("/trailers", {.raw = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\n" + QByteArray("X-A: 1\r\n").repeated(1000) + "\r\n"});
+    EXPECT_EQ(fetch({.url = server.url("/trailers")}).head.lines.size(), 2);
 }
 
 TEST(Http, KeepsItsConnection)

@@ -135,6 +135,25 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
     }
 }
 
+TEST(HtmlPages, DrawPicturesOfWhateverSizeIsAskedFor)
+{
+    QTemporaryDir folder;
+    QImage red(8, 8, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    red.save(folder.filePath("a.png"));
+    for (const char *html : {"<img width=4 height=400000000 src=a.png>",
+                             "<div style='height: 100px; background: url(a.png); background-size: 200000px 200000px'></div>"}) {
+        HtmlPage page(QString("<body style='margin: 0'>") + html, {.folder = folder.path(), .isWebPage = true});
+        page.layOut(100);
+        QImage screen(100, 100, QImage::Format_RGB32);
+        screen.fill(Qt::white);
+        QPainter painter(&screen);
+        page.draw(painter, screen.rect());
+        painter.end();
+        EXPECT_EQ(screen.pixelColor(2, 50), QColor(Qt::red)) << html;
+    }
+}
+
 TEST(HtmlPages, BreakBetweenLines)
 {
     HtmlPage page(QString("<p>word</p>").repeated(60), {});

@@ -337,11 +337,19 @@ struct HtmlPage::Document final : litehtml::document_container
                 to.setClipRect(area, Qt::IntersectClip);
                 to.setRenderHint(QPainter::SmoothPixmapTransform);
                 const QSize shown(back.image_size.width, back.image_size.height), dots = to.deviceTransform().mapRect(QRect({}, shown)).size();
-                const auto scaled = [&](const QSize &size) { return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation); };
-                if (acrossAll || downAll)
-                    to.drawTiledPixmap(place, image.size() == shown ? image : scaled(shown), place.topLeft() - start);
-                else // a tile begins at the wrong place in a PDF; and paper has room for all of a picture's dots
-                    to.drawPixmap(place, image.width() > dots.width() ? scaled(dots) : image);
+                // Only ever made smaller: a page may ask for any size, and the painter enlarges no more than can be seen.
+                const auto shrunk = [&](const QSize &size) {
+                    const QSize smaller = size.expandedTo({1, 1}).boundedTo(image.size());
+                    return smaller == image.size() ? image : image.scaled(smaller, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+                };
+                if (acrossAll || downAll) {
+                    QBrush tiles(shrunk(shown));
+                    const QSizeF tile = tiles.texture().size();
+                    tiles.setTransform(QTransform::fromTranslate(start.x(), start.y()).scale(shown.width() / tile.width(), shown.height() / tile.height()));
+                    to.fillRect(place, tiles);
+                } else { // a tile begins at the wrong place in a PDF; and paper has room for all of a picture's dots
+                    to.drawPixmap(place, shrunk(dots));
+                }
             }
         }
         to.restore();

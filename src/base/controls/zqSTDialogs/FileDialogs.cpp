@@ -20,7 +20,6 @@ public:
     FileQuestion(Icon icon, const QString &caption, const QString &text, const QString &more, StandardButtons buttons, QWidget *parent)
         : QMessageBox(icon, caption, text + "\n\n" + more, buttons, parent)
     {
-        setTextFormat(Qt::PlainText);
         setCheckBox(new QCheckBox(tr("For all files")));
     }
     FileAnswer ask()

@@ -214,7 +214,6 @@ void FindDialog::tellNothing(bool backward)
     QApplication::beep();
     QMessageBox box(QMessageBox::Information, windowTitle(), m_notFound.isEmpty() ? tr("Text not found") : m_notFound.arg(search().text),
         QMessageBox::Ok, isVisible() ? static_cast<QWidget *>(this) : m_source->window());
-    box.setTextFormat(Qt::PlainText);
     box.exec();
 }
 
@@ -314,7 +313,6 @@ int FindDialog::confirm(const Match &match)
     QMessageBox box(QMessageBox::Question, tr("Confirm replace"),
         tr("Replace this occurrence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel | QMessageBox::YesToAll, m_source->window());
-    box.setTextFormat(Qt::PlainText);
     box.adjustSize();
     const QRect line = m_source->cursorRect(), view = m_source->viewport()->rect();
     const int x = box.width() > view.width() ? (view.width() - box.width()) / 2 : std::min(line.x(), view.width() - box.width());

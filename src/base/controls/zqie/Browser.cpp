@@ -508,7 +508,7 @@ void BrowserView::resizeEvent(QResizeEvent *)
 void BrowserView::showPage(const QString &html, const QString &address)
 {
     // Without scripts some pages hide all that they hold.
-    static const QRegularExpression scripts("(?is)<(script|noscript)\\b.*?</\\1>");
+    static const QRegularExpression scripts("(?is)<(script|noscript)\\b.*?(?:</\\1>|\\z)");
     static const QRegularExpression begin("(?i)^\\s*(<!doctype[^>]*>)?\\s*(<html\\b[^>]*>)?\\s*(<head\\b[^>]*>)?");
     const QString page = QString(html).remove(scripts);
     const qsizetype head = begin.match(page).capturedEnd();

@@ -270,7 +270,6 @@ void TVirtualTree::VNodeErrorEvent(TVNode *, int, const QString &text)
     if (!m_showError)
         return;
     QMessageBox box(QMessageBox::Critical, QObject::tr("Error"), text, QMessageBox::Ok, QApplication::activeWindow());
-    box.setTextFormat(Qt::PlainText);
     box.exec();
 }
 

@@ -71,7 +71,6 @@ bool SaveProfileQuery(QWidget *parent, const QString &profile)
 {
     QMessageBox question(QMessageBox::Question, tr("Confirmation"), tr("Profile '%1' was changed.\n\nDo you want to save changes?").arg(profile),
                          QMessageBox::Yes | QMessageBox::No, parent);
-    question.setTextFormat(Qt::PlainText);
     return question.exec() == QMessageBox::Yes;
 }
 

@@ -77,10 +77,10 @@ void LinkPacks::forget()
 void LinkPacks::load()
 {
     forget();
-    for (Query rows(m_transaction, "SELECT HEADS FROM LINKPACKS WHERE SITE_ID = ? ORDER BY FIRSTID", m_site); rows.next();) {
+    for (Query rows(m_transaction, "SELECT FIRSTID, HEADS FROM LINKPACKS WHERE SITE_ID = ? ORDER BY FIRSTID", m_site); rows.next();) {
         Columns c;
-        unpack(rows.bytes(0), c.ids, c.parents, c.targets, c.sources, c.flags, c.sourceNames);
-        m_packs.push_back({int(m_heads.size()), int(c.ids.size())});
+        unpack(rows.bytes(1), c.ids, c.parents, c.targets, c.sources, c.flags, c.sourceNames);
+        m_packs.push_back({rows.integer(0), int(m_heads.size()), int(c.ids.size())});
         for (qsizetype i = 0; i < c.ids.size(); ++i) {
             addHead({.ID = c.ids[i], .Parent = c.parents.value(i), .Target = c.targets.value(i), .Source = c.sourceNames.value(c.sources.value(i)),
                      .QP = c.flags.value(i)}, c.sources.value(i) < 0);
@@ -112,7 +112,7 @@ QList<QByteArray> LinkPacks::textsOf(const Pack &pack) const
 {
     Query row(m_transaction, "SELECT TEXTS FROM LINKPACKS WHERE FIRSTID = ?");
     QList<QByteArray> texts;
-    unpack(row.bind(0, m_heads[size_t(pack.first)].id).next() ? row.bytes(0) : QByteArray(), texts);
+    unpack(row.bind(0, pack.number).next() ? row.bytes(0) : QByteArray(), texts);
     texts.resize(pack.count);
     return texts;
 }
@@ -121,8 +121,8 @@ void LinkPacks::closePack()
 {
     if (m_newTexts.isEmpty())
         return;
-    const Pack pack{closed(), int(m_newTexts.size())};
-    m_full.push_back({m_heads[size_t(pack.first)].id, headsOf(pack), std::exchange(m_newTexts, {})});
+    const Pack pack{m_newNumber(), closed(), int(m_newTexts.size())};
+    m_full.push_back({pack.number, headsOf(pack), std::exchange(m_newTexts, {})});
     m_packs.push_back(pack);
 }
 
@@ -136,7 +136,7 @@ std::vector<LinkPacks::Full> LinkPacks::takePacks(bool all)
 void LinkPacks::write(const Full &pack) const
 {
     m_transaction.execute("INSERT INTO LINKPACKS (FIRSTID, SITE_ID, HEADS, TEXTS) VALUES (?, ?, ?, ?)",
-                          pack.firstId, m_site, pack.heads, packed(pack.texts));
+                          pack.number, m_site, pack.heads, packed(pack.texts));
 }
 
 void LinkPacks::writeChanges()
@@ -145,9 +145,9 @@ void LinkPacks::writeChanges()
         const Pack &pack = m_packs[number];
         const auto first = m_heads.begin() + pack.first;
         if (std::all_of(first, first + pack.count, [](const Head &head) { return head.deleted; }))
-            m_transaction.execute("DELETE FROM LINKPACKS WHERE FIRSTID = ?", first->id);
+            m_transaction.execute("DELETE FROM LINKPACKS WHERE FIRSTID = ?", pack.number);
         else
-            m_transaction.execute("UPDATE LINKPACKS SET HEADS = ? WHERE FIRSTID = ?", headsOf(pack), first->id);
+            m_transaction.execute("UPDATE LINKPACKS SET HEADS = ? WHERE FIRSTID = ?", headsOf(pack), pack.number);
     }
     m_changedPacks.clear();
 }
@@ -181,7 +181,7 @@ void LinkPacks::change(const TLink &link)
     const Pack &pack = m_packs[packOf(place)];
     QList<QByteArray> texts = textsOf(pack);
     texts[place - pack.first] = textsOfLink(link);
-    m_transaction.execute("UPDATE LINKPACKS SET TEXTS = ? WHERE FIRSTID = ?", packed(texts), m_heads[size_t(pack.first)].id);
+    m_transaction.execute("UPDATE LINKPACKS SET TEXTS = ? WHERE FIRSTID = ?", packed(texts), pack.number);
     m_heads[size_t(place)] = {link.ID, sourceNumber(link.Source), false, link.QP};
     m_changedPacks.insert(packOf(place));
 }

@@ -13,7 +13,10 @@ class LinkPacks
 {
 public:
     using TEnd = Crawlstore::TAbstractPageStorage::TEnd;
-    LinkPacks(platform::Transaction &transaction, int site) : m_transaction(transaction), m_site(site) {}
+    // The file numbers the packs of all sites, with their pages. Links are numbered within their site: with a million in each scan
+    // the file would soon have no number left.
+    LinkPacks(platform::Transaction &transaction, int site, std::function<int()> newNumber)
+        : m_transaction(transaction), m_site(site), m_newNumber(std::move(newNumber)) {}
 
     void load(); // forgets what is not written
     void clear();
@@ -21,7 +24,7 @@ public:
     // A full pack holds all that its row needs: it can be written while further links come.
     struct Full
     {
-        int firstId;
+        int number; // its FIRSTID
         QByteArray heads;
         QList<QByteArray> texts;
     };
@@ -32,6 +35,7 @@ public:
 
     static QByteArray textsOfLink(const TLink &link, bool withAddress = true); // needs no lock
     void add(const TLink &link, QByteArray texts);                            // ids grow
+    int nextId() const { return m_heads.empty() ? 1 : m_heads.back().id + 1; }
     void change(const TLink &link); // all but its ends; only when all packs are written
     void remove(int id);
     std::optional<TLink> link(int id) const; // only when the full packs are written
@@ -51,6 +55,7 @@ private:
     };
     struct Pack
     {
+        int number;
         int first, count; // places
     };
     void forget();
@@ -66,6 +71,7 @@ private:
 
     platform::Transaction &m_transaction;
     const int m_site;
+    const std::function<int()> m_newNumber;
     std::deque<Head> m_heads; // by id; `m_ends` has their pages at the same places
     Pairs m_ends;
     QList<QByteArray> m_sources;

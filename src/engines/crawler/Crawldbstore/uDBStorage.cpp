@@ -106,7 +106,7 @@ class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
         : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=2048"}), m_transaction(m_database),
-          m_links(m_transaction, site)
+          m_links(m_transaction, site, [this] { return NewID(); })
     {
         m_links.load();
         packLinkRows();
@@ -272,6 +272,7 @@ protected:
         }
         return m_nextId++;
     }
+    int NewLinkID() override { return m_links.nextId(); }
     TStoreLink PrepareLinks(std::span<const TLink> links) override
     {
         QList<QByteArray> texts;

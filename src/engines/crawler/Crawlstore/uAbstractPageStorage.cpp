@@ -189,7 +189,7 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const TThen &then)
     for (TLink &link : links) {
         const TSpelling target = pageOf(*spelling++, link.URL, link.Body);
         link.Target = target.page->ID;
-        link.ID = NewID();
+        link.ID = NewLinkID();
         if (isWatched)
             Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
         store(link, target.isOwn);

@@ -65,6 +65,7 @@ public:
 
 protected:
     virtual int NewID() = 0;
+    virtual int NewLinkID() { return NewID(); } // for the link that is stored next
     // Does for these links what needs no lock. What it gives is called under the lock for each in turn, once it has its ID and
     // Target; `isSpeltAsTarget`: URL and Body are those of the target.
     using TStoreLink = std::function<void(const TLink &link, bool isSpeltAsTarget)>;

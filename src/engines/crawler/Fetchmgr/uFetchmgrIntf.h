@@ -8,6 +8,7 @@
 // A load runs on the caller's thread, which serves its messages meanwhile. It throws nothing: all that can go wrong is a result.
 #include "core/Coreinst.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include <QDateTime>
 #include <vector>
 
@@ -46,6 +47,11 @@ struct TLoadResult
     QDateTime time{};   // UTC
 
     bool ok() const { return state == rsAnswered && code >= 200 && code < 300; }
+    QDateTime modified() const // not valid: unknown. Servers without a date for a page name the beginning of some calendar
+    {
+        const QDateTime date = platform::readHttpDate(head.value("Last-Modified")).value_or(QDateTime());
+        return date.date().year() >= 1990 ? date : QDateTime();
+    }
 };
 
 // What the loads of one crawl have in common: read once from its named options.

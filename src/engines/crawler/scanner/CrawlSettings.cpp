@@ -60,6 +60,13 @@ QString withoutSession(const QString &url)
     return copied ? result + QStringView(url).sliced(copied).toString() : url;
 }
 
+// "#place:~:text=words" also has the browser mark these words, which no page names as a place.
+QStringView withoutMarkedWords(QStringView link)
+{
+    const qsizetype mark = link.indexOf(u'#'), words = mark < 0 ? -1 : link.indexOf(u":~:", mark);
+    return words < 0 ? link : link.first(words == mark + 1 ? mark : words);
+}
+
 // Relative links on a server that has a page for every address: /a/b/a/b/a/b/…
 bool goesInCircles(QStringView path)
 {
@@ -208,7 +215,7 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     constexpr qsizetype longest = 8000; // servers take no longer request line
     if (link.size() > longest)
         return {};
-    std::optional<QString> url = platform::resolveUrl(base, link);
+    std::optional<QString> url = platform::resolveUrl(base, withoutMarkedWords(link));
     if (!url)
         return {};
     if (needsEncoding(*url))

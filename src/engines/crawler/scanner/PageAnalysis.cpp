@@ -116,17 +116,17 @@ TExcode PageAnalysis::readAnswer()
 {
     const platform::HttpHead &head = m_result.head;
     const int status = m_result.code;
-    const auto date = [&](const char *name) { return platform::readHttpDate(head.value(name)).value_or(QDateTime()); };
     const QString numbered = QStringLiteral("%1 %2").arg(status).arg(m_result.text);
 
     m_page.ErrorSource = esAnswer;
     m_page.RespCode = status;
     m_page.ContentTypeS = QString::fromLatin1(head.value("Content-Type"));
     m_page.CondPhrase = status >= 200 && status < 300 ? QStringLiteral(" OK") + m_brokeOff : m_result.text;
-    m_page.LastModified = m_page.ModDate = date("Last-Modified");
-    m_page.Expires = date("Expires");
+    m_page.LastModified = m_page.ModDate = m_result.modified();
+    m_page.Expires = platform::readHttpDate(head.value("Expires")).value_or(QDateTime());
     m_page.ETag = QString::fromLatin1(head.value("ETag"));
-    const qint64 length = head.value("Content-Length").toLongLong(), loaded = m_result.body.size();
+    constexpr qint64 most = qint64(1) << 50; // sums of what servers claim stay numbers
+    const qint64 length = std::min(head.value("Content-Length").toLongLong(), most), loaded = m_result.body.size();
     // A page that comes compressed has as much text as ever. Of other files it counts what they take to load.
     const bool isPackedPage = !head.value("Content-Encoding").isEmpty() && m_page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
     m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : isPackedPage ? std::max(length, loaded) : length;
@@ -241,10 +241,10 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
     while (!found.empty()) {
         TLinks more; // addresses in addresses of scripts
         for (const TLinkStructure &link : found) {
-            if (link.Src == "META.REFRESH")
-                addRedirect(base, link.URL);
-            else
+            if (link.Src != "META.REFRESH")
                 addLink(base, link, more);
+            else if (m_settings->pageUrl(base, link.URL) != m_page.URL) // news pages load themselves again
+                addRedirect(base, link.URL);
         }
         found = std::move(more);
     }

@@ -359,7 +359,8 @@ TEST(Crawl, PagesAreAsDeepAsTheShortestWay)
 TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
 {
     WebServer server;
-    server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"));
+    server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
+                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -369,6 +370,18 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#no").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#").CondPhrase, QStringLiteral("Anchor is missing"));
     EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
+    EXPECT_EQ(crawl.storage->GetPageCount(), 7) << "words to be marked are no places";
+}
+
+TEST(Crawl, TakesNoHabitOfServersForAFact)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html", "Last-Modified: Thu, 01 Jan 1970 00:00:00 GMT"},
+                     .body = "<meta http-equiv=refresh content='300; url=/'>"});
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_FALSE(crawl.page("/").LastModified.isValid()) << "it has no date";
+    EXPECT_EQ(crawl.page("/").CondPhrase, QStringLiteral(" OK")) << "a page that loads itself again leads nowhere";
 }
 
 // Another engine goes on, with what the first one has saved.

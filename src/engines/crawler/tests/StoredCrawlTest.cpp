@@ -179,6 +179,16 @@ TEST(StoredCrawl, GoesOnInMemoryWhileItsFileTakesNothing)
     EXPECT_EQ(CreateDBPageStorage("radovoz", 14, {})->GetRecord(id)->GetOutLinkIDs().size(), 6000);
 }
 
+TEST(StoredCrawl, LeavesNumbersForManyYearsOfScans)
+{
+    const auto store = CreateDBPageStorage("radovoz", 15, {});
+    const int first = store->InvokeUrlToScan(pageUrl(1));
+    std::vector<TLink> found(30'000, {.Parent = first, .URL = pageUrl(1), .OrgURL = "1"});
+    store->AddLinks(found);
+    store->SaveData();
+    EXPECT_LT(store->InvokeUrlToScan(pageUrl(2)), first + 100);
+}
+
 TEST(StoredCrawl, ReadsTheLinkRowsOfOlderFiles)
 {
     const auto store = CreateDBPageStorage("radovoz", 12, {});

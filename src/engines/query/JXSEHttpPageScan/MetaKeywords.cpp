@@ -53,7 +53,7 @@ void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
 } // namespace
 
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
-                      const std::function<void(const QString &address)> &progress, std::stop_token stop)
+                      const std::function<void(const QString &address)> &progress, std::stop_token stop, QStringList *unread)
 {
     struct Page
     {
@@ -87,6 +87,8 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
                 read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
             return [&, counts, read, index = page.Index] {
                 isRead |= counts;
+                if (unread && !counts && !areLinks && !stop.stop_requested())
+                    *unread += requests[index].Url;
                 pages[index] = read;
                 tellOf(index + 1);
             };

@@ -54,7 +54,7 @@ public:
 private:
     const TSEWorkProgressRecord &progress() const { return m_scan.progress->record(); }
     void nameEngines();
-    void setState(int task, TSETaskState state, const Failure &failure = {});
+    void setState(const QList<int> &tasks, TSETaskState state, const Failure &failure = {});
     void setSuspended(bool on);
     bool goOn(const QString &server, Lane &lane);
     JXSEPars::TSEQuestion question(int task);
@@ -95,8 +95,7 @@ void Run::open(const QList<int> &tasks)
             for (const int task : its)
                 m_scan.tasks[task].depth = read.pages > 0 ? std::min(needed, read.pages) : needed;
         } catch (const Exception &error) {
-            for (const int task : its)
-                setState(task, tsFailed, {.message = error.text()});
+            setState(its, tsFailed, {.message = error.text()});
         }
     }
     // Phrases that always get a doubted answer come last in the next run: as the first ones, they would keep all others from being asked.
@@ -159,7 +158,7 @@ void Run::setSuspended(bool on)
         m_begun += Clock::now() - m_suspended;
     for (const auto &[server, lane] : m_lanes) {
         if (lane.isBegun)
-            setState(lane.tasks.first(), on ? tsPaused : tsScanning);
+            setState({lane.tasks.first()}, on ? tsPaused : tsScanning);
     }
 }
 
@@ -175,7 +174,7 @@ bool Run::goOn(const QString &server, Lane &lane)
     if (m_isSuspended || m_context->stopped || lane.tasks.isEmpty())
         return !lane.tasks.isEmpty();
     if (!std::exchange(lane.isBegun, true))
-        setState(lane.tasks.first(), tsScanning);
+        setState({lane.tasks.first()}, tsScanning);
     if (!lane.request) {
         lane.request = prepared(lane);
         if (!isWanted(lane))
@@ -247,7 +246,7 @@ bool Run::isWanted(Lane &lane)
         lane.request.reset();
         lane.tasks.removeFirst();
         lane.isBegun = false;
-        setState(task, failure ? tsFailed : tsDone, failure.value_or(Failure()));
+        setState({task}, failure ? tsFailed : tsDone, failure.value_or(Failure()));
         m_context->changed.set(); // for the next task
         return false;
     }
@@ -285,16 +284,14 @@ void Run::receive(Lane &lane, PageRequest &request)
         // be a mistake of ours, which would come back each night.
         const bool isRefusal = request.page.refused && (!request.page.offTopic || std::exchange(lane.isDoubtful, true));
         const bool isNowhere = lane.pages == 0 && platform::isUnknownHost(request.code); // later on it is a short break
-        const bool isOfAll = isRefusal || isNowhere;
-        const Failure failure{request.code, request.error, request.detail};
-        for (const int failed : isOfAll ? lane.tasks : QList<int>{task})
-            setState(failed, tsFailed, failure);
-        lane.tasks.remove(0, isOfAll ? lane.tasks.size() : 1);
+        const QList<int> failed = lane.tasks.first(isRefusal || isNowhere ? lane.tasks.size() : 1);
+        setState(failed, tsFailed, {request.code, request.error, request.detail});
+        lane.tasks.remove(0, failed.size());
         lane.isBegun = false;
     } else if (isOver) {
         lane.tasks.removeFirst();
         lane.isBegun = false;
-        setState(task, tsDone);
+        setState({task}, tsDone);
     }
     tellTime();
 }
@@ -335,21 +332,24 @@ bool Run::deliver(int index, PageRequest &request)
     return isLast || stop;
 }
 
-void Run::setState(int index, TSETaskState state, const Failure &failure)
+void Run::setState(const QList<int> &tasks, TSETaskState state, const Failure &failure)
 {
     m_scan.progress->change([&](TSEWorkProgressRecord &record) {
-        TSEWorkProgressDetailRecord &detail = record.Details[index];
-        detail.State = state;
-        if (state == tsDone || state == tsFailed)
-            detail.FinishTime = QDateTime::currentDateTime();
-        if (state == tsFailed) {
-            detail.ErrorCode = failure.code;
-            detail.ErrorMessage = failure.message;
-            detail.ErrorDetail = failure.detail;
+        for (const int task : tasks) {
+            TSEWorkProgressDetailRecord &detail = record.Details[task];
+            detail.State = state;
+            if (state == tsDone || state == tsFailed)
+                detail.FinishTime = QDateTime::currentDateTime();
+            if (state == tsFailed) {
+                detail.ErrorCode = failure.code;
+                detail.ErrorMessage = failure.message;
+                detail.ErrorDetail = failure.detail;
+            }
         }
     });
     m_scan.count();
-    m_handlers.notify(m_context->stopped, m_handlers.events.OnProgress, index, progress());
+    for (const int task : tasks)
+        m_handlers.notify(m_context->stopped, m_handlers.events.OnProgress, task, progress());
 }
 
 // That of the slowest engine; two pages are needed to tell.

@@ -5,7 +5,6 @@
 #include "jxReport/Format.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
-#include "zqStSkinCtrls/Layouts.h"
 #include "zqUtils/ValueFormat.h"
 #include <QMessageBox>
 #include <QRegularExpression>
@@ -100,7 +99,7 @@ private:
     }
     int showMessage()
     {
-        platform::callMain([this] { QMessageBox::information(nullptr, {}, zqStSkinCtrls::plain(cArg1)); });
+        platform::callMain([this] { QMessageBox::information(nullptr, {}, cArg1); });
         return 1;
     }
 

@@ -156,7 +156,6 @@ void tell(const QString &caption, const QString &text, const QString &topic = {}
     }
     platform::callMain([&] {
         QMessageBox box(QMessageBox::Critical, caption, text, QMessageBox::Ok);
-        box.setTextFormat(Qt::PlainText);
         if (!page.isEmpty()) {
             QPushButton *help = box.addButton(QMessageBox::Help);
             help->disconnect(SIGNAL(clicked())); // the box stays

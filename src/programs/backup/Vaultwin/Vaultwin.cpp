@@ -23,7 +23,6 @@ QMessageBox::StandardButton Ask(QMessageBox::Icon icon, const QString &caption, 
     QMessageBox::StandardButton first)
 {
     QMessageBox box(icon, caption, text, buttons, QApplication::activeModalWidget());
-    box.setTextFormat(Qt::PlainText);
     box.setDefaultButton(first);
     return QMessageBox::StandardButton(box.exec());
 }

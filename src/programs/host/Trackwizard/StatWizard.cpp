@@ -177,7 +177,6 @@ private:
         if (dynamic_cast<const Abort *>(&error) || (numbered && (numbered->number() == zqVaxoCtrls::ssAborted || numbered->number() == zqVaxoCtrls::ssSilentError)))
             return;
         QMessageBox box(QMessageBox::Critical, tr("Error"), error.text(), QMessageBox::Ok, isVisible() ? this : parentWidget());
-        box.setTextFormat(Qt::PlainText);
         box.exec();
     }
 

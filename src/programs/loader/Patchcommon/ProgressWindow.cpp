@@ -133,7 +133,6 @@ void ShowBox(const std::function<void(QMessageBox &box)> &setUpAndExec)
         LoadSkin();
         QMessageBox box(running && running->isVisible() && !running->isMinimized() ? running.data() : nullptr);
         box.setWindowIcon(zqStSkins::icon("main/program"));
-        box.setTextFormat(Qt::PlainText);
         setUpAndExec(box);
     });
 }

@@ -256,7 +256,6 @@ void TFrmProfileEditor::accept()
         const QString question = m_edited.id == NewProfileId ? tr("This will create a customization profile %1. Proceed?")
                                                              : tr("The customization profile %1 will be modified. Do you want to proceed?");
         QMessageBox box(QMessageBox::Question, tr("Confirm"), question.arg(m_edited.innerName), QMessageBox::Ok | QMessageBox::Cancel, this);
-        box.setTextFormat(Qt::PlainText);
         if (box.exec() != QMessageBox::Ok)
             return;
         if (!m_failure->Transfer([this](const TCall &call) { m_edited.id = ClientManager()->UploadProfile(collectIntoProfile(), call); }))

@@ -60,7 +60,6 @@ bool Confirmed(QWidget *parent, const QString &question, bool yesOrNo)
 {
     const auto yes = yesOrNo ? QMessageBox::Yes : QMessageBox::Ok, no = yesOrNo ? QMessageBox::No : QMessageBox::Cancel;
     QMessageBox box(QMessageBox::Question, tr("Confirm"), question, yes | no, parent);
-    box.setTextFormat(Qt::PlainText);
     box.setDefaultButton(no);
     return box.exec() == yes;
 }

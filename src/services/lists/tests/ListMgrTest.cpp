@@ -73,6 +73,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
+        {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
         {"moved site", {.kind = TEntries::SitePages, .root = site}, u"https://www.a.test/shop/x"_s, u"https://www.a.test/shop/x"_s},

@@ -61,7 +61,8 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
     if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->port < 0)
         return {};
     entry = platform::canonicalUrl(entry);
-    if (kind == SitePages && !URLIsChild(root, entry))
+    constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list
+    if (entry.size() > longest || (kind == SitePages && !URLIsChild(root, entry)))
         return {};
     return entry;
 }

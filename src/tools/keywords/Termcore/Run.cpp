@@ -209,13 +209,17 @@ void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLi
     phases.Work([=, this](std::stop_token stop) -> Step {
         const auto progress = [this](const QString &address) { phases.Post([=, this] { tell(run.OnProgress, address); }); };
         QList<TMetaKeyword> keywords;
-        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, stop);
+        QStringList unread;
+        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, stop, &unread);
         if (stop.stop_requested() && found <= 0) // that says nothing about the site
             return {};
         return [=, this] {
             outcome.Found = -1;
-            if (found >= 0)
-                outcome.Found = take(keywords);
+            if (found < 0)
+                return;
+            outcome.Found = take(keywords);
+            if (!unread.isEmpty())
+                log(tr("The list lacks the keywords of pages that couldn't be read: %1").arg(unread.join(", ")));
         };
     });
 }

@@ -76,7 +76,6 @@ bool ShowMessage(QWidget *window, QMessageBox::Icon icon, const QString &text, c
 {
     QMessageBox box(icon, title.isEmpty() ? window->windowTitle() : title, text,
         icon == QMessageBox::Question ? QMessageBox::Yes | QMessageBox::No : QMessageBox::StandardButtons(QMessageBox::Ok), window);
-    box.setTextFormat(Qt::PlainText);
     return box.exec() == QMessageBox::Yes;
 }
 

@@ -206,6 +206,7 @@ TEST(Spy, CountsThePagesThatNameAKeyword)
     shop.search(vwSpy, text);
     EXPECT_EQ(shop.outcome.Found, 0);
     EXPECT_EQ(list(), QStringList());
+    EXPECT_EQ(shop.log.filter(two.url()).size(), 1) << "nobody told that one of the sites is missing";
 
     one.set("/", {.body = "<meta name=keywords content='Own, b&b'><a href=/more>more</a>"});
     shop.dat.OpenProject(shop.project, one.url());

@@ -117,7 +117,7 @@ void Loader::download(TPageSource &page, TBaseThread &worker) const
     } else {
         page.Source = zqUTF::PageToUnicode(result.body, result.head.charset());
         page.SourceSizeKB = double(result.body.size()) / 1024;
-        page.ModifiedDate = platform::readHttpDate(result.head.value("Last-Modified")).value_or(QDateTime());
+        page.ModifiedDate = result.modified();
         for (const QByteArray &line : result.head.lines)
             if (line.toLower().startsWith("x-robots-tag:"))
                 page.RobotsHeader += QString::fromLatin1(line).section(u':', 1) + u'\n';

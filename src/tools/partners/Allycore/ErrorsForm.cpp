@@ -53,7 +53,6 @@ void TPartnerErrorScanForm::ShowModal() const
     const QString caption = tr("Errors during scanning site info");
     const TShowErrors showMeta = [&] {
         QMessageBox box(QMessageBox::NoIcon, caption, MetaError, QMessageBox::Ok, QApplication::activeModalWidget());
-        box.setTextFormat(Qt::PlainText);
         box.exec();
     };
     showScanErrors(caption, {{tr("Errors during site meta info scanning:"), MetaError.isEmpty() ? TShowErrors() : showMeta},

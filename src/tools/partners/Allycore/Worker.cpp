@@ -79,7 +79,6 @@ void TPartnerWorker::ShowError()
 {
     if (!m_messages.isEmpty()) {
         QMessageBox box(QMessageBox::Warning, ToolCaption, m_messages.mid(0, 10).join('\n'), QMessageBox::Ok, QApplication::activeWindow());
-        box.setTextFormat(Qt::PlainText);
         box.exec();
     }
     if (!m_failedJobs.isEmpty())

@@ -7,10 +7,11 @@
 #include "zqScanUtils/SiteTest.h"
 #include "zqScanUtils/UrlDecode.h"
 
-// A document is a list of records, one for each query. The own site's hits stand in the record under their numbers and name their
-// address in a list of the document. Competitors have a child each: in the rankings it is the hit, in the score it holds the hits
-// under their numbers. Page 0 there says "looked for in vain". Ids 0 to 11 of a hit are its counts. Depths stand in a list of the
-// document, too, a line "100 address" for each.
+// A document is a list of records, one for each query. The own site's hits stand in the record under their numbers, or the next free
+// ones: two profiles may have found pages in the same place one after the other. They name their address in a list of the document.
+// Competitors have a child each: in the rankings it is the hit, in the score it holds the hits under their numbers. Page 0 there says
+// "looked for in vain". Ids 0 to 11 of a hit are its counts, which add up to its number. Depths stand in a list of the document, too, a
+// line "100 3 address" for each: results and pages, which older ones lack.
 
 namespace Posicore {
 namespace {
@@ -69,7 +70,7 @@ void writeCompetitors(const Store &sites, const TQueryResult &query, bool firstO
 
 THit readHit(const Slot &stored, int site, const QHash<int, QString> &urls = {})
 {
-    THit hit{.Site = site, .Number = stored.id(), .Page = 0};
+    THit hit{.Site = site, .Page = 0};
     for (const Slot &value : stored) {
         switch (value.id()) {
         case fUrl: hit.Url = urls.value(value.integer()); break;
@@ -81,6 +82,7 @@ THit readHit(const Slot &stored, int site, const QHash<int, QString> &urls = {})
                 hit.Counts[value.id()] = value.integer();
         }
     }
+    hit.Number = std::reduce(hit.Counts.begin(), hit.Counts.end());
     return hit;
 }
 
@@ -93,26 +95,27 @@ void readCompetitors(const Slot &sites, TQueryResult &query, bool firstOnly)
                 if (hit.isChild())
                     query.Hits += readHit(hit, site.id());
             }
-        } else if (THit hit = readHit(site, site.id()); hit.Page > 0) {
-            hit.Number = std::reduce(hit.Counts.begin(), hit.Counts.end());
+        } else if (const THit hit = readHit(site, site.id()); hit.Page > 0) {
             query.Hits += hit;
         }
     }
 }
 
-QString textOf(const QMap<QString, int> &depths)
+QString textOf(const QMap<QString, TDepth> &depths)
 {
     QStringList lines;
     for (const auto &[target, depth] : depths.asKeyValueRange())
-        lines += QString::number(depth) + u' ' + target;
+        lines += u"%1 %2 %3"_qs.arg(depth.Results).arg(depth.Pages).arg(target);
     return lines.join(u'\n');
 }
 
-QMap<QString, int> depthsOf(const QString &text)
+QMap<QString, TDepth> depthsOf(const QString &text)
 {
-    QMap<QString, int> depths;
-    for (const QString &line : text.split(u'\n'))
-        depths.insert(line.section(u' ', 1), line.section(u' ', 0, 0).toInt());
+    QMap<QString, TDepth> depths;
+    for (const QString &line : text.split(u'\n')) {
+        const bool hasPages = line.count(u' ') > 1;
+        depths.insert(line.section(u' ', 1 + hasPages), {line.section(u' ', 0, 0).toInt(), hasPages ? line.section(u' ', 1, 1).toInt() : 0});
+    }
     return depths;
 }
 
@@ -156,7 +159,7 @@ void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &si
     const auto isSeen = [&](const THit &hit) {
         if (hit.Site ? !newer.Sites.contains(hit.Site) : !isWhole && !isAt(newer.Depths.keys(), hit, siteUrl))
             return false;
-        return isWhole || hit.Number <= newer.Depths.first(); // they are all the same
+        return isWhole || hit.Number <= newer.Depths.first().Results; // they are all the same
     };
     const QList<THit> found = newer.Hits;
     for (const THit &hit : older.Hits) {
@@ -172,8 +175,10 @@ void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &si
     std::ranges::sort(newer.Sites);
     std::ranges::stable_sort(newer.Hits, {}, [](const THit &hit) { return std::pair(hit.Site, hit.Number); });
     for (const auto &[target, depth] : older.Depths.asKeyValueRange()) {
-        if (!isWhole)
-            newer.Depths[target] = std::max(newer.Depths.value(target), depth);
+        if (isWhole)
+            continue;
+        TDepth &both = newer.Depths[target];
+        both = {std::max(both.Results, depth.Results), std::max(both.Pages, depth.Pages)};
     }
 }
 
@@ -185,11 +190,12 @@ TReach::TReach(const QString &siteUrl, const TSelection &selection)
 {
 }
 
-QMap<QString, int> TReach::Depths(int seen, bool hasStopped) const
+QMap<QString, TDepth> TReach::Depths(int seen, bool hasStopped) const
 {
-    QMap<QString, int> depths;
-    for (const QString &target : m_targets)
-        depths[target] = hasStopped ? seen : std::max(seen, m_depth); // the engine may have had no more
+    const TNamedProfile &profile = m_selection.Profile;
+    QMap<QString, TDepth> depths;
+    for (const QString &target : m_targets) // the engine may have had no more
+        depths[target] = hasStopped ? TDepth{seen} : TDepth{std::max(seen, m_depth), profile.ByPages ? profile.Pages : 0};
     return depths;
 }
 
@@ -199,7 +205,10 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
         return result;
     const TNamedProfile &profile = m_selection.Profile;
     const bool isOwn = m_selection.Report == repMySite;
-    const auto isKnown = [&](const QString &target) { return result.Depths.value(target, isOwn ? 0 : INT_MAX) >= m_depth; };
+    const auto isKnown = [&](const QString &target) {
+        const TDepth depth = result.Depths.value(target, {isOwn ? 0 : INT_MAX});
+        return depth.Results >= m_depth && (!profile.ByPages || !depth.Pages || depth.Pages >= profile.Pages); // a page may hold twenty results
+    };
     const bool isForOthers = isOwn && std::ranges::any_of(result.Depths.keys(), [&](const QString &target) { return !m_targets.contains(target); });
 
     TQueryResult seen = result;
@@ -275,7 +284,11 @@ QByteArray SaveDay(int report, int projectId, const TDayResults &results)
                 url = int(urls.size());
                 document->GetChild(fUrls)->SetValue(url, hit.Url);
             }
-            const Store stored = record->GetChild(fOwnHits)->GetChild(hit.Number);
+            const Store hits = record->GetChild(fOwnHits);
+            int place = hit.Number;
+            while (hits->IsChild(place))
+                ++place;
+            const Store stored = hits->GetChild(place);
             stored->SetValue(fUrl, url);
             writeHit(stored, hit);
         }
@@ -291,7 +304,7 @@ TDayResults LoadDay(int report, QDate day, QByteArrayView document)
     QHash<int, QString> urls;
     for (const Slot &url : view.root()[fUrls])
         urls.insert(url.id(), url.text());
-    QHash<int, QMap<QString, int>> depths;
+    QHash<int, QMap<QString, TDepth>> depths;
     for (const Slot &text : view.root()[fDepths])
         depths.insert(text.id(), depthsOf(text.text()));
     TDayResults results{day};

@@ -27,6 +27,12 @@ struct TListedPage // of the own site, as an engine presents it; of indexed page
     bool operator==(const TListedPage &) const = default;
 };
 
+struct TDepth
+{
+    int Results = 0, Pages = 0; // 0 pages: it stopped within one, or wasn't asked for pages
+    bool operator==(const TDepth &) const = default;
+};
+
 struct TQueryResult
 {
     int Engine = 0, Keyword = 0;
@@ -34,7 +40,7 @@ struct TQueryResult
     QList<int> Sites{}; // the competitors that were looked for: of others nothing is known
     QList<THit> Hits{}; // by site, then in the order of the results; the competitors' report keeps the first of each
     QList<TListedPage> Listed{}; // indexed pages and snippets have these in place of hits
-    QMap<QString, int> Depths{}; // how many results were looked through, see TReach; empty: as many as anybody wants
+    QMap<QString, TDepth> Depths{}; // how much was looked through, see TReach; empty: as much as anybody wants
     bool operator==(const TQueryResult &) const = default;
 };
 
@@ -45,7 +51,7 @@ class TReach
 public:
     TReach(const QString &siteUrl, const TSelection &selection);
 
-    QMap<QString, int> Depths(int seen, bool hasStopped) const; // of a scan that has seen so many, and maybe needed no more
+    QMap<QString, TDepth> Depths(int seen, bool hasStopped) const; // of a scan that has seen so many, and maybe needed no more
     // The result as the profile's own scan would have told it; none: it would have looked further. Depths stay when it would have done
     // so beside the hits that there are.
     std::optional<TQueryResult> Seen(const TQueryResult &result) const;

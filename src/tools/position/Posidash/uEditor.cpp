@@ -1,4 +1,5 @@
 #include "Posidash/uEditor.h"
+#include "Posicore/Garbage.h"
 #include "Posicore/ProjectStore.h"
 #include "Posiprofile/Posiprofile.h"
 #include "core/Coreinst.h"
@@ -32,6 +33,7 @@ public:
         m_choice = panel(fill(lines));
         m_none = named("lblNoProfile", notice(Notice::Warning, tr("No profile created. Please <a href='create'>create a profile</a>"), [this] { createProfile(); }));
         setLayout(fill(column({project, m_choice, m_none})));
+        RememberSite(site->GetId(), site->GetUrl());
         fillProfiles();
         connect(m_profiles, &QComboBox::activated, this, [this] { m_values->SetValue(u"profile::id"_s, m_profiles->currentData()); });
     }

@@ -165,17 +165,20 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
         return;
     QList<JXSEHttpPageScan::TMetaKeyword> found;
     std::stop_source stop;
+    QStringList unread;
     int result = 0;
     {
         const QString text = tr("Scanning META Keywords... Please wait.\n");
         zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop.request_stop(); });
         platform::Worker([&](platform::Worker &) {
             result = JXSEHttpPageScan::DoMetaKeywordScan(form.Addresses, form.ScanLinks, found,
-                [&](const QString &address) { waiting.setText(text + address); }, stop.get_token());
+                [&](const QString &address) { waiting.setText(text + address); }, stop.get_token(), &unread);
         }).finish(platform::Serve::Messages);
     }
     if (!list.isVisible() || (stop.stop_requested() && found.isEmpty()))
         return;
+    if (result >= 0 && !unread.isEmpty())
+        QMessageBox::warning(&list, form.windowTitle(), tr("These pages could not be read:") + u"\n\n"_s + unread.join(u'\n'));
     if (found.isEmpty()) {
         QMessageBox::information(&list, form.windowTitle(),
             result < 0 ? tr("None of these pages could be read.") : tr("These pages have no META Keywords."));

@@ -53,7 +53,7 @@ TSetupFrame *NewSitiesFrame(const TSetupParams &params);
 
 // Adds a profile with what the pages hold to the site's rankings, as the current one. With `runReport` the position checker scans
 // it when its window opens next.
-void NewProfileQuery(const QString &siteUrl, const QList<TSetupFrame *> &pages, bool runReport);
+void NewProfileQuery(int hostProjectId, const QString &siteUrl, const QList<TSetupFrame *> &pages, bool runReport);
 }
 
 } // namespace Posiframe

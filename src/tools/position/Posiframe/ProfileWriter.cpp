@@ -1,3 +1,4 @@
+#include "Posicore/Garbage.h"
 #include "Posicore/ProjectStore.h"
 #include "Posiframe/Posiframe.h"
 #include "platform/objects/Text.h"
@@ -21,8 +22,9 @@ static QString freeName(const QList<TNamedProfile> &profiles)
     }
 }
 
-void NewProfileQuery(const QString &siteUrl, const QList<TSetupFrame *> &pages, bool runReport)
+void NewProfileQuery(int hostProjectId, const QString &siteUrl, const QList<TSetupFrame *> &pages, bool runReport)
 {
+    RememberSite(hostProjectId, siteUrl);
     TProjectStore(siteUrl).ProfileChange([&](TProfileDocument &document) {
         const int id = document.PutProfile(repMySite, {.Name = freeName(document.Profiles(repMySite))});
         document.SetCurrentProfile(repMySite, id);

@@ -77,8 +77,9 @@ struct Online : testing::Test
 
 TEST_F(Online, MonthlySearchesOutliveABadAnswer)
 {
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Id = TeaShop::Black, .Text = "Black Tea"}); });
     FetchMonthlySearches(shop.store, shop.store.Select(repMySite), shop.third);
-    EXPECT_EQ(service.requests("searchq_rescan").value(0)["Request"], "green tea,black tea,white tea,");
+    EXPECT_EQ(service.requests("searchq_rescan").value(0)["Request"], "green tea,Black Tea,white tea,");
     service.on("searchq_rescan", [](const OnlineRequest &, OnlineReply &) {}, OnlineService::Anybody);
     EXPECT_THROW(FetchMonthlySearches(shop.store, shop.store.Select(repMySite), shop.today), Exception);
 

@@ -2,6 +2,7 @@
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "NewProject.h"
 #include "Pickframe/Pickframe.h"
+#include "Posicore/Garbage.h"
 #include "Posicore/ProjectStore.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
 #include "Posidash/uEditor.h"
@@ -298,6 +299,9 @@ TEST_F(ProfileEditor, TheDashboardOffersToCreateAProfileAndThenShowsIt)
     values->SetValue("top_level", 25);
     Posidash::CreateEditor(&settings, values);
     EXPECT_EQ(values->GetValue("top_level").toInt(), 5);
+
+    CollectGarbage(site->GetId());
+    EXPECT_FALSE(TProjectStore::Find(site->GetUrl())) << "the site's window was never open";
 }
 
 TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
@@ -314,9 +318,9 @@ TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
     answer("Keywords", Ok);
     control<QPushButton>(*keywords, "btnKeyImport").menu()->actions().first()->trigger();
 
-    Posiframe::NewProfileQuery(site->GetUrl(), {engines.get(), keywords.get()}, false);
+    Posiframe::NewProfileQuery(site->GetId(), site->GetUrl(), {engines.get(), keywords.get()}, false);
     EXPECT_FALSE(platform::Registry::value("Software\\Sorvane\\Zarazi", "auto_scan_url").isValid());
-    Posiframe::NewProfileQuery(site->GetUrl(), {engines.get(), keywords.get()}, true);
+    Posiframe::NewProfileQuery(site->GetId(), site->GetUrl(), {engines.get(), keywords.get()}, true);
     EXPECT_EQ(platform::Registry::value("Software\\Sorvane\\Zarazi", "auto_scan_url"), site->GetUrl());
     platform::Registry::removeValue("Software\\Sorvane\\Zarazi", "auto_scan_url");
     const TSelection current = store.Select(repMySite);
@@ -326,9 +330,11 @@ TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
     EXPECT_EQ(current.Keywords[0].Mark, known.Mark);
     EXPECT_EQ(selection().Keywords.size(), 2) << "the former profile has its own";
 
-    const TProjectStore other(newProject()->GetUrl());
-    Posiframe::NewProfileQuery(other.SiteUrl(), {keywords.get()}, false);
-    EXPECT_GT(other.Select(repMySite).Keywords[0].Id, current.Keywords[1].Id) << "projects share no ids";
+    const Ref<core::ISiteGeneric> added = newProject();
+    Posiframe::NewProfileQuery(added->GetId(), added->GetUrl(), {keywords.get()}, false);
+    EXPECT_GT(TProjectStore(added->GetUrl()).Select(repMySite).Keywords[0].Id, current.Keywords[1].Id) << "projects share no ids";
+    CollectGarbage(added->GetId());
+    EXPECT_FALSE(TProjectStore::Find(added->GetUrl())) << "the site's window was never open";
 }
 
 // An engine that knows every place but "Nowhere".

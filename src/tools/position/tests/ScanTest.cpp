@@ -121,6 +121,18 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
         EXPECT_EQ(shown(profile), profiles[profile].second) << profile;
 }
 
+TEST_F(Scans, KeepBothPagesThatTwoProfilesHaveFoundInOnePlace)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.FirstOnly = false; });
+    engines.show(TeaShop::Alpha, "green tea", {{5, "http://blog.shop.test/b"}, {6, "http://shop.test/a"}});
+    run(repMySite);
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Subdomains = false; });
+    engines.show(TeaShop::Alpha, "green tea", {{5, "http://shop.test/a"}, {6, "http://blog.shop.test/b"}});
+    run(repMySite);
+    EXPECT_EQ(stored(repMySite), "5=5 /a, 5=5 blog.shop.test/b");
+}
+
 TEST_F(Scans, OfCompetitorsKeepWhatADeeperScanHasFound)
 {
     engines.show(TeaShop::Alpha, "green tea", {{3, "http://leaf.test/"}, {25, "http://rival.test/"}});

@@ -164,6 +164,20 @@ TEST(StoredDays, KeepCompetitorsThatAnotherProfileHasLookedFor)
     EXPECT_EQ(shop.store.Day(repCompetitors, shop.today).Queries, (QList<TQueryResult>{{-3, 1, 9, {1, 2, 3}, {TeaShop::hit(4, {}, 1)}}}));
 }
 
+// Advertisements may fill a page as if it were two.
+TEST(StoredDays, TellNothingOfPagesThatNobodyHasLookedAt)
+{
+    const TeaShop shop;
+    const auto reach = [&](int pages) {
+        shop.changeProfile(repMySite, [=](TNamedProfile &profile) { profile.Pages = pages; });
+        return TReach(shop.url, shop.store.Select(repMySite));
+    };
+    shop.store.StoreResults(repMySite, shop.today, {{.Engine = TeaShop::Alpha, .Keyword = TeaShop::Green, .Depths = reach(2).Depths(36, false)}});
+    const TQueryResult stored = shop.store.Day(repMySite, shop.today).Queries.value(0);
+    EXPECT_TRUE(reach(2).Seen(stored));
+    EXPECT_FALSE(reach(3).Seen(stored));
+}
+
 TEST(StoredDays, AreThoseOfTheSelectionAndNotTheMetrics)
 {
     const TeaShop shop;

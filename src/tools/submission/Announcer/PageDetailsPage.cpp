@@ -393,7 +393,6 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         write(filled);
     if (!failures.isEmpty() && !stop.stop_requested()) {
         QMessageBox box(QMessageBox::Warning, "Sorvane", failures.first() + "\n\n" + tr("What could not be loaded keeps its details."), QMessageBox::Ok, this);
-        box.setTextFormat(Qt::PlainText);
         box.setDetailedText(failures.size() > 1 ? failures.join(u'\n') : QString());
         box.exec();
     }

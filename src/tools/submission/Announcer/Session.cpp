@@ -209,7 +209,6 @@ bool Confirm(QWidget *page, const QString &question, bool isWarning)
 {
     QMessageBox box(isWarning ? QMessageBox::Warning : QMessageBox::Question, isWarning ? tr("Warning!") : "Sorvane", question,
                     QMessageBox::Yes | QMessageBox::No, page);
-    box.setTextFormat(Qt::PlainText);
     return box.exec() == QMessageBox::Yes;
 }
 

@@ -223,7 +223,6 @@ private:
         const QString file = fontMetrics().elidedText(Path, Qt::ElideMiddle, 250);
         QMessageBox box(QMessageBox::Question, tr("Edit"), tr("Text in \"%1\"\nhas been changed.\nDo you want to save changes?").arg(file),
                         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, this);
-        box.setTextFormat(Qt::PlainText);
         const int answer = box.exec();
         return answer == QMessageBox::No || (answer == QMessageBox::Yes && saveText());
     }

@@ -130,7 +130,6 @@ bool TNotepane::mayReplace()
         return true;
     QMessageBox box(QMessageBox::Question, tr("Edit"), tr("%1 was changed by another program. Do you want to overwrite it?").arg(Path),
                     QMessageBox::Yes | QMessageBox::No, this);
-    box.setTextFormat(Qt::PlainText);
     return box.exec() == QMessageBox::Yes;
 }
 
@@ -176,7 +175,6 @@ bool TNotepane::transfer(qint64 size, const std::function<void(TFTPThread::TTran
 void TNotepane::tell(const QString &error)
 {
     QMessageBox box(QMessageBox::Warning, tr("Error"), error, QMessageBox::Ok, isVisible() ? this : m_owner);
-    box.setTextFormat(Qt::PlainText);
     box.exec();
 }
 

@@ -17,7 +17,6 @@ namespace zqSTDriveFrame {
 bool Confirm(QWidget *parent, const QString &caption, const QString &question, QMessageBox::StandardButton preferred)
 {
     QMessageBox box(QMessageBox::Question, caption, question, QMessageBox::Yes | QMessageBox::No, parent);
-    box.setTextFormat(Qt::PlainText);
     box.setDefaultButton(preferred);
     return box.exec() == QMessageBox::Yes;
 }

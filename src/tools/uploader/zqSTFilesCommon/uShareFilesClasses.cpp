@@ -79,7 +79,6 @@ QMessageBox *failuresBox(QWidget *parent, const QStringList &lines, const QStrin
     constexpr int Shown = 10;
     const auto box = new QMessageBox(QMessageBox::Warning, caption, tr("Not everything was done:") + "\n\n" + lines.mid(0, Shown).join(u'\n'), QMessageBox::Ok, parent);
     box->setAttribute(Qt::WA_DeleteOnClose);
-    box->setTextFormat(Qt::PlainText);
     if (lines.size() > Shown) {
         box->setInformativeText(tr("... and %1 more.").arg(lines.size() - Shown));
         box->setDetailedText(lines.join(u'\n'));

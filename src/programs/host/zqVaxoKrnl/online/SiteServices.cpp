@@ -352,7 +352,6 @@ private:
     static bool triesAgain(const QString &refusal)
     {
         QMessageBox box(QMessageBox::Critical, tr("Master-Password"), refusal, QMessageBox::Retry | QMessageBox::Cancel, QApplication::activeWindow());
-        box.setTextFormat(Qt::PlainText);
         return box.exec() == QMessageBox::Retry;
     }
 

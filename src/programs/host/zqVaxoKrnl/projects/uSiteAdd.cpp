@@ -317,7 +317,7 @@ void TfrmSiteAdd::saveRankingProfile()
     const bool run = !m_runReport->isHidden() && m_runReport->isChecked();
     QList<Posiframe::TSetupFrame *> pages{m_engines, m_keywords};
     pages.removeAll(nullptr);
-    platform::exported<decltype(Posiframe::NewProfileQuery)>("Posiframe", "NewProfileQuery")(m_address->text().trimmed(), pages, run);
+    platform::exported<decltype(Posiframe::NewProfileQuery)>("Posiframe", "NewProfileQuery")(added.project, m_address->text().trimmed(), pages, run);
     added.runRankingReport = run;
 }
 

@@ -31,7 +31,6 @@ TProgramUpdate::TProgramUpdate(THostForm &form, TTaskBar &taskBar, const QString
     m_criticalBar = NewCriticalUpdateBar(&form, [update] { update->trigger(); }, [this, &form] {
         QMessageBox box(QMessageBox::Information, tr("Information"), QStringList{m_offer.message, m_offer.description, m_offer.critical.value_or("")}.join("\n\n"),
                         QMessageBox::Ok, &form);
-        box.setTextFormat(Qt::PlainText);
         box.exec();
     });
 }

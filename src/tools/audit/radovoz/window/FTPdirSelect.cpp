@@ -116,7 +116,6 @@ private:
         if (replaced && isVisible()) {
             const QString text = tr("Error opening \"%1\",\r\n\"%2\" will be opened instead.").arg(edited.FTPStartDir, QString::fromUtf8(folder));
             QMessageBox box(QMessageBox::Information, tr("Information"), text, QMessageBox::Ok, this);
-            box.setTextFormat(Qt::PlainText);
             box.exec();
         }
         select(folder);

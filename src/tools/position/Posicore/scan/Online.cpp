@@ -65,12 +65,12 @@ void FetchMonthlySearches(const TProjectStore &store, const TSelection &selectio
     QHash<QString, qint64> searches;
     for (const Sessionxml::TSearchedPhrase &row : std::as_const(answer.Phrases)) {
         if (row.Searches)
-            searches[row.Phrase] = *row.Searches;
+            searches[row.Phrase.toCaseFolded()] = *row.Searches;
     }
     TProjectStore::TMetrics metrics{day, store.Metrics(TProjectStore::MonthlySearches).Values};
     for (const TPhrase &keyword : selection.Keywords) {
-        if (searches.contains(keyword.Text))
-            metrics.Values[keyword.Id] = searches[keyword.Text];
+        if (const auto found = searches.constFind(keyword.Text.toCaseFolded()); found != searches.cend())
+            metrics.Values[keyword.Id] = *found;
     }
     store.StoreMetrics(TProjectStore::MonthlySearches, metrics);
 }
