@@ -118,10 +118,8 @@ QLayout *TSiteDetailsForm::evaluationPage()
 QLayout *TSiteDetailsForm::contactPage()
 {
     QList<FormLine> lines{{tr("E-mail addresses:"), valueLabel("lblEmails", [this] {
-        if (SiteInfoIsNULL(m_domain, "EMAILS"))
-            return tr("Not searched for yet. \"Find addresses\" in the letter window does that.");
-        QString found = GetEmailsForSite(m_domain);
-        return found.isEmpty() ? tr("None were found on the site.") : found.replace(',', ", ");
+        QString known = GetEmailsForSite(m_domain);
+        return known.isEmpty() ? tr("None are known. \"Find addresses\" in the letter window searches the site for them.") : known.replace(',', ", ");
     })}};
     if (TScanContactInfo::IsOffered()) {
         const auto of = [this](const char *name, QList<QString TContactInfo::*> fields) {
