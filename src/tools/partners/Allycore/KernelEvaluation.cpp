@@ -107,29 +107,29 @@ bool SetTrafficRank(const QString &domain, int value, bool force)
     return raise(domain, "TRAFFIC_RANK", value, force);
 }
 
-bool SetBacklinksGoogle(const QString &domain, qint64 count)
+bool SetBacklinksGoogle(const QString &domain, qint64 count, bool force)
 {
-    return raise(domain, "BACKLINKS_GOOGLE", count);
+    return raise(domain, "BACKLINKS_GOOGLE", count, force);
 }
 
-bool SetBacklinksYahoo(const QString &domain, qint64 count)
+bool SetBacklinksYahoo(const QString &domain, qint64 count, bool force)
 {
-    return raise(domain, "BACKLINKS_YAHOO", count);
+    return raise(domain, "BACKLINKS_YAHOO", count, force);
 }
 
-bool SetPagesIndexedGoogle(const QString &domain, qint64 count)
+bool SetPagesIndexedGoogle(const QString &domain, qint64 count, bool force)
 {
-    return raise(domain, "PAGEINDEXED_GOOGLE", count);
+    return raise(domain, "PAGEINDEXED_GOOGLE", count, force);
 }
 
-bool SetPagesIndexedYahoo(const QString &domain, qint64 count)
+bool SetPagesIndexedYahoo(const QString &domain, qint64 count, bool force)
 {
-    return raise(domain, "PAGEINDEXED_YAHOO", count);
+    return raise(domain, "PAGEINDEXED_YAHOO", count, force);
 }
 
-bool SetPagesIndexedMSN(const QString &domain, qint64 count)
+bool SetPagesIndexedMSN(const QString &domain, qint64 count, bool force)
 {
-    return raise(domain, "PAGEINDEXED_MSN", count);
+    return raise(domain, "PAGEINDEXED_MSN", count, force);
 }
 
 void SetListingInfoAlexa(const QString &domain, const TListingInfo &listing)

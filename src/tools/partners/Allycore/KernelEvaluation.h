@@ -36,14 +36,14 @@ bool SiteInfoIsNULL(const QString &domain, const char *column);
 std::optional<TContactInfo> GetContactInfo(const QString &domain); // none: not asked for yet
 void SetContactInfo(const QString &domain, const TContactInfo &contact);
 
-// These only ever raise the number, so the order in which answers come doesn't matter. True when they have written it.
+// Unless forced, these only ever raise the number, so the order in which answers come doesn't matter. True when they have written it.
 bool SetPageRank(const QString &domain, int value, bool force);
 bool SetTrafficRank(const QString &domain, int value, bool force);
-bool SetBacklinksGoogle(const QString &domain, qint64 count);
-bool SetBacklinksYahoo(const QString &domain, qint64 count);
-bool SetPagesIndexedGoogle(const QString &domain, qint64 count);
-bool SetPagesIndexedYahoo(const QString &domain, qint64 count);
-bool SetPagesIndexedMSN(const QString &domain, qint64 count);
+bool SetBacklinksGoogle(const QString &domain, qint64 count, bool force = false);
+bool SetBacklinksYahoo(const QString &domain, qint64 count, bool force = false);
+bool SetPagesIndexedGoogle(const QString &domain, qint64 count, bool force = false);
+bool SetPagesIndexedYahoo(const QString &domain, qint64 count, bool force = false);
+bool SetPagesIndexedMSN(const QString &domain, qint64 count, bool force = false);
 
 void SetListingInfoAlexa(const QString &domain, const TListingInfo &listing);
 void SetListingInfoDMOZ(const QString &domain, const TListingInfo &listing);

@@ -47,7 +47,7 @@ QList<TSiteFigure> OfferedFigures()
     using enum TSiteFigure::TPart;
     const int links = GetBacklinkSeId();
     QList<TSiteFigure> figures{
-        {Rank, seTrafficRank, "TRAFFIC_RANK", &TSiteInfo::TrafficRank, [](const QString &domain, qint64 rank) { return SetTrafficRank(domain, int(rank), false); }},
+        {Rank, seTrafficRank, "TRAFFIC_RANK", &TSiteInfo::TrafficRank, [](const QString &domain, qint64 rank, bool force) { return SetTrafficRank(domain, int(rank), force); }},
         links == seBing ? TSiteFigure{Backlinks, links, "BACKLINKS_YAHOO", &TSiteInfo::BacklinksYahoo, SetBacklinksYahoo}
                         : TSiteFigure{Backlinks, links, "BACKLINKS_GOOGLE", &TSiteInfo::BacklinksGoogle, SetBacklinksGoogle},
         {Indexed, seGoogle, "PAGEINDEXED_GOOGLE", &TSiteInfo::PagesIndexedGoogle, SetPagesIndexedGoogle},
@@ -60,13 +60,14 @@ QList<TSiteFigure> OfferedFigures()
 
 void TScanDetails::Execute()
 {
-    if (SiteInfoIsNULL(m_domain, "TITLE") || SiteInfoIsNULL(m_domain, "OUTBOUND_LINKS"))
+    if (m_renews || SiteInfoIsNULL(m_domain, "TITLE") || SiteInfoIsNULL(m_domain, "OUTBOUND_LINKS"))
         readHomePage();
 
     std::vector<TQueries> queries;
-    for (const TSiteFigure &figure : m_figures) {
-        if (!SiteInfoIsNULL(m_domain, figure.Column))
+    for (TSiteFigure &figure : m_figures) {
+        if (!m_renews && !SiteInfoIsNULL(m_domain, figure.Column))
             continue;
+        figure.IsOutdated = m_renews;
         TJXSEJobCmp &job = m_jobs[figure.Part];
         if (queries.empty() || &queries.back().Job != &job)
             queries.push_back({job, startOf(figure.Part, m_domain)});
@@ -94,11 +95,11 @@ void TScanDetails::readHomePage()
     });
 }
 
-void TScanDetails::store(const TSiteFigure &figure, const TSEDataRecord &page)
+void TScanDetails::store(TSiteFigure &figure, const TSEDataRecord &page)
 {
     if (!figure.Store)
         SetListingInfoAlexa(m_domain, {CleanText(page.Values["Category"]), CleanText(page.Values["Name"]), CleanText(page.Values["Description"])});
-    else if (!figure.Store(m_domain, page.Total))
+    else if (!figure.Store(m_domain, page.Total, std::exchange(figure.IsOutdated, false)))
         return;
     Post([this] { Q_EMIT OnStored(); });
 }

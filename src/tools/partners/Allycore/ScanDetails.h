@@ -1,5 +1,5 @@
 #pragma once
-// What the details of one site show, fetched as far as it is missing. What no service tells isn't asked.
+// What the details of one site show, fetched as far as it is missing, or anew. What no service tells isn't asked.
 #include "Allycore/KernelEvaluation.h"
 #include "Allycore/Worker.h"
 
@@ -12,7 +12,8 @@ struct TSiteFigure
     int Engine;
     const char *Column;
     QString TSiteInfo::*Shown = nullptr; // the listing is no number
-    bool (*Store)(const QString &domain, qint64 count) = nullptr;
+    bool (*Store)(const QString &domain, qint64 count, bool force) = nullptr;
+    bool IsOutdated = false; // the first answer replaces it, even by a lower one
 };
 QList<TSiteFigure> OfferedFigures(); // those that the knowledge base has rules for
 int GetBacklinkSeId();
@@ -22,7 +23,7 @@ class TScanDetails : public TPartnerWorker
     Q_OBJECT
 
 public:
-    explicit TScanDetails(const QString &domain) : m_domain(domain) {}
+    explicit TScanDetails(const QString &domain, bool renews = false) : m_domain(domain), m_renews(renews) {}
     void ShowError() override;
 
 Q_SIGNALS:
@@ -31,10 +32,11 @@ Q_SIGNALS:
 private:
     void Execute() override;
     void readHomePage();
-    void store(const TSiteFigure &figure, const JXSEJobCmn::TSEDataRecord &page);
+    void store(TSiteFigure &figure, const JXSEJobCmn::TSEDataRecord &page);
 
     const QString m_domain;
-    const QList<TSiteFigure> m_figures = OfferedFigures();
+    const bool m_renews; // what can't be had again stays
+    QList<TSiteFigure> m_figures = OfferedFigures(); // each used by its part's job
     std::array<JXSEJobCmn::TJXSEJobCmp, 4> m_jobs; // by part
 };
 

@@ -52,7 +52,7 @@ private:
     TTree *letters() const;
     QLabel *valueLabel(const QString &name, std::function<QString()> value);
     void showValues();
-    void scan();
+    void scan(bool renews);
     void run(const std::shared_ptr<TPartnerWorker> &worker);
 
     const int m_project;
@@ -60,7 +60,7 @@ private:
     TSiteInfo m_info;
     TContactInfo m_contact;
     QList<std::pair<QLabel *, std::function<QString()>>> m_values;
-    QPushButton *const m_update = named("btnUpdate", zqStSkinCtrls::button(tr("&Update"), [this] { DeleteSiteInfo(m_domain), scan(); }, "main/reload"));
+    QPushButton *const m_update = named("btnUpdate", zqStSkinCtrls::button(tr("&Update"), [this] { scan(true); }, "main/reload"));
     QPushButton *const m_errors = named("btnErrors", link(tr("&Errors"), [this] { m_worker->ShowError(); }, "main/notify/small/icon-error"));
     QPushButton *m_askContact = nullptr;
     QLabel *const m_state = named("lblState", styled("hint_text", new QLabel(tr("Getting site info..."))));
@@ -81,7 +81,7 @@ TSiteDetailsForm::TSiteDetailsForm(int projectId, const QString &domain)
     pages->setFocus();
     resize(780, 560);
     zqUtils::storePlacement(this, PluginName + "\\UI\\SiteDetails");
-    scan();
+    scan(false);
 }
 
 QLabel *TSiteDetailsForm::valueLabel(const QString &name, std::function<QString()> value)
@@ -118,10 +118,8 @@ QLayout *TSiteDetailsForm::evaluationPage()
 QLayout *TSiteDetailsForm::contactPage()
 {
     QList<FormLine> lines{{tr("E-mail addresses:"), valueLabel("lblEmails", [this] {
-        if (SiteInfoIsNULL(m_domain, "EMAILS"))
-            return tr("Not searched for yet. \"Find addresses\" in the letter window does that.");
-        QString found = GetEmailsForSite(m_domain);
-        return found.isEmpty() ? tr("None were found on the site.") : found.replace(',', ", ");
+        QString known = GetEmailsForSite(m_domain);
+        return known.isEmpty() ? tr("None are known. \"Find addresses\" in the letter window searches the site for them.") : known.replace(',', ", ");
     })}};
     if (TScanContactInfo::IsOffered()) {
         const auto of = [this](const char *name, QList<QString TContactInfo::*> fields) {
@@ -193,9 +191,9 @@ void TSiteDetailsForm::showValues()
         m_askContact->setEnabled(!runs);
 }
 
-void TSiteDetailsForm::scan()
+void TSiteDetailsForm::scan(bool renews)
 {
-    const auto worker = NewWorker<TScanDetails>(m_domain);
+    const auto worker = NewWorker<TScanDetails>(m_domain, renews);
     connect(worker.get(), &TScanDetails::OnStored, this, &TSiteDetailsForm::showValues);
     run(worker);
 }

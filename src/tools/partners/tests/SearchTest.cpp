@@ -178,6 +178,19 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
     EXPECT_EQ(sites.requests().size() + counts.requests().size(), requests);
 }
 
+TEST_F(Search, RenewedDetailsKeepWhatIsNotToldAgain)
+{
+    project.add(site("leaf", "Leaf"));
+    ASSERT_EQ(run(*NewWorker<TScanDetails>(domain("leaf"))), fcDone);
+    SetPagesIndexedYahoo(domain("leaf"), 2'000'000);
+    site("leaf", {.status = 500});
+    setRules(-1381, tiIndexed, "total = About (\\d+)\nurl = " + counts.url("/gone"));
+    list(Alpha, {}, {}); // empties the cache
+    EXPECT_EQ(run(*NewWorker<TScanDetails>(domain("leaf"), true)), fcErrors);
+    const TSiteInfo info = GetSiteInfo(project.Id, domain("leaf"));
+    EXPECT_EQ(QStringList({info.Title, info.PagesIndexedYahoo, info.PagesIndexedMSN}), QStringList({"Leaf", QLocale().toString(1415), QLocale().toString(1381)}));
+}
+
 TEST_F(Search, ASiteMayBeReachedWithWwwOnly)
 {
     project.add(site("bare", {.raw = "?"}));
