@@ -68,6 +68,9 @@ TEST(Comparison, IsPutIntoWords)
     EXPECT_EQ(values->GetValue("report::info_value_1"), "a&amp;b");
     EXPECT_EQ(values->GetValue("report::info_name_3"), "Comparing to the previous scanning");
     EXPECT_EQ(values->GetValue("report::info_value_4").toDate(), april);
+    EXPECT_FALSE(values->GetValue("report::summary_nonzero").toBool());
+    SetCompareRepInfo(*values, "a&b", {.Last = may});
+    EXPECT_TRUE(values->GetValue("report::summary_nonzero").toBool());
 }
 
 TEST(Addresses, AreShownAndLinked)

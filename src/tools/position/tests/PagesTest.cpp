@@ -6,6 +6,7 @@
 #include "JXSEDlg/ReportNodes.h"
 #include "Pickframe/Pickframe.h"
 #include "Posicore/reports/RankDocframe.h"
+#include "Posicore/reports/RankReports.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
@@ -425,11 +426,17 @@ TEST(Pages, HandTheirViewToTheReportEngine)
     tool.choose("btnBest", "Ever");
     const auto report = tool.page().CreateJXReport();
     EXPECT_EQ(report->GetData()->Table("mail_options")->FirstRow()->GetValue("data"), "best_by_se");
-    const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
-    renderer->SetInMemory(true);
-    const std::string page = query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm").toStdString();
-    for (const char *text : {"Ranking Analysis", "Comparing to the best scan ever", "3&lt;2", "<b>4</b><br>Found"})
-        EXPECT_THAT(page, HasSubstr(text));
+    const auto page = [](jxReport::IjxReport &made) {
+        const auto renderer = made.Renderer<jxReport::IreportRendererHTML>();
+        renderer->SetInMemory(true);
+        return query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm").toStdString();
+    };
+    for (const char *text : {"Ranking Analysis", "Comparing to the best scan ever", "3&lt;2", "<b>4</b><br>Found", "<b>0</b><br>"})
+        EXPECT_THAT(page(*report), HasSubstr(text));
+
+    const auto uncompared = JXSECmn::NewJXReport("RK12");
+    FillReport(*uncompared, shop.store, shop.store.Select(repMySite), {.Mode = JXSECmn::rcNone}, 0);
+    EXPECT_THAT(page(*uncompared), testing::AllOf(HasSubstr("<br>Found"), testing::Not(HasSubstr("<b>0</b><br>"))));
 }
 
 TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)

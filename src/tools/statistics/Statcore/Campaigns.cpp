@@ -107,6 +107,7 @@ qint64 TypedBudget(QString text)
 {
     constexpr double most = 10'000'000;
     const QLocale locale;
+    text.removeIf([](QChar sign) { return sign.isSpace(); }); // typed where the language separates by one that no key gives
     const double amount = text.remove(locale.groupSeparator()).remove(u'-').replace(locale.decimalPoint(), ".").toDouble();
     return std::isfinite(amount) ? qRound64(std::min(amount, most) * 100) : 0;
 }

@@ -231,7 +231,7 @@ TEST(Campaigns, SendOnlyWhatHasChanged)
     EXPECT_EQ(changes.Campaigns, "1,0,2;");
     EXPECT_EQ(changes.Budgets, "11,10.00;");
 
-    for (const auto &[typed, hundredths] : {std::pair{"1,234.5", 123450}, {"-50", 5000}, {"20000000", 1'000'000'000}, {"much", 0}, {"inf", 0}})
+    for (const auto &[typed, hundredths] : {std::pair{"1,234.5", 123450}, {"1 234.5", 123450}, {"-50", 5000}, {"20000000", 1'000'000'000}, {"much", 0}, {"inf", 0}})
         EXPECT_EQ(TypedBudget(typed), hundredths) << typed;
 }
 

@@ -225,6 +225,8 @@ private:
             source->SetTree(Tree());
             source->Fill(data);
         }
+        if (m_rows.size() < 2) // nothing was compared
+            params->SetValue("report::summary_nonzero", true);
         const auto summary = data->Table("summary")->AddRow();
         for (const auto &[name, count] : m_summary.ReportValues())
             summary->SetValue(name, count);

@@ -301,7 +301,8 @@ void FillListingReport(jxReport::IjxReport &report, const TListingData &data, in
     source->Fill(values);
     SetCompareRepInfo(*values->Params(), selection.Profile.Name, data.Compared());
     values->Params()->SetValue("report::summary_title", "Changes summary");
-    values->Params()->SetValue("report::summary_nonzero", selection.Report == repIndexed); // a page can't move up or down there
+    if (selection.Report == repIndexed)
+        values->Params()->SetValue("report::summary_nonzero", true); // a page can't move up or down there
     const auto summary = values->Table("summary")->AddRow();
     for (const auto &[name, count] : TRankSummary{changes.Found, changes.Up, changes.Down, changes.Added, changes.Removed}.ReportValues())
         summary->SetValue(name, count);
