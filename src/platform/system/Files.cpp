@@ -11,6 +11,8 @@ namespace platform {
 
 QByteArray readFile(const QString &fileName)
 {
+    if (const QFileInfo place(fileName); place.exists() && !place.isFile()) // a device or pipe may have no end
+        throw Exception(tr("Cannot read %1: it is no ordinary file").arg(fileName));
     QFile file(fileName);
     if (!file.open(QIODevice::ReadOnly))
         throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));

@@ -5,6 +5,7 @@
 #include <QTemporaryDir>
 #include <csignal>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 using namespace platform;
 
@@ -25,6 +26,15 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
     EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
+}
+
+TEST(Files, WithoutAnEndAreNotRead)
+{
+    const QTemporaryDir folder;
+    const QString pipe = folder.filePath("pipe");
+    ASSERT_EQ(mkfifo(pipe.toLocal8Bit().constData(), 0600), 0);
+    for (const QString &endless : {pipe, QString("/dev/zero")})
+        EXPECT_THROW(readFile(endless), Exception) << endless;
 }
 
 TEST(Files, StayAsTheyWereWhenOnlyAPartCanBeWritten)

@@ -151,6 +151,8 @@ TEST_F(Profiles, AreCreatedCopiedRenamedAndDeleted)
     EXPECT_THROW(choose(u"Delete profile..."_s), Exception);
     EXPECT_EQ(frame->GetActiveProfile()->Name, u"Copy"_s);
     fails = false;
+    choose(u"Rename profile..."_s, QString(1000, u'x')); // more than a database takes
+    EXPECT_EQ(frame->GetActiveProfile()->Name.size(), 252);
     told.clear();
     choose(u"Rename profile..."_s, u"COPY"_s);
     choose(u"Delete profile..."_s);
