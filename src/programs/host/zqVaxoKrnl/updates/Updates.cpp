@@ -8,6 +8,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/threads/Worker.h"
 #include "zqBase/BaseThread.h"
 #include "zqBase/Updates.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -323,11 +324,14 @@ void TUpdates::install(const Patchlite::TWaitingUpdate &update, bool showsWindow
     m_progressWindow = &window;
     m_installStatus->show();
     Patchlite::TResult result = Patchlite::Failed;
-    const std::jthread worker([&] {
+    platform::Worker worker([&](platform::Worker &) {
+        const auto rested = qScopeGuard([this] { m_resting.set(); });
         result = doDBUpdate(Patchlite::Install, {.progress = [&](int percent) { QMetaObject::invokeMethod(window.ProgressBar, "setValue", Q_ARG(int, percent)); }});
-        m_resting.set();
     });
     WaitForInstallation();
+    worker.wait();
+    if (const QString error = worker.error(); !error.isEmpty())
+        PostUpdaterMessage(error, core::LogError);
     m_installStatus->hide();
     ReadRevisions();
     m_updateButton->setVisible(result != Patchlite::Installed);
