@@ -5,9 +5,9 @@
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
 #   suite_maker(NAME …)      a program that only the build runs
-#   suite_tests(ROOM [PARTS n] …)  ROOM_tests from the folder tests/; ./test runs that many parts of it side by side
-#   suite_benchmark(NAME …)  NAME.cpp, which measures
-#   suite_sheet(NAME …)      NAME.cpp, which draws something to be looked at
+#   suite_tests(ROOM [PARTS n] …)  ROOM_tests from the folder tests/; ./test runs that many parts of it side by side. With the
+#                            same libraries it makes a program of each file in benchmarks/, which measure, and in sheets/, which
+#                            draw something to be looked at
 #
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
@@ -89,15 +89,12 @@ function(suite_room_of NAME RESULT)
     message(FATAL_ERROR "${CMAKE_CURRENT_LIST_DIR}: there is no deliverable ${NAME}")
 endfunction()
 
-# How high a folder lies. Benchmarks and sheets stand above everything.
+# How high a folder lies.
 set(SUITE_FLOORS platform framework base engines services tools programs)
 function(suite_height_of FOLDER RESULT)
     cmake_path(RELATIVE_PATH FOLDER BASE_DIRECTORY ${CMAKE_SOURCE_DIR}/src)
     string(REGEX MATCH "^[^/]+" floor ${FOLDER})
     list(FIND SUITE_FLOORS ${floor} height)
-    if(height EQUAL -1)
-        list(LENGTH SUITE_FLOORS height)
-    endif()
     set(${RESULT} ${height} PARENT_SCOPE)
 endfunction()
 
@@ -262,13 +259,24 @@ function(suite_maker NAME)
     suite_program(${NAME} ${ARGN})
 endfunction()
 
+# Tests, benchmarks and sheets all use the headers that rooms share.
+function(suite_trial NAME SOURCE FOLDER)
+    add_executable(${NAME} ${SOURCE})
+    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${FOLDER} ${ARGN})
+    target_link_libraries(${NAME} PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
+    target_include_directories(${NAME} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+endfunction()
+
 function(suite_tests ROOM)
     cmake_parse_arguments(PARSE_ARGV 1 TESTS "" "PARTS" "")
-    add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    file(GLOB programs CONFIGURE_DEPENDS benchmarks/*.cpp sheets/*.cpp)
+    foreach(program ${programs})
+        cmake_path(GET program STEM name)
+        suite_trial(${name} ${program} benchmarks/${name} ${TESTS_UNPARSED_ARGUMENTS})
+        target_include_directories(${name} PRIVATE . tests)
+    endforeach()
     set(TARGET_IS_TESTS ON)
-    suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${TESTS_UNPARSED_ARGUMENTS})
-    target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
-    target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    suite_trial(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp tests ${TESTS_UNPARSED_ARGUMENTS})
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fixtures) # see tests/fixtures.h
     file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures ${CMAKE_BINARY_DIR}/fixtures/${ROOM}_tests SYMBOLIC)
     if(NOT TESTS_PARTS)
@@ -283,15 +291,6 @@ function(suite_tests ROOM)
         add_test(NAME ${name} COMMAND ${ROOM}_tests)
         set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
     endforeach()
-endfunction()
-
-function(suite_benchmark NAME)
-    add_executable(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}.cpp)
-    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
-endfunction()
-
-function(suite_sheet NAME)
-    suite_benchmark(${NAME} ${ARGN})
 endfunction()
 
 # Ships files: suite_ships(FOLDER file…) puts them into that folder of the program folder.

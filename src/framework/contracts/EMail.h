@@ -32,7 +32,7 @@ class EEMailLoginRefused : public EEMailSendException // to send more with this 
 public:
     using EEMailSendException::EEMailSendException;
 };
-class EEMailPartlySent : public EEMailSendException // of several mails; the text names the others
+class EEMailPartlySent : public EEMailSendException // of several mails, or to some recipients; the text names the others
 {
 public:
     using EEMailSendException::EEMailSendException;

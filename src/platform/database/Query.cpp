@@ -413,6 +413,8 @@ void Query::bindReal(int parameter, double value)
 
 void Query::bindText(int parameter, QStringView value)
 {
+    if (!value.isEmpty() && value.back().isHighSurrogate()) // half of a sign, where a text was cut for its column
+        value.chop(1);
     const QByteArray utf8 = value.toUtf8();
     d->bind(parameter, [&](unsigned place) { d->store(place, utf8, Utf8); });
 }

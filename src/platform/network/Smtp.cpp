@@ -65,6 +65,16 @@ void setPatience(CURL *easy, std::chrono::seconds time)
         curl_easy_setopt(easy, limit, seconds);
 }
 
+QString reason(const Result &result)
+{
+    const QString refusal = QString::fromUtf8(result.refusal);
+    if (!refusal.isEmpty() && !result.recipient.isEmpty())
+        return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal);
+    if (!refusal.isEmpty())
+        return tr("The mail server answered: %1").arg(refusal);
+    return QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
+}
+
 struct Source
 {
     const SmtpMail &mail;
@@ -92,6 +102,9 @@ struct Source
         for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
             if (!line.startsWith(commands[step]))
                 continue;
+            if (source.mail.onRefused && !source.result.recipient.isEmpty() && !source.result.refusal.isEmpty())
+                source.mail.onRefused(reason(source.result));
+            source.result.refusal.clear();
             const qsizetype address = line.indexOf('<') + 1;
             source.result.recipient = step == SmtpMail::Recipient ? line.sliced(address, line.indexOf('>') - address).toByteArray() : QByteArray();
             if (source.mail.onStep)
@@ -155,22 +168,13 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         recipients = curl_slist_append(recipients, recipient.toUtf8().constData());
     const std::unique_ptr<curl_slist, void (*)(curl_slist *)> list(recipients, curl_slist_free_all);
     curl_easy_setopt(easy, CURLOPT_MAIL_RCPT, recipients);
+    curl_easy_setopt(easy, CURLOPT_MAIL_RCPT_ALLLOWFAILS, long(bool(mail.onRefused)));
     curl_easy_setopt(easy, CURLOPT_UPLOAD, 1L);
     curl_easy_setopt(easy, CURLOPT_READDATA, &source);
     curl_easy_setopt(easy, CURLOPT_READFUNCTION, Source::read);
     curl_easy_setopt(easy, CURLOPT_INFILESIZE_LARGE, curl_off_t(mail.message.size()));
 
     result.code = curl_easy_perform(easy);
-}
-
-QString reason(const Result &result)
-{
-    const QString refusal = QString::fromUtf8(result.refusal);
-    if (!refusal.isEmpty() && !result.recipient.isEmpty())
-        return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal);
-    if (!refusal.isEmpty())
-        return tr("The mail server answered: %1").arg(refusal);
-    return QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
 }
 
 } // namespace

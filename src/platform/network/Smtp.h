@@ -34,6 +34,7 @@ struct SmtpMail
     // Both on any thread: a step begins, as the one before it has succeeded; true ends the exchange with an Abort.
     std::function<void(Step)> onStep{};
     std::function<bool()> stopped{};
+    std::function<void(const QString &why)> onRefused{}; // a recipient; with it the others get the mail all the same
 };
 
 // The connection stood, and broke: another attempt may do.

@@ -412,6 +412,12 @@ QString readableHost(QStringView host)
     return readable.isEmpty() ? lower : readable;
 }
 
+QString readableUrl(const QString &url)
+{
+    const QStringView host = splitUrl(url).value_or(UrlParts()).host;
+    return host.isEmpty() ? url : QString(url).replace(host.data() - url.data(), host.size(), readableHost(host));
+}
+
 QString withTimestamp(const QString &url)
 {
     const QStringView page = withoutFragment(url);

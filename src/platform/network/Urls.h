@@ -22,6 +22,7 @@ bool isWebUrl(QStringView url);             // begins with http:// or https://
 QString canonicalUrl(QStringView url);      // dots resolved, unsafe characters encoded, what is encoded stays
 QString serverUrl(QStringView url);         // scheme ("http" when none), log-in, host, port
 QString readableHost(QStringView host);     // as people type it: "müller.test" for "xn--mller-kva.test"; lower case
+QString readableUrl(const QString &url);     // with such a host
 QStringView withoutFragment(QStringView url);
 QStringView withoutWww(QStringView host);   // "a.test" for "www.a.test"
 QString withTimestamp(const QString &url);  // "?ts=" or "&ts=" against caches

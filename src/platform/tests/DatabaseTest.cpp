@@ -103,6 +103,8 @@ TEST_F(DatabaseTest, ConvertsWhatIsBoundToTheColumnsType)
     EXPECT_THROW(insert.bind(0, 8).bind(1, QString(41, u'x')).execute(), DatabaseError);
     insert.bind(1, QString(40, u'€')).execute();
     EXPECT_EQ(insert.text(1), QString(40, u'€'));
+    insert.bind(0, 9).bind(1, QString("a😀").first(2)).execute();
+    EXPECT_EQ(insert.text(1), "a") << "no half signs";
 
     Query find(transaction, "SELECT ID FROM PAGES WHERE URL = :URL");
     EXPECT_FALSE(find.bind(0, u"43").next());

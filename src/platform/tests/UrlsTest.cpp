@@ -104,6 +104,12 @@ TEST(Urls, AreWrittenCanonically)
     EXPECT_TRUE(withTimestamp(u"http://a.test/?x#top"_qs).endsWith(u"#top"));
 }
 
+TEST(Urls, AreShownAsPeopleTypeThem)
+{
+    EXPECT_EQ(platform::readableUrl("https://www.xn--mller-kva.test:8080/xn--a"), u"https://www.m\u00fcller.test:8080/xn--a");
+    EXPECT_EQ(platform::readableUrl("nothing"), "nothing");
+}
+
 TEST(Urls, Ipv4AddressesAreFourNumbers)
 {
     for (const QStringView text : {u"127.0.0.1", u"255.255.255.255"})

@@ -4,6 +4,7 @@
 #include "core/Managers.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/database/Database.h"
+#include "platform/network/Urls.h"
 #include "zqBase/uHandlesList.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -47,7 +48,7 @@ void TProjectTree::Reload()
     int folder = -1;
     for (const auto &project : core::SiteManager()->Projects()) {
         const int id = project->GetId();
-        const QString name = project->GetDescription(), url = project->GetUrl();
+        const QString name = project->GetDescription(), url = platform::readableUrl(project->GetUrl());
         const bool isActive = filter.serviceActive.isEmpty() || active.contains(id);
         if ((filter.hideUnactive && !isActive) || (!name.contains(wanted, Qt::CaseInsensitive) && !url.contains(wanted, Qt::CaseInsensitive))
             || IsSiteLockedByExtention(id, filter.notHeldBy, core::IPluginForm::iid))

@@ -1,5 +1,6 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoCtrls/uTreeFrame.h"
@@ -87,7 +88,7 @@ void TProjectsBox::showProject()
     }
     SetText(project ? project->GetDescription() : tr("Choose a Site"), zqStSkins::icon(project ? "main/mimetypes/site" : "main/notify/small/icon-error"));
     const QString keys = QKeySequence(openKeys).toString(QKeySequence::NativeText);
-    setToolTip(project ? QString("%1 (%2)").arg(project->GetUrl(), keys) : keys);
+    setToolTip(project ? QString("%1 (%2)").arg(platform::readableUrl(project->GetUrl()), keys) : keys);
     update();
 }
 
@@ -116,7 +117,7 @@ void TProjectsBox::paintEvent(QPaintEvent *event)
         place.setLeft(place.left() + metrics.horizontalAdvance(fitting) + 8);
     };
     write(project->GetDescription(), bold, "ink");
-    write(QString(project->GetUrl()).remove(QRegularExpression("^https?://|/$")), font(), "ink2");
+    write(platform::readableUrl(project->GetUrl()).remove(QRegularExpression("^https?://|/$")), font(), "ink2");
 }
 
 } // namespace zqVaxoCtrls

@@ -29,6 +29,7 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     m_tree->setModel(&m_projects);
     m_tree->setHeaderHidden(true);
     m_tree->setUniformRowHeights(true);
+    m_nothing = emptyText(m_tree, {});
     if (m_projects.filter.serviceActive.isEmpty())
         m_hideUnactive->hide();
     setLayout(column({
@@ -112,6 +113,7 @@ void TTreeFrame::reload()
     m_timer->stop();
     const int project = Project();
     m_projects.filter.search = m_search->text();
+    m_nothing->setText(m_search->text().isEmpty() ? QString() : plain(tr("Nothing matches \"%1\".").arg(m_search->text())));
     m_projects.Reload();
     m_tree->expandAll();
     SetProject(project);

@@ -5,6 +5,7 @@
 #include <QWidget>
 
 class QCheckBox;
+class QLabel;
 class QLineEdit;
 class QTimer;
 class QTreeView;
@@ -38,6 +39,7 @@ private:
 
     TProjectTree m_projects;
     QLineEdit *m_search;
+    QLabel *m_nothing;
     QTreeView *m_tree;
     QCheckBox *m_hideUnactive;
     QAction *m_descriptionOnly, *m_descriptionAndUrl;

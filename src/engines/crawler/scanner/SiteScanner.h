@@ -5,6 +5,7 @@
 #include "scanner/CrawlSettings.h"
 #include "scanner/Repeats.h"
 #include "scanner/uScanner.h"
+#include <QDeadlineTimer>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -82,6 +83,8 @@ private:
     int addStartPage(IPageStorage &store, const QString &url, const QByteArray &body);
     bool reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
+    Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
+    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
     mutable std::mutex m_guard;                         // of the settings
@@ -104,6 +107,9 @@ private:
     platform::Event m_idle{platform::Event::Automatic};
     std::unordered_set<int> m_leftUnchecked; // left so in this crawl
     std::unordered_map<int, int> m_redirects;
+    std::mutex m_paceGuard; // of the next two
+    QDeadlineTimer m_pause; // that the site has asked for
+    int m_refusals = 0;     // in a row, right after such a pause
     Repeats m_repeats;
 };
 

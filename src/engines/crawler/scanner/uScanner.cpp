@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/Escapes.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "scanner/PageAnalysis.h"
 #include "scanner/SiteScanner.h"
@@ -144,6 +145,8 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_leftUnchecked.clear();
     m_redirects.clear();
     m_repeats.clear();
+    m_pause = {};
+    m_refusals = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -368,6 +371,48 @@ int TSiteScanner::redirectsBefore(int page) const
     return found == m_redirects.end() ? 0 : found->second;
 }
 
+std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
+{
+    const QByteArray wanted = head.value("Retry-After");
+    const auto date = platform::readHttpDate(wanted);
+    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
+    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
+}
+
+// Has the site had too many requests? Then the whole crawl waits, and this page is asked for again. But some sites answer so at any pace.
+bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
+{
+    constexpr int mostAttempts = 3, mostRefusals = 8;
+    const bool isRefused = result.code == 429;
+    if (!isRefused && !attempt)
+        return false;
+    const std::lock_guard lock(m_paceGuard);
+    if (attempt)
+        m_refusals = isRefused ? m_refusals + 1 : 0;
+    if (!isRefused || attempt == mostAttempts || m_refusals >= mostRefusals)
+        return false;
+    if (m_pause.hasExpired())
+        m_pause = QDeadlineTimer(PauseAskedBy(result.head));
+    return true;
+}
+
+Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, TBaseThread &thread)
+{
+    if (!IsSiteURL(request.url))
+        return m_loader->Load(request);
+    const auto rest = [this] {
+        const std::lock_guard lock(m_paceGuard);
+        return std::chrono::milliseconds(m_pause.remainingTime());
+    };
+    for (int attempt = 0;; ++attempt) {
+        for (auto left = rest(); left > 0ms && !thread.GetStopped(); left = rest())
+            platform::waitFor(std::span<platform::Waitable *const>(), std::min(left, 50ms), platform::Serve::Calls);
+        const Fetchmgr::TLoadResult result = m_loader->Load(request);
+        if (thread.GetStopped() || !goesOnLater(result, attempt))
+            return result;
+    }
+}
+
 Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
 {
     // No browser follows such a link from the web, and a stranger's page has no business on this disk.
@@ -384,7 +429,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};
-    TLoadResult result = m_loader->Load(request);
+    TLoadResult result = loadAtItsPace(request, thread);
     // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {

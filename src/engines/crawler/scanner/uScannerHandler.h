@@ -79,6 +79,9 @@ public:
     virtual void OnFinishAnalysingFtpSyntax(IScanner &, int /*page*/, TExcode) {}
 };
 
+// For how long a server wants to be left alone, by its "Retry-After"; a minute at most.
+std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head);
+
 // Redirects within the site add the folder to which they lead to the engine's "Domains"; for TLoadRequest::handlers.
 Ref<Fetchmgr::TBaseLoadContextHandler> CreateAutoDomainsHandler(const Ref<IScanner> &scanner);
 

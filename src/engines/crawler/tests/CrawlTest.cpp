@@ -8,6 +8,7 @@
 #include "print.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include <QDeadlineTimer>
 #include <gmock/gmock.h>
 
 using namespace Crawlopsintf;
@@ -510,6 +511,35 @@ TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
     EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a.css", "200 1 /big.iso", "200 2 /b.css", "200 3 /untold.png"}));
     EXPECT_EQ(crawl.page("/untold.png").SizeN, 300'000) << "nothing but its end tells";
     EXPECT_EQ(crawl.page("/big.iso").SizeN, 5'000'000);
+}
+
+TEST(Crawl, WaitsForASiteThatIsAskedTooMuch)
+{
+    WebServer server;
+    QByteArray links;
+    std::atomic<int> refused = 0;
+    QDeadlineTimer until(QDeadlineTimer::Forever); // of the first refusal
+    for (int i = 0; i < 200; ++i) {
+        const QByteArray path = QByteArray::number(i);
+        links += "<a href='" + path + "'>x</a>";
+        server.serve('/' + path, [&](const WebRequest &) {
+            if (!refused)
+                until = QDeadlineTimer(900);
+            return until.hasExpired() ? page("x") : (++refused, WebAnswer{.status = 429, .lines = {"Retry-After: 1"}});
+        });
+    }
+    server.set("/", page(links));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 201);
+    EXPECT_LT(refused, 100) << "the others have waited";
+
+    refused = 0;
+    for (int i = 0; i < 200; ++i)
+        server.serve('/' + QByteArray::number(i), [&](const WebRequest &) { return ++refused, WebAnswer{.status = 429}; });
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url()).filter("429 ").size(), 200);
+    EXPECT_LT(refused, 300) << "it isn't the pace";
 }
 
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)

@@ -303,6 +303,11 @@ TBaseForm &TBaseDocframe::Plugin() const
     return m_manager.Window();
 }
 
+std::shared_ptr<void> &TBaseDocframe::LastScan() const
+{
+    return m_manager.LastScans[m_setup.SettingsName];
+}
+
 void TBaseDocframe::StartUp(const std::shared_ptr<TFib> &database)
 {
     m_scanner = CreateScanner();
@@ -377,7 +382,7 @@ void TBaseDocframe::ProfileChanged(const QString &name, bool canScan)
     Store->SetValue("ProfileName", name);
     SetProfileId(Store, ProfileId());
     m_compare->Init({}, m_settings.Comparison);
-    m_manager.HideErrorLabelButton();
+    HasScanErrors() ? m_manager.ShowErrorLabelButton() : m_manager.HideErrorLabelButton();
     m_manager.ShowWebBrowser(!canScan, m_setup.NoDataPage);
     if (canScan)
         m_view->ShowPage("Templates/BuildingReport.htm");

@@ -121,6 +121,8 @@ public:
     QString GetConfigureStatusString() override;
 
     virtual Ref<jxReport::IjxReport> CreateJXReport(); // what the page shows; none without a ReportId
+    virtual bool HasScanErrors() const { return false; } // the last scan of this profile has left some, which ErrorScan() shows
+    virtual bool MayRescanHelp() const { return true; }  // against them, at once
     virtual bool CanPublish() const { return false; }
     virtual void Publish() {}
 
@@ -142,6 +144,7 @@ protected:
     // ---- what it may use
     TReportManagerFrame &Manager() const { return m_manager; }
     TBaseForm &Plugin() const;
+    std::shared_ptr<void> &LastScan() const; // stays with the window: when its tab is opened again, the page still knows what failed
     const Ref<JXSEIntf::IJXSEScan> &Scanner() const { return m_scanner; }
     const std::shared_ptr<TReportThread> &Shown() const { return m_shown; } // none while there is no report
     const TChangeSummary &Summary() const { return m_data.Summary; }

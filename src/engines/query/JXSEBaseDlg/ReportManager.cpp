@@ -284,7 +284,7 @@ void TReportManagerFrame::FinishScan()
         return;
     QString refusal;
     if (m_state == Scanning && !m_window.isClosing()) {
-        if (m_failed && m_retriesLeft > 0) {
+        if (m_failed && m_retriesLeft > 0 && m_page->MayRescanHelp()) {
             --m_retriesLeft;
             return run(&IJXSEReport::RescanErrors);
         }

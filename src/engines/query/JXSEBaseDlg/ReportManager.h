@@ -54,6 +54,8 @@ public:
     void ScanRetriesItself() { m_retriesLeft = 0; } // while it starts
     void ShowErrInfo();                             // "Rescan will be attempted", by such a scan
 
+    std::map<QString, std::shared_ptr<void>> LastScans; // see TBaseDocframe::LastScan()
+
 protected:
     using TMakeReport = TBaseDocframe *(TReportManagerFrame &);
     virtual TMakeReport *FindReport(const QString &proc) const; // none: the tab is left out

@@ -22,12 +22,12 @@ namespace JXSEJob {
 namespace {
 
 constexpr qint64 longestPage = 16 << 20;
-constexpr int indexedPages = -1662;
+constexpr int indexedPages = -1662, links = -1658;
 
 // Is the total all that the caller reads?
 bool asksForTotal(const CachedQuestion &asked)
 {
-    constexpr int theirAddresses = 7, links = -1658, linkingPages = 2, ranks = -1660;
+    constexpr int theirAddresses = 7, linkingPages = 2, ranks = -1660;
     constexpr int pageRank = -10240; // stands in a result
     return asked.seId != pageRank && ((asked.toolId == indexedPages && asked.mode != theirAddresses)
         || (asked.toolId == links && asked.mode != linkingPages) || asked.toolId == ranks);
@@ -144,7 +144,7 @@ void PageJob::read(const CachedPage &page)
     const auto isNatural = [](const auto &result) { return result.Kind == 'n'; };
     if (asksForTotal(r.key)) {
         const bool isTold = r.page.data.Total || std::ranges::none_of(results, isNatural);
-        r.isUntold = !isTold && r.key.toolId == indexedPages && !r.rules.tellsTotal;
+        r.isUntold = !isTold && (r.key.toolId == indexedPages || r.key.toolId == links) && !r.rules.tellsTotal;
         if (!isTold && !r.isUntold)
             throw Exception(tr("The search engine doesn't tell how many pages it has found."));
         return;

@@ -86,7 +86,9 @@ void TjxReportMessage::Send(const Letter &letter)
                 some = true;
             } catch (const jxEMail::EEMailSendException &error) {
                 failures << param(report, "report::fullname") + QStringLiteral(": ") + error.text();
-                if (!dynamic_cast<const jxEMail::EEMailRefused *>(&error))
+                const bool isPartly = dynamic_cast<const jxEMail::EEMailPartlySent *>(&error);
+                some |= isPartly;
+                if (!isPartly && !dynamic_cast<const jxEMail::EEMailRefused *>(&error))
                     break; // a server that doesn't answer would take its time for each
             }
         }

@@ -203,8 +203,11 @@ void TreeExport::addChange(TXmlNode object, const TChange &change)
 {
     if (change.kind == TChange::None)
         return;
+    const QString shown = TextOfChange(change);
     TXmlNode text = object.AppendElement("text");
-    text.SetAttrValue("value", TextOfChange(change));
+    text.SetAttrValue("value", shown);
+    if (change.by) // "(▲3)", with the number as the report's language writes it
+        text.SetAttrValue("render_nodetext", ": " + QuoteScriptString(shown.first(2)) + "+format('%.{#,##0}','" + QString::number(change.by) + "')+')'");
     text.SetAttrValue("style", "color: " + ColorToHTML(ColorOfChange(change)));
 }
 

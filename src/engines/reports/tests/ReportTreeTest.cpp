@@ -81,7 +81,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     QLocale::setDefault(QLocale("de_DE"));
     TTree tree;
     tree.setColumns({{.caption = "Keyword"}, {.caption = "KEI", .align = Qt::AlignRight}});
-    tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 3}}});
+    tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 1234}}});
     tree.add({"2024", TCell{.text = "1,234", .value = 1.23412}});
     writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel><tree render:from='tree'/></render>"}});
     const auto report = newReport("r");
@@ -97,12 +97,13 @@ TEST(ReportTree, SaysTheSameInEveryForm)
         renderer->SetFileName(fileName);
         renderer->Render();
     }
-    EXPECT_EQ(platform::readFile(csv), "\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲3)\"\r\n\"2024\";\"1,234\";\r\n");
+    EXPECT_EQ(platform::readFile(csv), "\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n");
     const ReadSheet sheet = WorkbookReader::read(book).at(0);
     const auto name = std::ranges::find_if(sheet.cells, [](const auto &cell) { return cell.value == "1.500"; });
     ASSERT_NE(name, sheet.cells.end());
     const int row = name.key().first;
     EXPECT_EQ(sheet.value(1, row), 0.003);
+    EXPECT_TRUE(std::ranges::any_of(sheet.cells, [](const auto &cell) { return cell.value == "(▲1,234)"; })) << "as the report's readers write it";
     EXPECT_EQ(sheet.value(0, row + 1), "2024");
     EXPECT_EQ(sheet.value(1, row + 1), 1.234);
 

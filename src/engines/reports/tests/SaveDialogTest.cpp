@@ -13,11 +13,11 @@ TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
 {
     const QTemporaryDir folder;
     const struct { const char *typed, *filter, *expected; } cases[] = {
-        {"a", "Page (*.htm *.html)", "a.htm"}, {"a.html", "Page (*.htm *.html)", "a.html"}, {"v1.2", "Sheet (*.xls)", "v1.2.xls"},
-        {"b.xls", "Page (*.htm *.html)", "b.xls"}};
+        {"a", "Page (*.htm)", "a.htm"}, {"a.html", "Page (*.htm)", "a.html"}, {"v1.2", "Sheet (*.xls)", "v1.2.xls"},
+        {"b.xls", "Page (*.htm)", "b.xls"}};
     for (const auto &c : cases) {
         zqExport::TSaveDialogEx dialog("Export", 7);
-        dialog.setNameFilters({"Page (*.htm *.html)", "Sheet (*.xls)"});
+        dialog.setNameFilters({"Page (*.htm)", "Sheet (*.xls)"});
         dialog.selectNameFilter(c.filter);
         dialog.setDirectory(folder.path());
         dialog.selectFile(c.typed);

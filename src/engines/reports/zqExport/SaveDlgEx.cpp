@@ -49,13 +49,12 @@ void TSaveDialogEx::accept()
 {
     const auto masksOf = [](const QString &filter) { return filter.section(u'(', -1).section(u')', 0, 0); };
     const QFileInfo chosen(FileName());
+    const auto fits = [&](const QString &filter) { return QDir::match(masksOf(filter).replace("*.htm", "*.htm*"), chosen.fileName()); }; // or ".html"
     const QStringList filters = nameFilters();
-    if (const auto typed = std::ranges::find_if(filters, [&](const QString &each) { return QDir::match(masksOf(each), chosen.fileName()); });
-        typed != filters.end() && !QDir::match(masksOf(selectedNameFilter()), chosen.fileName()))
+    if (const auto typed = std::ranges::find_if(filters, fits); typed != filters.end() && !fits(selectedNameFilter()))
         selectNameFilter(*typed);
-    const QString masks = masksOf(selectedNameFilter());
-    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName())) // selectFile() would leave a field with the focus alone
-        findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
+    if (!chosen.isDir() && !fits(selectedNameFilter())) // selectFile() would leave a field with the focus alone
+        findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masksOf(selectedNameFilter()).section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();
     if (result() != Accepted)
         return;

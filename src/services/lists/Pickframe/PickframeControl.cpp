@@ -337,7 +337,9 @@ bool TPickframeControl::isFound(const IFrameItem &item) const
 void TPickframeControl::filter()
 {
     const auto groups = m_tree->Root()->children();
-    if (m_filter->text().isEmpty() && !m_onlyChecked) {
+    const QString wanted = m_filter->text();
+    m_tree->setEmptyText(wanted.isEmpty() ? QString() : zqStSkinCtrls::plain(tr("Nothing matches \"%1\".").arg(wanted)));
+    if (wanted.isEmpty() && !m_onlyChecked) {
         m_tree->Items().setFilter({});
         if (const auto opened = std::exchange(m_opened, {})) {
             for (TNode *group : groups)

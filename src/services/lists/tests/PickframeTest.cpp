@@ -6,11 +6,13 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QInputDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
 #include <QTest>
+#include <QTextDocumentFragment>
 #include <QTimer>
 #include <gtest/gtest.h>
 
@@ -141,6 +143,10 @@ TEST_F(SelectionFrame, ChecksWhatTheFilterShows)
     EXPECT_EQ(m_frame->GetChecked(), QStringList{"1"});
     filter.setText("china");
     EXPECT_EQ(shown(), (QStringList{"Minor", "Baidu"}));
+    filter.setText("a<b");
+    EXPECT_EQ(shown(), QStringList());
+    const auto told = m_frame->findChild<QTreeView *>("SelectTree")->viewport()->findChild<QLabel *>();
+    EXPECT_EQ(QTextDocumentFragment::fromHtml(told->text()).toPlainText(), "Nothing matches \"a<b\".");
     filter.setText("major");
     EXPECT_EQ(shown(), (QStringList{"Major", "Google", "Bing"}));
     press("Major"); // half checked

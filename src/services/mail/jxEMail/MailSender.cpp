@@ -14,6 +14,7 @@
 #include <QRegularExpression>
 #include <QUrl>
 #include <QUuid>
+#include <map>
 #include <mutex>
 
 using jxEMailAccounts::EmailAccount;
@@ -159,6 +160,29 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     }
 }
 
+// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked.
+std::optional<platform::SmtpLogin> deliverUnlessRefused(const EmailAccount &account, const SmtpMail &mail, const std::stop_token &stop)
+{
+    static std::mutex guard;
+    static std::map<QStringList, QDeadlineTimer> refused;
+    const QStringList login{account.Server, QString::number(account.Port), account.UserName, account.Password};
+    std::unique_lock lock(guard);
+    if (const auto known = refused.find(login); !mail.askLogin && known != refused.end() && !known->second.hasExpired())
+        throw EEMailLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check "
+                                    "the account's settings."));
+    lock.unlock();
+    try {
+        const auto accepted = deliver(mail, stop);
+        lock.lock();
+        refused.erase(login);
+        return accepted;
+    } catch (const EEMailLoginRefused &) {
+        lock.lock();
+        refused[login].setRemainingTime(std::chrono::hours(6));
+        throw;
+    }
+}
+
 // Where the profile keeps them.
 void storeSmtpLogin(const platform::SmtpLogin &login)
 {
@@ -169,6 +193,23 @@ void storeSmtpLogin(const platform::SmtpLogin &login)
     platform::Registry::setValue(profile, "SMTP_UserName", login.user);
     platform::Registry::setValue(profile, "SMTP_Password", platform::protect(login.password.toUtf8()));
     transaction.commit();
+}
+
+void keepLogin(IjxEmailAccountManager &accounts, IjxEmailAccount &account, const EmailAccount &used, const platform::SmtpLogin &login)
+{
+    try {
+        if (login.user != used.UserName || login.password != used.Password) {
+            EmailAccount own = account.Get(); // the user may have changed it meanwhile
+            own.UserName = login.user;
+            own.Password = login.password;
+            own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
+            account.Set(own);
+            accounts.Save();
+        }
+        storeSmtpLogin(login);
+    } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
+        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text(), core::LogWarning);
+    }
 }
 
 } // namespace
@@ -229,7 +270,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
     if (!accounts)
         throw EEMailAccountException(tr("There are no mail accounts."));
     const auto account = accountOf(params, *accounts);
-    EmailAccount own = account->Get();
+    const EmailAccount own = account->Get();
     SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
                   .timeout = std::chrono::seconds(own.Timeout), .askLogin = params.GetValue("email::AutoAuthenticateUI").toBool(),
                   .sender = own.Address, .message = ComposeMail(params, attachments, own)};
@@ -240,22 +281,12 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
             mail.recipients << recipient.address;
     mail.recipients.removeDuplicates();
 
-    const std::optional<platform::SmtpLogin> login = deliver(mail, stop);
-    if (!login)
-        return;
-    try {
-        if (login->user != own.UserName || login->password != own.Password) {
-            own = account->Get(); // the user may have changed it meanwhile
-            own.UserName = login->user;
-            own.Password = login->password;
-            own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
-            account->Set(own);
-            accounts->Save();
-        }
-        storeSmtpLogin(*login);
-    } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
-        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text(), core::LogWarning);
-    }
+    QStringList refused;
+    mail.onRefused = [&](const QString &why) { refused << why; };
+    if (const auto login = deliverUnlessRefused(own, mail, stop))
+        keepLogin(*accounts, *account, own, *login);
+    if (!refused.isEmpty())
+        throw EEMailPartlySent(tr("The mail was sent, but not to everybody. %1").arg(refused.join(u' ')));
 }
 
 } // namespace jxEMail

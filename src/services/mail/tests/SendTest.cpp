@@ -131,7 +131,6 @@ TEST(Mail, TellsWhyItFailed)
         const char *reason;
     } cases[] = {
         {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
-        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "recipient you@b.test: 550 5.1.1 Nobody has this name. See http://help.test/"},
         {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, ""},
         {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "It may have arrived all the same."},
         {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
@@ -150,6 +149,36 @@ TEST(Mail, TellsWhyItFailed)
     const MailServer server;
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, ReachesTheOthersIfAReceiverIsRefused)
+{
+    const MailServer server({.refuses = "you@b.test"});
+    const Account me(server);
+    const std::string refusal = "recipient you@b.test: 550 5.1.1 Nobody has this name. See http://help.test/";
+    for (const char *copies : {"carl@d.test", ""}) {
+        const std::string told = failureOf(newMail(me, {{"cc", copies}}));
+        EXPECT_THAT(told, HasSubstr(refusal));
+        EXPECT_EQ(told.starts_with("The mail was sent, but not to everybody."), *copies != 0) << told;
+    }
+    ASSERT_EQ(server.mails().size(), 1);
+    EXPECT_EQ(server.mails()[0].recipients, QByteArrayList{"carl@d.test"});
+}
+
+TEST(Mail, TriesARefusedLoginOnceForAllTasks)
+{
+    const MailServer server({.password = "new"});
+    const Account me(server);
+    const auto logins = [&] { return server.commands().join().count("AUTH"); };
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("535 Wrong password"));
+    const auto tries = logins();
+    EXPECT_GT(tries, 0);
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("isn't asked again"));
+    EXPECT_EQ(logins(), tries);
+    jxEMailAccounts::EmailAccount renewed = me.account->Get();
+    renewed.Password = "new";
+    me.account->Set(renewed);
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
 }
 
 TEST(Mail, WaitsWhileTheServerLooksForViruses)

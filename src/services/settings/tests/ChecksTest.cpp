@@ -101,7 +101,8 @@ TEST_F(Checks, TellAWorkingProxyFromADeadOne)
     };
     const WebServer proxy;
     useProxy(platform::Connection::Manual, proxy.address());
-    EXPECT_THAT(run(zqConnect::ConnectionTest), HasSubstr("www.example.com|Testing HTTP queries to the server... OK|"));
+    EXPECT_THAT(run(zqConnect::ConnectionTest), AllOf(HasSubstr("www.example.com|Testing HTTP queries to the server... OK|"),
+                HasSubstr("The site answers over HTTP only"), HasSubstr("working fine")));
     useProxy(platform::Connection::Manual, "127.0.0.1:1");
     const std::string dead = run(zqConnect::ConnectionTest);
     EXPECT_THAT(dead, HasSubstr("Testing HTTP queries to the server, attempt 3... failed|HTTP test failed. Connection error:"));

@@ -100,6 +100,7 @@ private:
         const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
         const platform::Connection connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
         int overall = NoError;
+        QStringList reached;
         for (const bool secure : {false, true}) {
             const QString protocol = secure ? "HTTPS" : "HTTP";
             int kinds = NoError;
@@ -118,8 +119,15 @@ private:
                     StepFailed(tr("%1 test failed. Unexpected response.").arg(protocol) + u' ' + attempt.message);
             }
             overall |= kinds;
+            if (!kinds)
+                reached += protocol;
             SetProgress(1 + secure);
         }
+        if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
+            LogLine(tr("The site answers over %1 only, as its address says. The connection to the Internet works.").arg(reached.first()));
+            overall = NoError;
+        }
+        Advice = adviceFor(overall);
         if (zqBase::TakesUpdates())
             Advice = adviceFor(overall | testUpdater(stop));
         else

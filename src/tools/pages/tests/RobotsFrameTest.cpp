@@ -76,6 +76,25 @@ TEST_F(RobotsEditor, BeginsInTheFolderOfThePages)
     EXPECT_TRUE(text().contains("Disallow: /shop/"));
 }
 
+TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
+{
+    const QByteArray theirs = "User-agent: *\nDisallow: /secret/\n";
+    platform::writeFile(m_folder.filePath("robots.txt"), theirs);
+    answer(QMessageBox::No, "There is already a file");
+    open();
+    EXPECT_TRUE(m_answered);
+    check("shop", true);
+    answer(QMessageBox::No, "robots.txt was changed by another program");
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_TRUE(m_answered);
+    EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")), theirs);
+    answer(QMessageBox::Yes, "robots.txt was changed by another program");
+    control<QAbstractButton>("btnSave").click();
+    check("admin", true);
+    control<QAbstractButton>("btnSave").click(); // asks nothing
+    EXPECT_FALSE(m_frame.Dirty());
+}
+
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
 {
     EXPECT_EQ(text(), "");

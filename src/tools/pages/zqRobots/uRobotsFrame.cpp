@@ -1,4 +1,5 @@
 #include "zqRobots/uRobotsFrame.h"
+#include "core/Fields.h"
 #include "core/Jobs.h"
 #include "core/Log.h"
 #include "platform/system/Files.h"
@@ -176,8 +177,18 @@ void TFrameRobots::RefreshShellTree()
     rebuild();
     checkTree();
     const QString question = ChangedOutside(*m_data);
-    if (!question.isEmpty() && QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
+    if (question.isEmpty())
+        return;
+    if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
         import(LoadRobotsTxt(*m_data));
+    else
+        core::writeValues(placement, {{declined(), m_data->params.crc32}});
+}
+
+// Keeps the checksum of a robots.txt that the user didn't want to import: saving asks before it replaces that one.
+QString TFrameRobots::declined() const
+{
+    return QStringLiteral("Declined%1").arg(SiteId);
 }
 
 bool TFrameRobots::Dirty() const
@@ -188,7 +199,8 @@ bool TFrameRobots::Dirty() const
 bool TFrameRobots::actSaveRobotsTxtExecute()
 {
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
-    if (IsUnseen(*m_data)
+    const int crc32 = m_data->params.crc32;
+    if ((IsUnseen(*m_data) || (crc32 && core::readValues(placement).value(declined()).toInt() == crc32))
         && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
         return false;
     try {
@@ -338,6 +350,7 @@ void TFrameRobots::addSitemaps()
 void TFrameRobots::import(const QString &text)
 {
     const QString log = ImportRobotsTxt(*m_data, text);
+    core::writeValues(placement, {{declined(), 0}});
     fillSpiders();
     modified();
     checkTree();

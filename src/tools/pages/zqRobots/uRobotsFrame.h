@@ -65,6 +65,7 @@ private:
     void chooseRoot();
     void chooseSpiders();
     void addSitemaps();
+    QString declined() const;
     void import(const QString &text);
     void importFile();
     void importFromWeb();

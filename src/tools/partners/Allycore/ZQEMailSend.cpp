@@ -63,6 +63,9 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
     } catch (const jxEMail::EEMailUnconfirmed &failure) {
         error = tr("%1 The letter counts as sent.").arg(failure.text());
         return lsUnconfirmed;
+    } catch (const jxEMail::EEMailPartlySent &failure) {
+        error = failure.text();
+        return lsUnconfirmed;
     } catch (const jxEMail::EEMailLoginRefused &) {
         throw;
     } catch (const Exception &failure) {

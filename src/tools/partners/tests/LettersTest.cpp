@@ -138,9 +138,9 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, TakesBackWhatIsRefused)
 {
     useCycle(project.Id, 2);
-    addAddressee(project.Id, "a.test", "ann@a.test,unknown@a.test");
+    addAddressee(project.Id, "a.test", "unknown@a.test");
     addAddressee(project.Id, "b.test", "spam@b.test");
-    addAddressee(project.Id, "c.test", "cy@c.test");
+    addAddressee(project.Id, "c.test", "cy@c.test,unknown@c.test"); // whom it reaches gets it once
     const Engine engine = run();
     EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("550 No such mailbox"));
     EXPECT_EQ(engine->Messages().filter("554 Not wanted").size(), 2); // it was tried again

@@ -1,6 +1,7 @@
 #include "Refcore/DezariScanUnit.h"
 #include "JXSEDialogs/ShowErrors.h"
 #include "Refcore/DezariTasksDataModuleUnit.h"
+#include "platform/network/HostLookup.h"
 #include "platform/objects/Text.h"
 
 using namespace JXSEJobCmn;
@@ -154,6 +155,13 @@ void TDezariScan::RescanErrors()
     m_engine->RescanErrors();
 }
 
+bool TDezariScan::MayRescanHelp() const
+{
+    const std::lock_guard lock(m_guard);
+    const auto isOffline = [](const TScanItem &item) { return item.State == tsFailed && platform::isUnknownHost(item.ErrorCode); };
+    return m_engine && !std::ranges::all_of(m_engine->Progress().Items(m_engine->Progress().Phase()), isOffline);
+}
+
 void TDezariScan::ShowQueryErrors() const
 {
     JXSEDialogs::SEShowErrorsDetail(std::make_shared<TFailedQueries>(Errors(), m_record), "Dezari");
@@ -220,11 +228,17 @@ QList<TScanItem> TDezariScan::Errors() const
     return errors;
 }
 
+bool TDezariScan::HasErrors() const
+{
+    const auto asked = [](const TDezariScanRecord &record) { return std::tie(record.ProjectId, record.SeIds, record.PhraseIds); };
+    return m_engine && asked(m_engine->Record()) == asked(m_record) && !Errors().isEmpty();
+}
+
 QMap<TQueryKey, QString> TDezariScan::Failures() const
 {
     QMap<TQueryKey, QString> reasons;
     for (const TScanItem &item : Items(TScanItem::Query)) {
-        if (item.State == tsFailed)
+        if (!item.ErrorMessage.isEmpty())
             reasons[item.Key] = item.ErrorMessage;
     }
     return reasons;

@@ -59,6 +59,7 @@ public:
     void Stop(bool wait) override;
     bool GetCurrentStatus() override;
     void RescanErrors() override; // of the current phase
+    bool MayRescanHelp() const;   // not without a connection: not one host was found
 
     void ShowQueryErrors() const; // the window with those of engines, sources and ranks
     void ShowPageErrors() const;
@@ -71,7 +72,8 @@ public:
     std::optional<JXSEJobCmn::TSETaskState> RankState(int seId, const QString &domain) const;
     QList<TScanItem> Items(TScanItem::TKind kind) const; // ranks and pages: once the second phase has started
     QList<TScanItem> Errors() const;                     // of both phases
-    QMap<TQueryKey, QString> Failures() const;           // why queries have no result
+    bool HasErrors() const;                              // and Record() is what was scanned
+    QMap<TQueryKey, QString> Failures() const;           // why queries have no result, though they may be done
 
 private:
     const bool m_hasWindow;

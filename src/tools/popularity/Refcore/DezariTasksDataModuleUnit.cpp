@@ -274,8 +274,10 @@ void TDezariTasksDataModule::receive(TScanItem::TKind kind, int place, const TSE
     const TScanItem item = m_progress.Item(kind, place);
     if (kind == Rank)
         return storeRank(item, figureOf(page));
-    if (IsCountScan(m_record.ReportCode))
+    if (IsCountScan(m_record.ReportCode)) {
+        m_arrived.insert(place, {});
         return m_store.StoreCount(item.Key, figureOf(page));
+    }
     QStringList urls = page.Page == 1 ? QStringList() : m_arrived.value(place);
     for (const TSEResult &result : page.Results) {
         if (result.SiteOnly || result.Url.isEmpty()) // the page would count as removed
@@ -295,7 +297,8 @@ void TDezariTasksDataModule::taskChanged(TScanItem::TKind kind, int place, const
     } catch (const Exception &error) {
         return m_progress.Fail(kind, place, noServersFault, error.text());
     }
-    m_progress.SetState(kind, place, task.State);
+    const bool isUntold = task.State == tsDone && kind == Query && IsCountScan(m_record.ReportCode) && !m_arrived.remove(place);
+    m_progress.SetState(kind, place, task.State, isUntold ? tr("The search engine doesn't tell how many pages it has found.") : QString());
 }
 
 void TDezariTasksDataModule::storeRank(const TScanItem &item, qint64 rank)

@@ -27,6 +27,7 @@ public:
     bool IsSuspended() const { return m_isSuspended; }
     bool IsRunning() const { return m_parts > 0; }
     QDate Day() const { return m_day; }
+    const TDezariScanRecord &Record() const { return m_record; }
     const TScanProgress &Progress() const { return m_progress; }
 
 private:

@@ -100,9 +100,9 @@ QList<int> TScanProgress::Reopen()
     return places;
 }
 
-void TScanProgress::SetState(TKind kind, int place, TSETaskState state)
+void TScanProgress::SetState(TKind kind, int place, TSETaskState state, const QString &remark)
 {
-    change(kind, place, [&](TScanItem &item) { item = {.Kind = kind, .Key = item.Key, .Text = item.Text, .State = state}; });
+    change(kind, place, [&](TScanItem &item) { item = {.Kind = kind, .Key = item.Key, .Text = item.Text, .State = state, .ErrorMessage = remark}; });
 }
 
 void TScanProgress::Fail(TKind kind, int place, int code, const QString &message, const QString &detail)

@@ -41,7 +41,7 @@ public:
     TKind Phase() const;
     QList<int> Reopen(); // the places of this phase's items that aren't done, which wait again
 
-    void SetState(TKind kind, int place, JXSEJobCmn::TSETaskState state);
+    void SetState(TKind kind, int place, JXSEJobCmn::TSETaskState state, const QString &remark = {});
     void Fail(TKind kind, int place, int code, const QString &message, const QString &detail = {});
     void SetTraffic(qint64 cache, qint64 internet);
     void TellTime(); // every two seconds at most

@@ -220,7 +220,7 @@ bool TDezariTaskScan::goOn()
     const QList<TScanItem> errors = m_scan->Errors();
     const bool isSecond = m_scan->IsSecondPhase();
     const auto isOfPhase = [&](const TScanItem &item) { return (item.Kind != TScanItem::Query) == isSecond; };
-    if (std::ranges::any_of(errors, isOfPhase) && m_retriesLeft-- > 0) {
+    if (std::ranges::any_of(errors, isOfPhase) && m_retriesLeft-- > 0 && m_scan->MayRescanHelp()) {
         m_scan->RescanErrors();
         return true;
     }

@@ -28,8 +28,15 @@ static TDocframeSetup completed(TDocframeSetup setup, Refcore::TScanCode analysi
     return setup;
 }
 
+static std::shared_ptr<Refcore::TDezariScan> madeOnce(std::shared_ptr<void> &scan)
+{
+    if (!scan)
+        scan = std::make_shared<Refcore::TDezariScan>(true);
+    return std::static_pointer_cast<Refcore::TDezariScan>(scan);
+}
+
 TBaseDezariDocframe::TBaseDezariDocframe(TReportManagerFrame &manager, Refcore::TScanCode analysis, const QString &name, TDocframeSetup setup)
-    : TBaseDocframe(manager, completed(std::move(setup), analysis, name)), m_analysis(analysis)
+    : TBaseDocframe(manager, completed(std::move(setup), analysis, name)), m_analysis(analysis), m_scan(madeOnce(LastScan()))
 {
     SetProfileControl(m_profiles.Control());
     m_profiles.OnEdit = std::bind_front(&TBaseDezariDocframe::editProfile, this);

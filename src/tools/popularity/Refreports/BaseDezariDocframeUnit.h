@@ -22,6 +22,8 @@ public:
     void ShowProfileManager() override { m_profiles.EditActive(); }
     void ErrorScan() override { m_scan->ShowErrors(); }
     bool CanPublish() const override;
+    bool HasScanErrors() const override { return m_scan->HasErrors(); }
+    bool MayRescanHelp() const override { return m_scan->MayRescanHelp(); }
     void Publish() override;
 
 protected:
@@ -43,7 +45,7 @@ private:
     std::optional<int> editProfile(const JXSEDlg::TProfileRow &profile);
 
     const Refcore::TScanCode m_analysis;
-    const std::shared_ptr<Refcore::TDezariScan> m_scan = std::make_shared<Refcore::TDezariScan>(true);
+    const std::shared_ptr<Refcore::TDezariScan> m_scan;
     JXSEDlg::TProfframe m_profiles;
     std::optional<JXSEDlg::TProfframe> m_filters;
     QString m_filterGroup;

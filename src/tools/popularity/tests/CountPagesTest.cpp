@@ -147,6 +147,11 @@ TEST_F(CountPages, FollowAScanAndKeepWhatItCouldNotAsk)
     EXPECT_THAT(tool.rows(), ElementsAre("/|25|5", "/new<b>|-|Not scanned", "/teas|-|-"));
     EXPECT_EQ(summary(tool.page()), "2 1 0 0 1") << "what the second engine had stays";
     EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
+    for (const int tab : {1, 0}) {
+        tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(tab);
+        tool.waitUntilIdle();
+        EXPECT_EQ(tool.control("ScanErrorTBXButton").isVisible(), tab == 0) << "each tab has its own";
+    }
     const TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[1], 2).toolTip.toStdString(), HasSubstr("refuses to answer")) << "why it wasn't scanned";
 }

@@ -1,25 +1,4 @@
-// What all tests of the room find when they begin.
-#include "JXSECmn/Fib.h"
 #include "LinkEngines.h"
-#include "core/Coreinst.h"
-#include "platform/system/Application.h"
-#include <gtest/gtest.h>
+#include "Surroundings.h"
 
-namespace {
-
-class Surroundings : public testing::Environment
-{
-    void SetUp() override
-    {
-        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
-        LinkEngines::offer();
-        m_kept = {JXSECmn::ToolDatabase("SEDATA"), JXSECmn::ToolDatabase("SEKB")}; // connecting takes longer than most tests
-    }
-    void TearDown() override { m_kept.clear(); }
-
-    QList<std::shared_ptr<platform::Database>> m_kept;
-};
-
-const auto *const surroundings = testing::AddGlobalTestEnvironment(new Surroundings);
-
-} // namespace
+static const auto *const surroundings = testing::AddGlobalTestEnvironment(new Surroundings<LinkEngines>("SEDATA"));

@@ -335,7 +335,12 @@ TEST(Pages, FollowAScanAndTellItsErrors)
     EXPECT_EQ(buttonText(tool), "Start");
     EXPECT_EQ(tool.page().View().Tree().currentIndex().row(), 1) << "the reader stays where they were";
     EXPECT_TRUE(tool.status().startsWith("Last scan date: " + JXSECmn::FormatDateShort(shop.today)));
-    ASSERT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
+    EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
+    for (const int tab : {1, 0}) {
+        tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(tab);
+        tool.waitUntilIdle();
+        EXPECT_EQ(tool.control("ScanErrorTBXButton").isVisible(), tab == 0) << "each tab has its own";
+    }
     inDialog({}, [](QDialog &dialog) {
         EXPECT_EQ(dialog.findChild<zqStSkinTree::TTree *>("Errors")->Root()->children().size(), 3);
         dialog.close();

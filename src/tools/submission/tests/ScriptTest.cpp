@@ -1,7 +1,7 @@
 #include "Announcer/FormFilling.h"
 #include "Announcer/Directories.h"
 #include "Announcer/Validation.h"
-#include "TeaShop.h"
+#include "SubmittedShop.h"
 #include "print.h"
 
 using namespace Announcetask;
@@ -56,7 +56,7 @@ TEST(Details, AreQuestioned)
 
 TEST(Forms, GetOnlyWhatIsTheirs)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     shop.fillIn({});
     const TSubData engine{.RegSkript = R"(about='"Contact" of "Organization" & "SiteURL"'&lang=en)", .RegRules = "1,0"};
     const Announcer::TFormFiller fill(shop.data(), "https://www.dir.test/add", &engine);

@@ -1,6 +1,6 @@
 #include "MailServer.h"
 #include "Scheduling.h"
-#include "TeaShop.h"
+#include "SubmittedShop.h"
 #include <QTest>
 #include <QUrlQuery>
 
@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 TEST(Submission, SendsAFormWithItsCookieAndToken)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     shop.engines.set("/form", {.lines = {"Set-Cookie: visit=7"}, .body = "<input name=t value='a b'><i>x</i>"});
     shop.engines.set("/add", {.body = "<p>Your site was <b>added</b>"});
     shop.setEngines({{{"SENAME", "Form"}, {"RegURL", shop.engines.url("/add")}, {"SubmDescrScr", shop.engines.url("/form")}, {"RegRules", "1,0,-1,0,0,0,0,0,0"},
@@ -26,7 +26,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
     EXPECT_EQ(LoadAnswer(shop.project->GetId(), "Form", shop.site.url("/"))->Html, "<p>Your site was <b>added</b>");
 
     shop.letDaysPass(1000);
-    const TeaShop::Run again = shop.run(); // it takes a page only once
+    const SubmittedShop::Run again = shop.run(); // it takes a page only once
     EXPECT_EQ(again.exitCode, core::FailedOrCancelled);
     EXPECT_EQ(shop.engines.requests().size(), 2);
 
@@ -37,7 +37,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
 
 TEST(Submission, ToIndexNowTellsWhyItFails)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     shop.setEngines({});
     shop.fillIn({"IndexNow"});
     const WebAnswer key{.body = "\xEF\xBB\xBFtea-key-123\r\n"};
@@ -54,7 +54,7 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
         shop.engines.set("/indexnow", c.answer);
         shop.engines.forgetRequests();
         const bool succeeds = c.answer.status == 202;
-        const TeaShop::Run run = shop.run();
+        const SubmittedShop::Run run = shop.run();
         EXPECT_EQ(run.exitCode, succeeds ? core::Fine : core::WithRemarks) << c.what;
         EXPECT_EQ(run.log.contains(c.summary), !succeeds) << c.what << run.log.toStdString();
         EXPECT_EQ(shop.engines.requests().size(), c.requests) << c.what;
@@ -69,8 +69,8 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
 
 TEST(Submission, ReadsEachLivePageOnce)
 {
-    TeaShop shop;
-    TeaShop::Entry first = shop.plainEngine("A"), second = shop.plainEngine("B");
+    SubmittedShop shop;
+    SubmittedShop::Entry first = shop.plainEngine("A"), second = shop.plainEngine("B");
     first["RegMask"] = second["RegMask"] = R"(?t="Title"&d="Description")";
     shop.setEngines({first, second});
     shop.fillIn({"A", "B", "Gone"}, 1);
@@ -83,7 +83,7 @@ TEST(Submission, ReadsEachLivePageOnce)
 
 TEST(Submission, KeepsToTheRules)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     shop.setEngines({shop.plainEngine("A", "3,0,2,0,0,0,0,0,0"), shop.plainEngine("Free", "1,0,0,0,0,0,0,0,0")});
     shop.fillIn({"A"}, 5);
     const TEngineData engines;
@@ -105,11 +105,11 @@ TEST(Submission, KeepsToTheRules)
 
 TEST(Submission, StopsInTheMiddleAndGoesOnLater)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     shop.setEngines({shop.plainEngine("A")});
     shop.fillIn({"A"}, 8);
     shop.engines.serve("/A", [](const WebRequest &request) { return WebAnswer{.body = "Thank", .delay = request.path.endsWith('0') ? 0s : 600s}; });
-    const TeaShop::Run stopped = shop.run([&](core::ITask &task) {
+    const SubmittedShop::Run stopped = shop.run([&](core::ITask &task) {
         EXPECT_TRUE(QTest::qWaitFor([&] { return shop.engines.requests().size() == 5; }, 30'000));
         task.Stop();
     });
@@ -124,8 +124,8 @@ TEST(Submission, StopsInTheMiddleAndGoesOnLater)
 
 TEST(Submission, VisitsTheHomePageAsAPersonWould)
 {
-    TeaShop shop;
-    TeaShop::Entry engine = shop.plainEngine("A");
+    SubmittedShop shop;
+    SubmittedShop::Entry engine = shop.plainEngine("A");
     engine["MainURL"] = shop.engines.url("/home");
     shop.setEngines({engine});
     shop.fillIn({"A"}, 3);
@@ -145,7 +145,7 @@ protected:
 
 TEST_F(ScheduledSubmission, MailsItsReport)
 {
-    TeaShop shop;
+    SubmittedShop shop;
     MailServer post;
     shop.setEngines({shop.plainEngine("A")});
     const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName("Submission"), shop.project);

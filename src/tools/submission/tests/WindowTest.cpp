@@ -1,6 +1,6 @@
 #include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
-#include "TeaShop.h"
+#include "SubmittedShop.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "modal.h"
@@ -85,7 +85,7 @@ protected:
         }
     }
 
-    TeaShop shop;
+    SubmittedShop shop;
     std::unique_ptr<TSubmit> window;
 };
 
@@ -156,7 +156,7 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
 
 TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
 {
-    TeaShop::Entry directory = shop.plainEngine("A");
+    SubmittedShop::Entry directory = shop.plainEngine("A");
     directory["RegMask"] = R"(TMGET?u="Url"&k="KeyWords")";
     shop.setEngines({directory});
     shop.fillIn({"A"}, 3);
@@ -221,7 +221,7 @@ TEST_F(SubmissionWindow, StoresAFilterOnlyWhenItsEditorIsLeftWithOk)
 
 TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
 {
-    TeaShop::Entry form = shop.plainEngine("Form", "1,0,30,0,0,0,0,0,0");
+    SubmittedShop::Entry form = shop.plainEngine("Form", "1,0,30,0,0,0,0,0,0");
     form["RegMask"] = R"(TMGET?u="Url"&mail="Email"&about="Category"&name="Title")";
     shop.setEngines({form});
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"Form"}; });

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uProjectsMgr.h"
 #include "framework/contracts/HostMessages.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -107,6 +108,7 @@ private:
     QString m_filter;
     FolderList *m_folders;
     QTreeWidget *m_sites;
+    QLabel *m_noSites;
     QSplitter *m_split;
     QLineEdit *m_search;
     QPushButton *m_filterButton;
@@ -251,7 +253,7 @@ QWidget *TfrmProjectsMgr::siteSheet()
     m_sites->setDragEnabled(true);
     m_sites->headerItem()->setTextAlignment(SiteId, Qt::AlignRight | Qt::AlignVCenter);
     addMenu(m_sites, {"acSiteAdd", "acSiteImport", "-", "acSiteDel", "-", "acSiteEdit", "-", "acStatWizard", "acMonitor", "-", "acGoToWeb"});
-    emptyText(m_sites, tr("There are no sites here. <a href='add'>Add a site</a>"), [] { run("acSiteAdd"); });
+    m_noSites = emptyText(m_sites, {}, [] { run("acSiteAdd"); });
     connect(m_sites, &QTreeWidget::itemActivated, this, [] { run("acSiteEdit"); });
     new QShortcut(Qt::Key_Delete, m_sites, [] { run("acSiteDel"); }, Qt::WidgetShortcut);
 
@@ -270,10 +272,11 @@ QWidget *TfrmProjectsMgr::siteSheet()
 void TfrmProjectsMgr::reload()
 {
     platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
+    m_noSites->setText(m_filter.isEmpty() ? tr("There are no sites here. <a href='add'>Add a site</a>") : plain(tr("Nothing matches \"%1\".").arg(m_filter)));
     m_all.clear();
     for (platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC");
          query.next();) {
-        Site site{query.integer(1), {query.text(2), query.text(3), query.value(4), query.text(5), query.text(6)}};
+        Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
         if (site.columns[SiteDescription].toString().contains(m_filter, Qt::CaseInsensitive)
             || site.columns[SiteUrl].toString().contains(m_filter, Qt::CaseInsensitive))
             m_all[query.integer(0)].append(site);

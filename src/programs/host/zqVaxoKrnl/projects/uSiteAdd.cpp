@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uSiteAdd.h"
 #include "Posiframe/Posiframe.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
@@ -299,7 +300,7 @@ void TfrmSiteAdd::entered()
 
 void TfrmSiteAdd::fillSummary()
 {
-    m_summaryAddress->setText(m_address->text().trimmed());
+    m_summaryAddress->setText(platform::readableUrl(m_address->text().trimmed()));
     m_summaryDescription->setText(m_description->text().trimmed());
     m_summaryFolder->setText(m_folders->currentItem()->text());
     m_summaryStatistics->setText(m_activate->isChecked() ? tr("will be activated") : tr("will not be activated"));

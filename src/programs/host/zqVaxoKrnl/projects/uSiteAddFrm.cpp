@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uSiteAddFrm.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
@@ -58,7 +59,7 @@ TfrmSiteProperties::TfrmSiteProperties(const Ref<core::ISiteGeneric> &project)
     });
     QList<LayoutItem> lines{
         field(tr("&Folder"), m_folder),
-        field(tr("&Web address"), fixed("edAddress", project->GetUrl())),
+        field(tr("&Web address"), fixed("edAddress", platform::readableUrl(project->GetUrl()))),
         field(tr("&Description"), m_description),
     };
     if (project->GetServerId() > 0)

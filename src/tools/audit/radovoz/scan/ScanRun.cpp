@@ -73,15 +73,6 @@ bool asksForPatience(const TPage &page)
     return page.ErrorSource == esAnswer && page.RespCode == 429;
 }
 
-// The time until the moment that the server names, a minute at most.
-std::chrono::seconds patienceOf(const Fetchmgr::HttpHead &head)
-{
-    const QByteArray wanted = head.value("Retry-After");
-    const auto date = platform::readHttpDate(wanted);
-    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
-    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
-}
-
 } // namespace
 
 TScanRun::TScanRun(TSite &site, TScanMode mode, const QSet<int> &marked)
@@ -249,7 +240,7 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int, scanner::TExcode excode
         ++m_failedPages;
     if (result.code != 429)
         return;
-    const QDeadlineTimer patience(patienceOf(result.head));
+    const QDeadlineTimer patience(scanner::PauseAskedBy(result.head));
     const std::lock_guard lock(m_guard);
     m_patience = std::max(m_patience, patience);
 }

@@ -45,8 +45,7 @@ private:
             m_loaded->Follow(*m_page.m_scan);
         if (m_page.m_filter.Id == TRankFilter::AllResults || Dates.isEmpty()) {
             NoDataType = ndtCustomMessage;
-            const bool hasFailed = m_page.m_scan && m_page.m_scan->Selection() == m_page.Selection() && !m_page.m_scan->Errors().isEmpty();
-            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : hasFailed ? "Templates/JXSENoAnswer.htm" : "Templates/JXSENoData9.htm";
+            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : m_page.HasScanErrors() ? "Templates/JXSENoAnswer.htm" : "Templates/JXSENoData9.htm";
         }
         m_page.BuildView(*this);
     }
@@ -71,7 +70,8 @@ TRankDocframe::~TRankDocframe()
 void TRankDocframe::DeStartUp()
 {
     m_follow.stop();
-    m_scan.reset();
+    if (const auto scan = std::exchange(m_scan, {}))
+        scan->Stop(true);
     TBaseZaraziDocframe::DeStartUp();
 }
 
@@ -83,7 +83,15 @@ std::shared_ptr<TReportThread> TRankDocframe::CreateNewBuildReportThread()
 bool TRankDocframe::DoReportDataChange()
 {
     m_absent->hide();
+    m_scan = std::static_pointer_cast<TScaner>(LastScan());
+    if (m_scan && m_scan->Store().Id() != Project().Id())
+        m_scan.reset();
     return TBaseZaraziDocframe::DoReportDataChange();
+}
+
+bool TRankDocframe::HasScanErrors() const
+{
+    return m_scan && m_scan->Selection() == Selection() && !m_scan->Errors().isEmpty();
 }
 
 void TRankDocframe::ReportShown()
@@ -126,7 +134,7 @@ void TRankDocframe::ShowHistory(THistoryKind kind, const THistoryChoice &choice)
 
 void TRankDocframe::DoStartScan()
 {
-    m_scan = std::make_unique<TScaner>(Project(), Selection());
+    LastScan() = m_scan = std::make_shared<TScaner>(Project(), Selection());
     m_scan->Interactive = true;
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text, core::LogError); };
     m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text, core::LogWarning); };

@@ -26,6 +26,7 @@ public:
     void DeStartUp() override;
     void StopScan() override;
     void ErrorScan() override;
+    bool HasScanErrors() const override;
 
 protected:
     virtual std::shared_ptr<TComparedScans> NewData() const = 0; // still empty
@@ -65,7 +66,7 @@ private:
 
     std::shared_ptr<TComparedScans> m_data;
     std::optional<TRankHistory> m_history; // goes with m_data
-    std::unique_ptr<TScaner> m_scan; // the last one: its errors can still be looked at
+    std::shared_ptr<TScaner> m_scan; // the project's last one: its errors can still be looked at
     QTimer m_follow;
     QWidget *m_absent;
     std::optional<TSelector> m_filters;

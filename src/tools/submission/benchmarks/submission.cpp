@@ -1,6 +1,6 @@
 // 5,000 pages to 5 engines on a local server, with the window open; a stop; and a history of 100,000 rows.
 #include "Announcer/Submit1.h"
-#include "TeaShop.h"
+#include "SubmittedShop.h"
 #include "measure.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -14,9 +14,9 @@ int main(int argc, char **argv)
 {
     const OwnHome home;
     const platform::Application application(argc, argv);
-    TeaShop shop;
+    SubmittedShop shop;
     const QStringList names{"A", "B", "C", "D", "E"};
-    QList<TeaShop::Entry> engines;
+    QList<SubmittedShop::Entry> engines;
     for (const QString &name : names)
         engines += shop.plainEngine(name);
     shop.setEngines(engines);

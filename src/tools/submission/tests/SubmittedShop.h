@@ -12,11 +12,11 @@
 #include "zqStSkins/uSkinManager.h"
 #include <QEventLoop>
 
-struct TeaShop
+struct SubmittedShop
 {
     using Entry = QVariantMap;
 
-    TeaShop()
+    SubmittedShop()
     {
         core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
         JXSECmn::THumanEmulation{JXSECmn::THumanEmulation::Off}.Write();
@@ -28,7 +28,7 @@ struct TeaShop
         core::EventManager()->Channel("projects::changed")->Post({}, 0);
         project = core::SiteManager()->ById(last);
     }
-    ~TeaShop() { platform::writeFile(table, shipped); }
+    ~SubmittedShop() { platform::writeFile(table, shipped); }
 
     Announcetask::TProjectData data() const { return Announcetask::TProjectData(Announcetask::TSite(*project)); }
 
