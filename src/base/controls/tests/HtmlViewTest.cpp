@@ -259,7 +259,7 @@ TEST(HtmlPages, ArePrinted)
     printer.setPageRanges(QPageRanges::fromString("1,3"));
     printer.setPageOrder(QPrinter::LastPageFirst);
     printer.setCopyCount(2);
-    PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int) { return printed << page, true; }});
+    PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int sheets) { return printed << page, sheets == 4; }});
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 

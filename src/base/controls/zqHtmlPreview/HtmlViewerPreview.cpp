@@ -85,8 +85,9 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
     bool isFirst = true;
-    for (const int i : sheetsOf(printer, count)) {
-        if (options.before && !options.before(i, count))
+    const QList<int> sheets = sheetsOf(printer, count);
+    for (const int i : sheets) {
+        if (options.before && !options.before(i, int(sheets.size())))
             break;
         if (!std::exchange(isFirst, false))
             printer.newPage();

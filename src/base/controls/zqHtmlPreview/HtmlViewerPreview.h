@@ -15,7 +15,7 @@ struct PrintOptions
 {
     double scale = 0;    // 1 is the size on the screen; 0 shrinks what is too wide for the paper
     bool footer = false; // date and page numbers
-    std::function<bool(int page, int pages)> before = {}; // each page is drawn; false ends it there
+    std::function<bool(int page, int sheets)> before = {}; // each page is drawn; false ends it there
     QString header = {}; // goes with the footer
 };
 // Prints the pages that the printer is set to. Returns how many the whole page has.

@@ -134,10 +134,11 @@ void TfmPrintPreview::render(QPrinter &printer)
     progress.setWindowModality(Qt::ApplicationModal);
     progress.setMinimumDuration(500);
     progress.setValue(0);
-    PrintHtml(printer, m_html, m_folder, {scale(), m_footer, [&](int page, int pages) {
+    int done = 0;
+    PrintHtml(printer, m_html, m_folder, {scale(), m_footer, [&](int page, int sheets) {
         progress.setLabelText(tr("Rendering page %1...").arg(page));
-        progress.setMaximum(pages);
-        progress.setValue(page - 1); // also serves the window
+        progress.setMaximum(sheets);
+        progress.setValue(done++); // also serves the window
         return !progress.wasCanceled(); // abort() would also delete the pages that the preview shows
     }, m_header});
 }
