@@ -186,6 +186,8 @@ TEST_F(GeneralPage, EditsMailAccounts)
         port->setValue(2525);
         security->setCurrentIndex(jxEMailAccounts::Plain);
         EXPECT_EQ(port->value(), 25);
+        security->setCurrentIndex(jxEMailAccounts::StartTls);
+        EXPECT_EQ(port->value(), 587);
         security->setCurrentIndex(jxEMailAccounts::Ssl);
         dialog.accept();
     });
