@@ -564,9 +564,11 @@ TEST_F(Host, FindsTheHelpTopicOfAWidget)
 TEST_F(Host, F1OpensTheHelpOfTheToolInFront)
 {
     open({0})[0]->GetForm()->GetWindow()->setProperty("helpContext", 2009);
-    QTextBrowser browser;
-    QDesktopServices::setUrlHandler("file", &browser, "setSource");
-    QTest::keyClick(m_form.get(), Qt::Key_F1); // as when nothing in the tool has the focus
-    QDesktopServices::unsetUrlHandler("file");
-    EXPECT_EQ(browser.source().fileName(), "robots.htm");
+    for (QWidget *focused : {static_cast<QWidget *>(m_form.get()), active()->parentWidget()}) { // nothing in the tool
+        QTextBrowser browser;
+        QDesktopServices::setUrlHandler("file", &browser, "setSource");
+        QTest::keyClick(focused, Qt::Key_F1);
+        QDesktopServices::unsetUrlHandler("file");
+        EXPECT_EQ(browser.source().fileName(), "robots.htm");
+    }
 }
