@@ -290,6 +290,9 @@ function(suite_tests ROOM)
         math(EXPR index "${part} - 1")
         add_test(NAME ${name} COMMAND ${ROOM}_tests)
         set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
+        if(TESTS_PARTS GREATER 1) # the longest begin first; of the others ctest remembers how long they took
+            set_tests_properties(${name} PROPERTIES COST ${TESTS_PARTS}0)
+        endif()
     endforeach()
 endfunction()
 
