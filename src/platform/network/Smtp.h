@@ -26,6 +26,7 @@ struct SmtpMail
     std::chrono::seconds timeout{60}; // for each answer but the last, which has ten minutes at least
     std::optional<SmtpLogin> login{};
     bool askLogin = false; // may open the password window when the server refuses the login
+    bool sparesAccount = false; // fails at once for some hours after a refused login, until that login succeeds
     QString sender{};      // addresses alone
     QStringList recipients{};
     QByteArray message{};  // as it travels, lines end with \r\n

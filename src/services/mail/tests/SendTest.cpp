@@ -3,6 +3,7 @@
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "platform/network/Connection.h"
+#include "platform/network/Smtp.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
@@ -28,7 +29,7 @@ struct Account
             .Timeout = 5,
             .Security = security,
             .AuthFlags = jxEMailAccounts::ServerNeedsLogin,
-            .UserName = "me",
+            .UserName = "me@a.test",
             .Password = "secret"});
     }
     ~Account() { account->Delete(); }
@@ -73,6 +74,7 @@ TEST(Mail, ReachesAllReceivers)
                              {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
     ASSERT_EQ(server.mails().size(), 1);
     const ReceivedMail mail = server.mails()[0];
+    EXPECT_EQ(server.commands()[0], "EHLO [127.0.0.1]");
     EXPECT_EQ(mail.sender, "me@a.test");
     EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "dora@e.test"}));
     const std::string text = mail.text.toStdString();
@@ -167,7 +169,7 @@ TEST(Mail, ReachesTheOthersIfAReceiverIsRefused)
 
 TEST(Mail, TriesARefusedLoginOnceForAllTasks)
 {
-    const MailServer server({.password = "new"});
+    MailServer server({.password = "new"});
     const Account me(server);
     const auto logins = [&] { return server.commands().join().count("AUTH"); };
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("535 Wrong password"));
@@ -175,10 +177,26 @@ TEST(Mail, TriesARefusedLoginOnceForAllTasks)
     EXPECT_GT(tries, 0);
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("isn't asked again"));
     EXPECT_EQ(logins(), tries);
-    jxEMailAccounts::EmailAccount renewed = me.account->Get();
-    renewed.Password = "new";
-    me.account->Set(renewed);
+    jxEMailAccounts::EmailAccount account = me.account->Get();
+    account.Password = "new";
+    me.account->Set(account);
     EXPECT_EQ(failureOf(newMail(me)), "sent");
+
+    account.Password = "secret";
+    me.account->Set(account);
+    server.setPassword("secret");
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("isn't asked again"));
+    platform::sendMail({.server = account.Server, .port = account.Port, .login = platform::SmtpLogin{account.UserName, account.Password},
+                        .sender = account.Address, .recipients = {account.Address}, .message = "Subject: Test\r\n\r\n"});
+    EXPECT_EQ(failureOf(newMail(me)), "sent") << "since the account's check has succeeded";
+
+    const MailServer busy({.password = "secret", .wrongLogin = "454 4.7.0 Temporary failure"});
+    const Account other(busy);
+    account = other.account->Get();
+    account.Password = "new";
+    other.account->Set(account);
+    for (const char *what : {"asked once", "asked again"})
+        EXPECT_THAT(failureOf(newMail(other)), HasSubstr("454 4.7.0")) << what;
 }
 
 TEST(Mail, WaitsWhileTheServerLooksForViruses)
@@ -202,15 +220,15 @@ TEST(Mail, GoesOutThroughItsOwnMailbox)
     platform::setLoginPrompt([&](platform::SavedLogin &login, bool &) {
         asked += login.user;
         login.password = "new";
-        return login.user != "me";
+        return login.user != "me@a.test";
     });
     EXPECT_EQ(failureOf(newMail(second, {{"AutoAuthenticateUI", true}})), "sent");
     for (const char *what : {"declined", "sent anew by hand"})
         EXPECT_THROW(newMail(first, {{"AutoAuthenticateUI", true}})->Send(), EEMailLoginRefused) << what;
-    EXPECT_EQ(asked, QStringList({"other client", "me", "me"}));
+    EXPECT_EQ(asked, QStringList({"other client", "me@a.test", "me@a.test"}));
     platform::setLoginPrompt({});
     EXPECT_EQ(second.account->Get().Password, "new");
-    EXPECT_EQ(first.account->Get().UserName, "me");
+    EXPECT_EQ(first.account->Get().UserName, "me@a.test");
     EXPECT_EQ(server.mails().size(), 1);
 }
 
