@@ -249,7 +249,8 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
     const EmailAccount own = account->Get();
     const bool interactive = params.GetValue("email::AutoAuthenticateUI").toBool();
     SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
-                  .timeout = std::chrono::seconds(own.Timeout), .askLogin = interactive, .sparesAccount = !interactive,
+                  .timeout = std::chrono::seconds(own.Timeout), .hidesPassword = bool(own.AuthFlags & jxEMailAccounts::SecurePasswordAuthentication),
+                  .askLogin = interactive, .sparesAccount = !interactive,
                   .sender = own.Address, .message = ComposeMail(params, attachments, own)};
     if (own.AuthFlags & jxEMailAccounts::ServerNeedsLogin)
         mail.login = platform::SmtpLogin{own.UserName, own.Password};
