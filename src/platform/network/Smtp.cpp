@@ -146,7 +146,9 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
     if (login) {
         // All that take a password. With Kerberos, which many servers of companies offer, the library would try nothing else.
-        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
+        const bool isHidden = mail.hidesPassword && mail.security == SmtpMail::Plain;
+        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, isHidden ? "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM"
+                                                                 : "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
         text(CURLOPT_USERNAME, login->user);
         text(CURLOPT_PASSWORD, login->password);
     }
@@ -233,6 +235,11 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             }
         }
         worker.finish();
+        if (result.code == CURLE_LOGIN_DENIED && result.refusal.isEmpty())
+            throw Exception(mail.hidesPassword && mail.security == SmtpMail::Plain
+                ? tr("Nothing was sent: over this connection the mail server takes only passwords that anybody on the way could read. Please choose "
+                     "StartTls or SSL in the account's settings.")
+                : tr("The mail server offers no way to log on with a user name and password."));
         const bool isLoginRefused = result.code == CURLE_LOGIN_DENIED && !result.refusal.startsWith('4'); // "454": it can't tell for now
         if (result.code == CURLE_OK || isLoginRefused)
             refusedLogins.set(mail, isLoginRefused);

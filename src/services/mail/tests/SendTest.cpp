@@ -148,7 +148,13 @@ TEST(Mail, TellsWhyItFailed)
         EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty())
             << c.what;
     }
-    const MailServer server;
+    const MailServer server({.password = "secret"});
+    const Account me(server);
+    jxEMailAccounts::EmailAccount careful = me.account->Get();
+    careful.AuthFlags |= jxEMailAccounts::SecurePasswordAuthentication;
+    me.account->Set(careful);
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("could read"));
+    EXPECT_FALSE(server.commands().join().contains("AUTH"));
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }

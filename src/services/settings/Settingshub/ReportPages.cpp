@@ -10,6 +10,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -109,7 +110,6 @@ class TLogoPage : public TSettingsPage
 public:
     TLogoPage() : m_enabled(option("Rpt_Logo_Enabled").toBool()), m_file(option("Rpt_Logo").toString())
     {
-        setProperty("helpContext", 25016);
         const QString filter = tr("Pictures") + " (*.jpg *.jpeg *.jpe *.gif *.png);;" + tr("All files") + " (*)";
         auto *file = named("edLogo", fileField(m_file, tr("Your report logo "), filter));
         auto *picture = named("imgLogo", new QLabel);
@@ -122,6 +122,7 @@ public:
     {
         setOption("Rpt_Logo_Enabled", m_enabled);
         setOption("Rpt_Logo", m_file);
+        zqVaxoUtils::KeepReportFile(m_file);
     }
 
 private:
@@ -166,6 +167,7 @@ public:
         setOption(m_name + "_Enabled", m_enabled);
         setOption(m_name + "_File", m_isFile);
         setOption(m_name, m_isFile ? m_file : m_text);
+        zqVaxoUtils::KeepReportFile(m_file);
     }
 
 private:
@@ -223,7 +225,6 @@ class TLanguagePage : public TSettingsPage
 public:
     TLanguagePage()
     {
-        setProperty("helpContext", 25149);
         const auto known = zqVaxoUtils::ReportLanguages();
         zqVaxoUtils::TZQStorage storage;
         m_localize = storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
@@ -257,18 +258,14 @@ TSettingsPage *NewLogoPage()
 
 TSettingsPage *NewHeaderPage()
 {
-    auto *page = new TTextPage("Header", {tr("&Use custom header"), tr("Your text file to be included as a report header"),
+    return new TTextPage("Header", {tr("&Use custom header"), tr("Your text file to be included as a report header"),
                                           tr("Note: custom header is not exported into .xls (Microsoft Excel) files.")});
-    page->setProperty("helpContext", 25017);
-    return page;
 }
 
 TSettingsPage *NewFooterPage()
 {
-    auto *page = new TTextPage("Footer", {tr("&Use custom footer"), tr("Your text file to be included as a report footer"),
+    return new TTextPage("Footer", {tr("&Use custom footer"), tr("Your text file to be included as a report footer"),
                                           tr("Note: custom footer is not exported into .xls (Microsoft Excel) files.")});
-    page->setProperty("helpContext", 25018);
-    return page;
 }
 
 TSettingsPage *NewColorSchemePage()

@@ -22,6 +22,7 @@
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QTableWidget>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -52,7 +53,7 @@ protected:
 TEST_F(GeneralPage, OffersTheHelpOfThePageThatIsShown)
 {
     const auto tree = m_page->findChild<QTreeWidget *>("NavTree");
-    for (const auto &[page, context] : {std::pair{"Language", 25149}, {"Connections", 0}}) {
+    for (const auto &[page, context] : {std::pair{"Mail transfer", 25102}, {"Connections", 0}}) {
         tree->setCurrentItem(tree->findItems(page, Qt::MatchRecursive).value(0));
         EXPECT_EQ(tree->property("helpContext").toInt(), context) << page;
     }
@@ -94,6 +95,15 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     EXPECT_EQ(find("footer", "edFile")->text(), "/home/anna/footer.html");
     EXPECT_EQ(find<QComboBox>("color_scheme", "cbScheme")->currentText(), "Blue sky");
     EXPECT_TRUE(find<QCheckBox>("language", "cbLocalize")->isChecked());
+
+    const QTemporaryDir folder;
+    const QString logo = folder.filePath("our logo.png");
+    platform::writeFile(logo, "picture");
+    find("logo", "edLogo")->setText(logo);
+    m_settings->Save();
+    QFile::remove(logo);
+    options->Load();
+    EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), "picture") << "of the copy that backups have";
 }
 
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)
@@ -186,6 +196,8 @@ TEST_F(GeneralPage, EditsMailAccounts)
         port->setValue(2525);
         security->setCurrentIndex(jxEMailAccounts::Plain);
         EXPECT_EQ(port->value(), 25);
+        security->setCurrentIndex(jxEMailAccounts::StartTls);
+        EXPECT_EQ(port->value(), 587);
         security->setCurrentIndex(jxEMailAccounts::Ssl);
         dialog.accept();
     });
