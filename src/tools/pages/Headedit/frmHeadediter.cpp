@@ -729,7 +729,7 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
 // The window shows what it does, and can't be used until it is done.
 bool THeadediterForm::wait(const QString &text, std::function<void(const Progress &progress)> work)
 {
-    platform::Event ended; // not an event loop, which the program's end would stop while the work goes on
+    platform::Event ended(platform::Event::Manual); // not an event loop, which the program's end would stop while the work goes on
     std::atomic<bool> stopped = false;
     std::optional<bool> whole;
     std::exception_ptr error;
