@@ -731,7 +731,7 @@ bool THeadediterForm::wait(const QString &text, std::function<void(const Progres
 {
     platform::Event ended(platform::Event::Manual); // not an event loop, which the program's end would stop while the work goes on
     std::atomic<bool> stopped = false;
-    std::optional<bool> whole;
+    bool whole = false;
     std::exception_ptr error;
     m_working = true;
     m_gauge->show();
@@ -751,7 +751,7 @@ bool THeadediterForm::wait(const QString &text, std::function<void(const Progres
             return goesOn;
         };
         core::runJob(platform::handleOf(this), watched, [&](const std::optional<bool> &result) {
-            whole = result;
+            whole = result.value_or(false);
             ended.set();
         });
         platform::waitFor(ended); // CloseQuery() keeps the window meanwhile
@@ -762,9 +762,7 @@ bool THeadediterForm::wait(const QString &text, std::function<void(const Progres
     workDone();
     if (error)
         std::rethrow_exception(error);
-    if (!whole)
-        throw Exception(tr("The work could not be started. Please try again."));
-    return *whole;
+    return whole;
 }
 
 QStringList THeadediterForm::chosenFiles() const
