@@ -22,10 +22,11 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     m_answers.insert(address, nullptr);
     const auto work = [address, connection = Hubcfg::UserConnection()](zqBase::TBaseThread &thread) {
         try {
-            return platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
+            auto answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
                 .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
-            if (answer->outcome != platform::HttpOutcome::Answered)
-                answer->status = 0; // half a page would be edited as a whole one
+            if (answer.outcome != platform::HttpOutcome::Answered)
+                answer.status = 0; // half a page would be edited as a whole one
+            return answer;
         } catch (const Exception &error) {
             return platform::HttpAnswer{.text = error.text()};
         }
