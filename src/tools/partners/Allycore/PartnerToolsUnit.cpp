@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "core/Sites.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
