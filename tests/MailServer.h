@@ -23,6 +23,7 @@ struct ReceivedMail
 struct MailServerOptions
 {
     QByteArray password{};     // asks for a login with it
+    QByteArray wrongLogin{"535 Wrong password"};
     QByteArray refuses{};      // answers this recipient with 550
     QByteArray hangsUpAfter{}; // this command
     std::chrono::milliseconds thinks{}; // before it takes a mail
@@ -32,7 +33,7 @@ class MailServer
 {
 public:
     explicit MailServer(const MailServerOptions &options = {})
-        : m_options(options), m_socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+        : m_options(options), m_socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_password(options.password)
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -58,6 +59,11 @@ public:
     {
         const std::lock_guard lock(m_mutex);
         return m_mails;
+    }
+    void setPassword(const QByteArray &password)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_password = password;
     }
     QByteArrayList commands() const // of all connections
     {
@@ -102,7 +108,8 @@ private:
             } else if (command == "AUTH") {
                 say("334 ");
                 const QByteArray login = QByteArray::fromBase64(readUntil("\r\n").trimmed());
-                say(login.endsWith('\0' + m_options.password) ? "235 Welcome" : "535 Wrong password");
+                const std::lock_guard lock(m_mutex);
+                say(login.endsWith('\0' + m_password) ? "235 Welcome" : m_options.wrongLogin);
             } else if (command == "MAIL") {
                 mail = {.sender = address, .recipients = {}, .text = {}};
                 say("250 ok");
@@ -131,4 +138,5 @@ private:
     mutable std::mutex m_mutex;
     QList<ReceivedMail> m_mails;
     QByteArrayList m_commands;
+    QByteArray m_password;
 };

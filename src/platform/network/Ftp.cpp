@@ -252,7 +252,9 @@ bool FtpClient::perform(const Request &request)
         return false;
     // The connection may be a new one, so each request names its folder.
     const bool namesFolder = request.where == InFolder && !m_folder.isEmpty();
-    const QByteArrayList commands = (namesFolder ? QByteArrayList{"CWD " + m_folder} : QByteArrayList()) + request.commands;
+    QByteArrayList commands = (namesFolder ? QByteArrayList{"CWD " + m_folder} : QByteArrayList()) + request.commands;
+    if (!isOpen()) // until then Windows reads names in its own character set; "*": others know no such command
+        commands.prepend("*OPTS UTF8 ON");
     const QByteArray login = user.toUtf8(), secret = password.toUtf8(), said = commands.join() + request.file + login + secret;
     if (said.contains('\r') || said.contains('\n') || said.contains('\0'))
         return fail(tr("FTP can't handle names with a line break."));

@@ -4,10 +4,12 @@
 #include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Worker.h"
+#include <QDeadlineTimer>
 #include <QUrl>
 #include <curl/curl.h>
 #include <cstring>
 #include <fcntl.h>
+#include <map>
 #include <mutex>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -144,7 +146,9 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
     if (login) {
         // All that take a password. With Kerberos, which many servers of companies offer, the library would try nothing else.
-        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
+        const bool isHidden = mail.hidesPassword && mail.security == SmtpMail::Plain;
+        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, isHidden ? "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM"
+                                                                 : "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
         text(CURLOPT_USERNAME, login->user);
         text(CURLOPT_PASSWORD, login->password);
     }
@@ -180,6 +184,33 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     result.code = curl_easy_perform(easy);
 }
 
+// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked.
+class RefusedLogins
+{
+public:
+    bool has(const SmtpMail &mail)
+    {
+        const std::lock_guard lock(m_guard);
+        const auto known = m_until.find(keyOf(mail));
+        return known != m_until.end() && !known->second.hasExpired();
+    }
+    void set(const SmtpMail &mail, bool refused)
+    {
+        const std::lock_guard lock(m_guard);
+        m_until[keyOf(mail)] = refused ? QDeadlineTimer(std::chrono::hours(6)) : QDeadlineTimer();
+    }
+
+private:
+    static QStringList keyOf(const SmtpMail &mail)
+    {
+        const SmtpLogin login = mail.login.value_or(SmtpLogin());
+        return {mail.server, QString::number(mail.port), login.user, login.password};
+    }
+
+    std::mutex m_guard;
+    std::map<QStringList, QDeadlineTimer> m_until;
+};
+
 } // namespace
 
 std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
@@ -187,6 +218,10 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     const QByteArray url = address(mail);
     if (mail.recipients.isEmpty())
         throw Exception(tr("The mail has no recipient."));
+    static RefusedLogins refusedLogins;
+    if (mail.sparesAccount && refusedLogins.has(mail))
+        throw SmtpLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check the "
+                                  "account's settings."));
     std::optional<SmtpLogin> login = mail.login;
     const QString mailbox = login && !login->user.isEmpty() ? login->user : mail.sender; // a server has many, each with its own log-in
     for (;;) {
@@ -200,6 +235,14 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             }
         }
         worker.finish();
+        if (result.code == CURLE_LOGIN_DENIED && result.refusal.isEmpty())
+            throw Exception(mail.hidesPassword && mail.security == SmtpMail::Plain
+                ? tr("Nothing was sent: over this connection the mail server takes only passwords that anybody on the way could read. Please choose "
+                     "StartTls or SSL in the account's settings.")
+                : tr("The mail server offers no way to log on with a user name and password."));
+        const bool isLoginRefused = result.code == CURLE_LOGIN_DENIED && !result.refusal.startsWith('4'); // "454": it can't tell for now
+        if (result.code == CURLE_OK || isLoginRefused)
+            refusedLogins.set(mail, isLoginRefused);
         if (result.code == CURLE_OK)
             return login;
         if (result.code == CURLE_ABORTED_BY_CALLBACK || (isCut && result.refusal.isEmpty()))
@@ -208,7 +251,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw SmtpConnectionLost(reason(result));
         if (result.code != CURLE_LOGIN_DENIED && !result.refusal.isEmpty())
             throw SmtpRefusal(reason(result));
-        if (result.code != CURLE_LOGIN_DENIED)
+        if (!isLoginRefused)
             throw Exception(reason(result));
         const SmtpLogin sent = login.value_or(SmtpLogin());
         const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};

@@ -25,7 +25,9 @@ struct SmtpMail
     Security security = Plain;
     std::chrono::seconds timeout{60}; // for each answer but the last, which has ten minutes at least
     std::optional<SmtpLogin> login{};
+    bool hidesPassword = false; // over a Plain connection it travels only in ways that nobody can read
     bool askLogin = false; // may open the password window when the server refuses the login
+    bool sparesAccount = false; // fails at once for some hours after a refused login, until that login succeeds
     QString sender{};      // addresses alone
     QStringList recipients{};
     QByteArray message{};  // as it travels, lines end with \r\n

@@ -86,6 +86,7 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
 
     client.abort();
     EXPECT_FALSE(client.list());
+    EXPECT_EQ(lines.count("> OPTS UTF8 ON"), lines.count("230 Welcome"));
     EXPECT_TRUE(lines.contains("> PASS *Hidden*"));
     EXPECT_FALSE(lines.join(u' ').contains("s3cret") || lines.join(u' ').contains("DELE"));
 }

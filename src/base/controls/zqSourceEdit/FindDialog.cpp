@@ -73,7 +73,6 @@ FindDialog::FindDialog(QPlainTextEdit *source, std::function<bool(int from, int 
       m_with(history("cbReplaceText"))
 {
     setWindowTitle(tr("Find and Replace"));
-    setProperty("helpContext", 2001);
     m_pages->addTab(tr("Find"));
     m_pages->addTab(tr("Replace"));
     m_pages->setDrawBase(false);

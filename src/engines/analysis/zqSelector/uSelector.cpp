@@ -16,7 +16,6 @@ TfrmSelector::TfrmSelector(const SelectorTexts &texts, const zqFileCtrls::Folder
       m_masks(named("edFileMask", new QLineEdit(masks)))
 {
     setWindowTitle(texts.caption);
-    setProperty("helpContext", 2001);
     const QString label = tr("Enter file types and masks (separated by ; ) to show in the list above:");
     m_filter = named("pnlFilter", panel(field(label, m_masks)));
     auto *buttons = okCancel(this);

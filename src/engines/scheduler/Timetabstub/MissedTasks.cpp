@@ -65,6 +65,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     : QDialog(parent), m_missed(missed), m_table(new QTableWidget(int(missed.size()), 4))
 {
     setWindowTitle(tr("Missed Tasks"));
+    setProperty("helpContext", 11105);
     m_table->setObjectName("MissedTasks");
     m_table->setHorizontalHeaderLabels({tr("Tool"), tr("Project"), tr("Missed"), tr("Action")});
     m_table->verticalHeader()->hide();

@@ -567,3 +567,13 @@ TEST_F(Host, FindsTheHelpTopicOfAWidget)
         EXPECT_TRUE(WhatsThis(&field).contains(c.popUp)) << WhatsThis(&field);
     }
 }
+
+TEST_F(Host, F1OpensTheHelpOfTheToolInFront)
+{
+    open({0})[0]->GetForm()->GetWindow()->setProperty("helpContext", 2009);
+    QTextBrowser browser;
+    QDesktopServices::setUrlHandler("file", &browser, "setSource");
+    QTest::keyClick(m_form.get(), Qt::Key_F1); // as when nothing in the tool has the focus
+    QDesktopServices::unsetUrlHandler("file");
+    EXPECT_EQ(browser.source().fileName(), "robots.htm");
+}

@@ -45,6 +45,7 @@
 #include <QGuiApplication>
 #include <QChildEvent>
 #include <QHBoxLayout>
+#include <QMdiSubWindow>
 #include <QScreen>
 #include <QTimer>
 
@@ -361,6 +362,12 @@ QAction *THostForm::AddSwitch(const QString &name, const QString &text, bool on)
 QAction *THostForm::Command(const QString &name) const
 {
     return findChild<QAction *>(name, Qt::FindDirectChildrenOnly);
+}
+
+QWidget *THostForm::FrontTool() const
+{
+    const auto *place = m_area->currentSubWindow();
+    return place && !place->isHidden() ? place->widget() : nullptr;
 }
 
 void THostForm::RunCommand(const QString &name, const QString &parameter)

@@ -47,6 +47,7 @@ public:
     void UpdateCommands();
 
     QMdiArea *WindowArea() const { return m_area; }
+    QWidget *FrontTool() const; // none while all are put away
     void StartServices(); // in the event loop, since it may ask: once the window is painted, or hidden
     void ResumeScheduler(); // now, or when the closing is called off
     bool IsClosing() const { return m_closeStage != NotClosing; }

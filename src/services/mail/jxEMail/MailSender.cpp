@@ -14,7 +14,6 @@
 #include <QRegularExpression>
 #include <QUrl>
 #include <QUuid>
-#include <map>
 #include <mutex>
 
 using jxEMailAccounts::EmailAccount;
@@ -160,29 +159,6 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     }
 }
 
-// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked.
-std::optional<platform::SmtpLogin> deliverUnlessRefused(const EmailAccount &account, const SmtpMail &mail, const std::stop_token &stop)
-{
-    static std::mutex guard;
-    static std::map<QStringList, QDeadlineTimer> refused;
-    const QStringList login{account.Server, QString::number(account.Port), account.UserName, account.Password};
-    std::unique_lock lock(guard);
-    if (const auto known = refused.find(login); !mail.askLogin && known != refused.end() && !known->second.hasExpired())
-        throw EEMailLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check "
-                                    "the account's settings."));
-    lock.unlock();
-    try {
-        const auto accepted = deliver(mail, stop);
-        lock.lock();
-        refused.erase(login);
-        return accepted;
-    } catch (const EEMailLoginRefused &) {
-        lock.lock();
-        refused[login].setRemainingTime(std::chrono::hours(6));
-        throw;
-    }
-}
-
 // Where the profile keeps them.
 void storeSmtpLogin(const platform::SmtpLogin &login)
 {
@@ -271,8 +247,10 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
         throw EEMailAccountException(tr("There are no mail accounts."));
     const auto account = accountOf(params, *accounts);
     const EmailAccount own = account->Get();
+    const bool interactive = params.GetValue("email::AutoAuthenticateUI").toBool();
     SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
-                  .timeout = std::chrono::seconds(own.Timeout), .askLogin = params.GetValue("email::AutoAuthenticateUI").toBool(),
+                  .timeout = std::chrono::seconds(own.Timeout), .hidesPassword = bool(own.AuthFlags & jxEMailAccounts::SecurePasswordAuthentication),
+                  .askLogin = interactive, .sparesAccount = !interactive,
                   .sender = own.Address, .message = ComposeMail(params, attachments, own)};
     if (own.AuthFlags & jxEMailAccounts::ServerNeedsLogin)
         mail.login = platform::SmtpLogin{own.UserName, own.Password};
@@ -283,7 +261,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
 
     QStringList refused;
     mail.onRefused = [&](const QString &why) { refused << why; };
-    if (const auto login = deliverUnlessRefused(own, mail, stop))
+    if (const auto login = deliver(mail, stop))
         keepLogin(*accounts, *account, own, *login);
     if (!refused.isEmpty())
         throw EEMailPartlySent(tr("The mail was sent, but not to everybody. %1").arg(refused.join(u' ')));

@@ -37,7 +37,7 @@ class TfmNotifyHistory : public zqdlgs::TdlgSimple1
 {
 public:
     explicit TfmNotifyHistory(platform::Database &history)
-        : TdlgSimple1(tr("Notification History"), {}, 0, QDialogButtonBox::Close), m_history(history), m_list(named("grdHistory", new TTree)),
+        : TdlgSimple1(tr("Notification History"), {}, 20202, QDialogButtonBox::Close), m_history(history), m_list(named("grdHistory", new TTree)),
           m_preview(named("htmPreview", new zqHtmlPreview::HtmlView([](const QString &) {}))),
           m_none(named("htmNoHistory", new zqHtmlPreview::HtmlView)), m_clear(named("btnClear", stopButton(tr("Clear history"), [this] { clear(); })))
     {

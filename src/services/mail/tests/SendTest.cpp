@@ -3,6 +3,7 @@
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "platform/network/Connection.h"
+#include "platform/network/Smtp.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
@@ -147,7 +148,13 @@ TEST(Mail, TellsWhyItFailed)
         EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty())
             << c.what;
     }
-    const MailServer server;
+    const MailServer server({.password = "secret"});
+    const Account me(server);
+    jxEMailAccounts::EmailAccount careful = me.account->Get();
+    careful.AuthFlags |= jxEMailAccounts::SecurePasswordAuthentication;
+    me.account->Set(careful);
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("could read"));
+    EXPECT_FALSE(server.commands().join().contains("AUTH"));
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }
@@ -168,7 +175,7 @@ TEST(Mail, ReachesTheOthersIfAReceiverIsRefused)
 
 TEST(Mail, TriesARefusedLoginOnceForAllTasks)
 {
-    const MailServer server({.password = "new"});
+    MailServer server({.password = "new"});
     const Account me(server);
     const auto logins = [&] { return server.commands().join().count("AUTH"); };
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("535 Wrong password"));
@@ -176,10 +183,26 @@ TEST(Mail, TriesARefusedLoginOnceForAllTasks)
     EXPECT_GT(tries, 0);
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("isn't asked again"));
     EXPECT_EQ(logins(), tries);
-    jxEMailAccounts::EmailAccount renewed = me.account->Get();
-    renewed.Password = "new";
-    me.account->Set(renewed);
+    jxEMailAccounts::EmailAccount account = me.account->Get();
+    account.Password = "new";
+    me.account->Set(account);
     EXPECT_EQ(failureOf(newMail(me)), "sent");
+
+    account.Password = "secret";
+    me.account->Set(account);
+    server.setPassword("secret");
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("isn't asked again"));
+    platform::sendMail({.server = account.Server, .port = account.Port, .login = platform::SmtpLogin{account.UserName, account.Password},
+                        .sender = account.Address, .recipients = {account.Address}, .message = "Subject: Test\r\n\r\n"});
+    EXPECT_EQ(failureOf(newMail(me)), "sent") << "since the account's check has succeeded";
+
+    const MailServer busy({.password = "secret", .wrongLogin = "454 4.7.0 Temporary failure"});
+    const Account other(busy);
+    account = other.account->Get();
+    account.Password = "new";
+    other.account->Set(account);
+    for (const char *what : {"asked once", "asked again"})
+        EXPECT_THAT(failureOf(newMail(other)), HasSubstr("454 4.7.0")) << what;
 }
 
 TEST(Mail, WaitsWhileTheServerLooksForViruses)

@@ -141,7 +141,7 @@ private:
     IjxEmailAccountManager &m_accounts;
     IjxEmailAccount &m_account;
     EmailAccount m_edited;
-    std::array<int, 3> m_ports{25, 25, 465}; // what was last entered for each type of connection
+    std::array<int, 3> m_ports{25, 587, 465}; // what was last entered for each type of connection
     bool m_login, m_secureLogin;
     QLineEdit *m_address;
 };

@@ -32,7 +32,6 @@ public:
             tools += editor(full, tool->Info().shortCaption);
         }
         QGroupBox *paths = named("grFullPaths", group(tr("Show full paths in the following tools:"), column(tools)));
-        paths->setProperty("helpContext", 25146);
         setLayout(column({group(tr("Program"), column({tray, restore, row({space(24), how, stretch})})),
                           group(tr("Reports"), column({open})), paths, stretch}));
         paths->setHidden(tools.isEmpty());

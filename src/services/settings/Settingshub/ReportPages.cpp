@@ -109,7 +109,6 @@ class TLogoPage : public TSettingsPage
 public:
     TLogoPage() : m_enabled(option("Rpt_Logo_Enabled").toBool()), m_file(option("Rpt_Logo").toString())
     {
-        setProperty("helpContext", 25016);
         const QString filter = tr("Pictures") + " (*.jpg *.jpeg *.jpe *.gif *.png);;" + tr("All files") + " (*)";
         auto *file = named("edLogo", fileField(m_file, tr("Your report logo "), filter));
         auto *picture = named("imgLogo", new QLabel);
@@ -223,7 +222,6 @@ class TLanguagePage : public TSettingsPage
 public:
     TLanguagePage()
     {
-        setProperty("helpContext", 25149);
         const auto known = zqVaxoUtils::ReportLanguages();
         zqVaxoUtils::TZQStorage storage;
         m_localize = storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
@@ -257,18 +255,14 @@ TSettingsPage *NewLogoPage()
 
 TSettingsPage *NewHeaderPage()
 {
-    auto *page = new TTextPage("Header", {tr("&Use custom header"), tr("Your text file to be included as a report header"),
+    return new TTextPage("Header", {tr("&Use custom header"), tr("Your text file to be included as a report header"),
                                           tr("Note: custom header is not exported into .xls (Microsoft Excel) files.")});
-    page->setProperty("helpContext", 25017);
-    return page;
 }
 
 TSettingsPage *NewFooterPage()
 {
-    auto *page = new TTextPage("Footer", {tr("&Use custom footer"), tr("Your text file to be included as a report footer"),
+    return new TTextPage("Footer", {tr("&Use custom footer"), tr("Your text file to be included as a report footer"),
                                           tr("Note: custom footer is not exported into .xls (Microsoft Excel) files.")});
-    page->setProperty("helpContext", 25018);
-    return page;
 }
 
 TSettingsPage *NewColorSchemePage()

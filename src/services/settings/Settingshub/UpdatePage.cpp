@@ -19,9 +19,8 @@ public:
         QString title, keep, automatic, notify;
     };
 
-    TUpdatePage(const char *setting, int helpContext, const Texts &texts) : m_setting(setting)
+    TUpdatePage(const char *setting, const Texts &texts) : m_setting(setting)
     {
-        setProperty("helpContext", helpContext);
         const auto how = radios(m_asks, {{texts.automatic, false}, {texts.notify, true}});
         auto *keep = enables(named("cbKeepUpToDate", editor(m_on, texts.keep)), {how.begin(), how.end()});
         auto *check = named("btnCheckUpdates", button(tr("&Check for updates"), [] { core::Host()->checkForUpdates(); }));
@@ -44,14 +43,14 @@ private:
 
 TSettingsPage *NewSoftwarePage()
 {
-    return new TUpdatePage("Autoupdate", 25019, {tr("Software"), tr("&Keep my Sorvane up-to-date"),
+    return new TUpdatePage("Autoupdate", {tr("Software"), tr("&Keep my Sorvane up-to-date"),
         tr("&Automatically download updates and notify me\nwhen they are ready to be installed."),
         tr("&Notify me before downloading any updates and notify me again\nbefore installing them on my computer.")});
 }
 
 TSettingsPage *NewKnowledgeBasePage()
 {
-    return new TUpdatePage("Autoupdate_DB", 25020, {tr("Knowledge base"), tr("&Keep my Knowledge Base up-to-date"),
+    return new TUpdatePage("Autoupdate_DB", {tr("Knowledge base"), tr("&Keep my Knowledge Base up-to-date"),
         tr("&Automatically download and install updates"), tr("&Notify me before downloading and installing any updates")});
 }
 

@@ -49,7 +49,6 @@ class TAutomaticBackupPage : public TSettingsPage
 public:
     TAutomaticBackupPage()
     {
-        setProperty("helpContext", 25021);
         QWidget *when = group(tr("When Sorvane starts"), period()), *what = group(tr("Action"), operation());
         if (zqBase::TakesProgramUpdates()) {
             when = panel(column({enables(named("cbOnStart", editor(m_edited.OnStart, tr("Pe&riodically..."))), {when}), when,

@@ -13,7 +13,7 @@ public:
     void SaveSettings();
 
 private:
-    void add(const QString &name, TSettingsPage *page, QTreeWidgetItem *group);
+    void add(const QString &name, TSettingsPage *page, QTreeWidgetItem *group, int helpContext);
 
     QList<TSettingsPage *> m_settings;
 };

@@ -52,7 +52,7 @@ protected:
 TEST_F(GeneralPage, OffersTheHelpOfThePageThatIsShown)
 {
     const auto tree = m_page->findChild<QTreeWidget *>("NavTree");
-    for (const auto &[page, context] : {std::pair{"Language", 25149}, {"Connections", 0}}) {
+    for (const auto &[page, context] : {std::pair{"Mail transfer", 25102}, {"Connections", 0}}) {
         tree->setCurrentItem(tree->findItems(page, Qt::MatchRecursive).value(0));
         EXPECT_EQ(tree->property("helpContext").toInt(), context) << page;
     }
@@ -186,6 +186,8 @@ TEST_F(GeneralPage, EditsMailAccounts)
         port->setValue(2525);
         security->setCurrentIndex(jxEMailAccounts::Plain);
         EXPECT_EQ(port->value(), 25);
+        security->setCurrentIndex(jxEMailAccounts::StartTls);
+        EXPECT_EQ(port->value(), 587);
         security->setCurrentIndex(jxEMailAccounts::Ssl);
         dialog.accept();
     });

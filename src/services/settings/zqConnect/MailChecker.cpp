@@ -34,7 +34,7 @@ SmtpMail testMail(const EmailAccount &account)
         tr("This automatic message was sent by Sorvane in order to check your SMTP settings in Sorvane.").toUtf8(), ""};
     return {.server = account.Server, .port = account.Port, .security = SmtpMail::Security(account.Security), .timeout = std::chrono::seconds(account.Timeout),
             .login = account.AuthFlags & jxEMailAccounts::ServerNeedsLogin ? std::optional(platform::SmtpLogin{account.UserName, account.Password}) : std::nullopt,
-            .sender = account.Address, .recipients = {recipient}, .message = lines.join("\r\n")};
+            .hidesPassword = bool(account.AuthFlags & jxEMailAccounts::SecurePasswordAuthentication), .sender = account.Address, .recipients = {recipient}, .message = lines.join("\r\n")};
 }
 
 class TFrmMailChecker : public TCheckerForm

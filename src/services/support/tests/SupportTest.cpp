@@ -174,6 +174,8 @@ TEST(Requests, GoByMailWithoutAServiceAndKeepTheTextAfterAFailure)
     AskHelpwing({sendmgr::ProblemsReport, sendmgr::AllLogs});
     QDesktopServices::unsetUrlHandler("file");
     EXPECT_TRUE(desktop.source().path().endsWith(".log")) << "Enter opens the file";
+    std::stop_source cancelled;
+    EXPECT_THROW(SendReport(letter(), cancelled.get_token(), [&](const QString &text) { text.startsWith("Transferring") && cancelled.request_stop(); }), Abort);
     EXPECT_EQ(taking.mails().size(), 1) << "and sends nothing";
     account->Delete();
 }

@@ -38,11 +38,8 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
     if (GoesByMail() && !core::manager<jxEMail::IjxEMailManager>("jxEMail")->NewEMail()->OfferSettings())
         return {};
     std::optional<zqDialogUtils::Splash> splash;
-    const QString waiting = tr("Transferring report... Please wait.");
-    if (report.Options & ShowSplash && GoesByMail())
-        splash.emplace(waiting, over);
-    else if (report.Options & ShowSplash)
-        splash.emplace(waiting, tr("Cancel"), [stop]() mutable { stop.request_stop(); }, over);
+    if (report.Options & ShowSplash)
+        splash.emplace(tr("Transferring report... Please wait."), tr("Cancel"), [stop]() mutable { stop.request_stop(); }, over);
 
     TOutcome outcome;
     try {

@@ -169,7 +169,7 @@ void SendReport(const TReportInfoRec &report, std::stop_token stop, const TProgr
         throw Abort();
     if (GoesByMail()) {
         progress(tr("Transferring report... Please wait."));
-        return jxEMail::SendBySmtp(*params, attachments);
+        return jxEMail::SendBySmtp(*params, attachments, stop);
     }
     jxEMailAccounts::EmailAccount sender;
     sender.SenderName = report.FromName;

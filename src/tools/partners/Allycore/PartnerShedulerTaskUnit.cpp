@@ -136,8 +136,8 @@ void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, 
 
 void TPartnerTask::refuse()
 {
-    tell(Error, Error, tr("The task cannot be scheduled as the Allyscout profile is not configured properly. "
-                          "Please go to 'Allyscout' > 'Search for partners' tab and configure the profile."));
+    tell(Error, Error, tr("The task cannot be scheduled as the search profile is not configured properly. "
+                          "Please go to 'Partners' > 'Search for partners' tab and configure the profile."));
     finish(fcErrors);
 }
 

@@ -64,7 +64,7 @@ class TPartnerSchedulerInfoForm : public zqdlgs::TdlgSimple2
 {
 public:
     explicit TPartnerSchedulerInfoForm(const TTaskSummary &summary)
-        : TdlgSimple2(tr("Profile information"), tr("Allyscout will run with the following parameters"), 17030)
+        : TdlgSimple2(tr("Profile information"), tr("The tool will run with the following parameters"), 17030)
     {
         const auto memo = named("Memo", new QPlainTextEdit(summary.Lines.join('\n')));
         memo->setReadOnly(true);
@@ -102,7 +102,7 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
     m_summary->setTextFormat(Qt::PlainText);
     QPushButton *info = named("ButtonInfo", button(tr("More info"), [this] { TPartnerSchedulerInfoForm(summary()).exec(); }));
     setLayout(fill(column({
-        group(tr("Run Allyscout:"), {
+        group(tr("Run Partners:"), {
             column({row({named("RadioButtonSearch", kinds[0]), stretch, tr("profile:"), m_profiles->GetControl()}),
                     named("RadioButtonContacts", kinds[1]), named("RadioButtonCheckLinks", kinds[2])}),
             row({grow(m_summary), info})}),

@@ -215,7 +215,7 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     file->SetFileName(folder.filePath("snippets.csv"));
     file->Render();
     EXPECT_THAT(platform::readFile(folder.filePath("snippets.csv")).toStdString(), HasSubstr("3 (▲4) Result 4 What result 4 says"));
-    history(tool, "Zarazi snippet history", "Changes history", [&](QDialog &dialog, TTree &tree) {
+    history(tool, "Snippet history", "Changes history", [&](QDialog &dialog, TTree &tree) {
         EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.today) + "|-|-|-", shownDay(shop.first) + "|-|-|-")); // black tea
         control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);
         EXPECT_EQ(ToolWindow::rows(tree).size(), 5);

@@ -104,7 +104,7 @@ void TaskActions::addTask(const Ref<core::IPluginHelper> &tool, const Ref<core::
     if (isMultiTask(*tool)) {
         QMessageBox::information(&m_tree, tr("Message"),
             tr("You cannot add tasks to Dashboard using Scheduler. In order to set Dashboard to retrieve data automatically, please go to "
-               "Maintenance > Dashboard, select 'Edit profile' or 'Create new...' from the drop-down menu, add project(s) and reports you "
+               "Maintenance > Dashboard, select 'Edit profile...' or 'New profile...' from the drop-down menu, add project(s) and reports you "
                "want to be run automatically and configure the report schedule."));
         return;
     }
@@ -207,7 +207,7 @@ void TaskActions::remove()
         tell(tr("Unable to delete the running tasks. Please first cancel the tasks and then delete them."), core::LogInformation);
     if (dashboard) {
         tell(tr("You cannot delete Dashboard tasks using Scheduler. In order to cancel automatic data retrieving for Dashboard, please go "
-                "to Maintenance > Dashboard, select 'Edit profile' from the drop-down menu, switch to the Report scheduling tab and uncheck "
+                "to Maintenance > Dashboard, select 'Edit profile...' from the drop-down menu, switch to the Report scheduling tab and uncheck "
                 "the 'Automatically retrieve data...' box."), core::LogInformation);
     }
     if (!removed)

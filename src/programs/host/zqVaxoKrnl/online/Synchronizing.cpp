@@ -193,10 +193,8 @@ void ImportCountries(const TAnswer &answer)
     if (name.isEmpty() || crc.isEmpty())
         return;
     const auto list = answer.Block(name, crc, answer.Value("data_encoding"));
-    if (!list) {
-        return zqVaxoUtils::MessageToMeX("Main", -1, tr("Sorvane cannot get Countries list from the Datacenter. Please press 'Help Me!' button to "
-                                                        "inform Sorvane team about this problem."), core::LogError);
-    }
+    if (!list)
+        return zqVaxoUtils::MessageToMeX("Main", -1, tr("Sorvane cannot get Countries list from the Datacenter."), core::LogError);
     core::WriteGroups(0, {{"KERNEL", {{"Countries List", *list}, {"Countries List/Stamp", int(crc.toUInt(nullptr, 16))}}}});
 }
 

@@ -110,7 +110,7 @@ protected:
 
 private:
     void addPage(const QString &information, QLayout *content, Action enter);
-    void addRankingPage(const QString &information, const char *maker, Posiframe::TSetupFrame *&frame);
+    void addRankingPage(const QString &information, const char *maker, int helpContext, Posiframe::TSetupFrame *&frame);
     QLayout *detailsPage();
     QLayout *statisticsPage();
     QLayout *summaryPage();
@@ -141,7 +141,6 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
       m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis"))))
 {
     setWindowTitle(tr("New Site Wizard"));
-    setProperty("helpContext", 20001);
     addPage(tr("Enter details for a new website"), detailsPage(), [this] {
         m_address->setFocus();
         m_address->selectAll(); // another one may be typed over what a cancelled wizard has left
@@ -149,8 +148,8 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
     if (m_statistics)
         addPage(tr("Decide whether you want to analyze your traffic"), statisticsPage(), [this] { m_activate->setFocus(); });
     if (m_rankings) {
-        addRankingPage(tr("Select the search engines in which to check your rankings, now or later"), "NewSesFrame", m_engines);
-        addRankingPage(tr("Add the keywords for which to check your rankings, now or later"), "NewKeywordsFrame", m_keywords);
+        addRankingPage(tr("Select the search engines in which to check your rankings, now or later"), "NewSesFrame", 4002, m_engines);
+        addRankingPage(tr("Add the keywords for which to check your rankings, now or later"), "NewKeywordsFrame", 4003, m_keywords);
     }
     addPage(tr("Check and confirm details you provided"), summaryPage(), [this] {
         fillSummary();
@@ -179,10 +178,11 @@ void TfrmSiteAdd::addPage(const QString &information, QLayout *content, Action e
 }
 
 // The position checker's libraries are loaded only when the user gets that far.
-void TfrmSiteAdd::addRankingPage(const QString &information, const char *maker, Posiframe::TSetupFrame *&frame)
+void TfrmSiteAdd::addRankingPage(const QString &information, const char *maker, int helpContext, Posiframe::TSetupFrame *&frame)
 {
     QLayout *const place = column({});
-    addPage(information, place, [this, place, maker, &frame] {
+    addPage(information, place, [=, this, &frame] {
+        setProperty("helpContext", helpContext);
         if (!frame) {
             frame = platform::exported<decltype(Posiframe::NewSesFrame)>("Posiframe", maker)(
                 {.SiteUrl = [this] { return m_address->text().trimmed(); }, .Locations = true});
@@ -295,6 +295,7 @@ void TfrmSiteAdd::updateNext()
 void TfrmSiteAdd::entered()
 {
     updateNext();
+    setProperty("helpContext", 20001);
     m_enter[m_wizard->currentIndex()]();
 }
 

@@ -80,6 +80,7 @@ public:
     TfrmLastSessionCfm(const QList<Tool> &tools, QWidget *parent) : QDialog(parent)
     {
         setWindowTitle(tr("Confirmation"));
+        setProperty("helpContext", 20201);
         setMinimumSize(380, 240);
         resize(488, 204 + 24 * std::clamp(int(tools.size()), 3, 12));
         for (const Tool &tool : tools)

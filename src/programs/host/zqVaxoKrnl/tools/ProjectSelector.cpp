@@ -13,8 +13,6 @@
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QDialogButtonBox>
-#include <QMdiArea>
-#include <QMdiSubWindow>
 #include <QMessageBox>
 
 namespace zqVaxoKrnl {
@@ -115,12 +113,8 @@ static void showThatAllAreTaken(const Ref<IPluginHelper> &plugin, const Ref<ISit
 
 static Ref<ISiteGeneric> projectInFront()
 {
-    const auto *place = HostForm()->WindowArea()->currentSubWindow();
-    for (const auto &window : core::PluginFormManager()->Helpers()) {
-        if (place && !place->isHidden() && window->GetForm()->GetWindow() == place->widget())
-            return window->GetForm()->GetSite();
-    }
-    return {};
+    const auto window = core::PluginFormManager()->FindByWindow(HostForm()->FrontTool());
+    return window ? window->GetForm()->GetSite() : nullptr;
 }
 
 void StartToolWithProject(const Ref<IPluginHelper> &plugin)

@@ -22,8 +22,6 @@
 #include "zqVaxoKrnl/window/uSettings.h"
 #include <QApplication>
 #include <QDockWidget>
-#include <QMdiArea>
-#include <QMdiSubWindow>
 #include <QTimer>
 #include <QUrlQuery>
 
@@ -149,8 +147,7 @@ void TServices::addJournal()
     if (!journal || !journal->IsReady())
         return;
     const auto windowWithNotes = [this, journal]() -> Ref<core::IPluginForm> {
-        const QMdiSubWindow *place = m_form.WindowArea()->currentSubWindow();
-        const auto window = place && place->isVisible() ? core::PluginFormManager()->FindByWindow(place->widget()) : nullptr;
+        const auto window = core::PluginFormManager()->FindByWindow(m_form.FrontTool());
         return window && journal->GetActive() && journal->AllowsNotes(window->GetForm()) ? window->GetForm() : nullptr;
     };
     m_form.AddCommand("acCreateNote",

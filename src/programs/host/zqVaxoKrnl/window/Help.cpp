@@ -134,6 +134,8 @@ public:
 private:
     static bool keyPressed(const QWidget *widget, const QKeyEvent &key)
     {
+        if (const QWidget *tool = widget == HostForm() ? HostForm()->FrontTool() : nullptr)
+            widget = tool; // nothing in it has the focus
         if (key.matches(QKeySequence::WhatsThis))
             QWhatsThis::enterWhatsThisMode();
         else if (key.matches(QKeySequence::HelpContents))

@@ -15,8 +15,6 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QApplication>
-#include <QMdiArea>
-#include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QTimer>
 #include <QUrlQuery>
@@ -27,12 +25,6 @@ namespace zqVaxoKrnl {
 
 static const char *const reportCommands[] = {"acPrint", "acPrintPreview", "acExport", "acMailTo", "acPublish"};
 
-static QWidget *frontTool(const THostForm &form)
-{
-    const auto *place = form.WindowArea()->currentSubWindow();
-    return place && place->isVisible() ? place->widget() : nullptr;
-}
-
 static void enableReportActions(const THostForm &form, int action, int bits)
 {
     if (action >= 1 && action <= 5)
@@ -40,7 +32,7 @@ static void enableReportActions(const THostForm &form, int action, int bits)
     if (action != -1)
         return;
     if (bits == -1) {
-        const QWidget *tool = frontTool(form);
+        const QWidget *tool = form.FrontTool();
         bits = tool ? int(platform::sendMessage(platform::handleOf(tool), WM_QUERYREPORTACTIONS)) : 0;
     }
     for (int i = 0; i < 5; ++i)
@@ -59,7 +51,7 @@ void AddReportCommands(THostForm &form)
                                               .shortcut = i ? QKeySequence() : QKeySequence(QKeySequence::Print)}, [&form, i](const QString &) {
             // Building a large report takes long: first the window is painted where the menu was.
             QTimer::singleShot(50ms, &form, [&form, i] {
-                if (const QWidget *tool = frontTool(form))
+                if (const QWidget *tool = form.FrontTool())
                     platform::postMessage(platform::handleOf(tool), WM_REPORTCOMMAND, i + 1);
             });
         })->setEnabled(false);

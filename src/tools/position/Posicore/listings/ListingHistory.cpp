@@ -109,7 +109,7 @@ class TSnippetHistoryForm : public TListingHistory
 {
 public:
     TSnippetHistoryForm(const THistorySource &source, int engine, int keyword)
-        : TListingHistory(source, {.Caption = tr("Zarazi snippet history"), .SettingsName = "ZaraziSnippetsHistorySettings",
+        : TListingHistory(source, {.Caption = tr("Snippet history"), .SettingsName = "ZaraziSnippetsHistorySettings",
                                    .NoDataPage = "Templates/Zarazi/History1.htm", .HelpContext = 4013}, "History"),
           m_engine(chooser("cbSe", m_selection.Engines, &TEngine::Name, engine)), m_keyword(chooser("cbPhrase", m_selection.Keywords, &TPhrase::Text, keyword)),
           m_changesOnly(named("cbChange", new QCheckBox(tr("Show &changed snippets only"))))
