@@ -109,8 +109,7 @@ void TSpeedPage::Refresh()
 // The others wait for it: they would share the site's line with us.
 void TSpeedPage::testHere()
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const THTTPSpeed test{m_site->GetUrl(), settings->ReadPomviaProfile(settings->LastProfile()).connection};
+    const THTTPSpeed test{m_site->GetUrl(), Hubcfg::UserConnection()};
     m_test = platform::inBackground(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
         [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
