@@ -140,6 +140,7 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
     const auto params = report->GetData()->Params();
     params->SetValue("date", QDate(2008, 1, 14));
     params->SetValue("period", "week");
+    params->SetValue("off", false);
     const auto with = processor(report);
     const struct { const char *script, *expected; } cases[] = {
         {"twice(b)", "4"},
@@ -150,6 +151,7 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
         {"({'Ann': 1})[name]", "1"},
         {"title + n", "it's&more2"},
         {"option('report::id')", "with"},
+        {"(option('off') ? 'on ' : 'off ') + option('off')", "off false"},
         {"options.name = 'date'; options.AsString", "2008-01-14 "},
         {"options.name = 'date'; options.asint", "39461"},
         {"_('text')", "text"},

@@ -17,11 +17,9 @@ struct TimeStamp
     QDate date{};
     QTime time{};
 
-    static TimeStamp now()
-    {
-        const QDateTime now = QDateTime::currentDateTime();
-        return {now.date(), now.time()};
-    }
+    static TimeStamp now() { return at(QDateTime::currentDateTime()); }
+    // Never goes back: the hour that autumn repeats is over after its first time, so that nothing starts twice in it.
+    static TimeStamp at(const QDateTime &moment);
     // As databases have it: the day number (1 is the first day of the year 1) and milliseconds; null is 0 and 0.
     static TimeStamp of(int day, int milliseconds)
     {
