@@ -209,6 +209,15 @@ TEST(Transformation, CancellingStopsAtOnce)
     }
 }
 
+TEST(ReportFormat, WritesAlsoTheHourThatTheClockSkips)
+{
+    const QByteArray before = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before); });
+    qputenv("TZ", "Europe/Berlin");
+    QString hour = "%d{hh:nn}";
+    EXPECT_EQ(ApplyFormat("2026-03-29 02:00:00", ParseFormatSpec(hour), QLocale("en_US")), "02:00");
+}
+
 TEST(ReportFormat, WritesValues)
 {
     const struct { const char *source, *value, *expected, *cssClass; } cases[] = {
