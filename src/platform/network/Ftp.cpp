@@ -277,6 +277,7 @@ bool FtpClient::perform(const Request &request)
     curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, BufferSize);
     curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
     watchSockets();
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L); // routers forget a connection of commands that is silent during a long transfer
     curl_easy_setopt(easy, CURLOPT_USERNAME, login.constData());
     curl_easy_setopt(easy, CURLOPT_PASSWORD, secret.constData());
     curl_easy_setopt(easy, CURLOPT_FTP_FILEMETHOD, long(CURLFTPMETHOD_NOCWD));

@@ -38,7 +38,7 @@ QString unknownHostText(const QString &host)
 
 bool isPublicAddress(const QString &number)
 {
-    static constexpr Range global[] = {{"0.0.0.0", 0}, {"2000::", 3}};
+    static constexpr Range global[] = {{"0.0.0.0", 0}, {"2000::", 3}, {"64:ff9b::", 96}}; // the last: public IPv4, seen from a network without
     static constexpr Range special[] = {{"0.0.0.0", 8}, {"10.0.0.0", 8}, {"100.64.0.0", 10}, {"127.0.0.0", 8}, {"169.254.0.0", 16},
         {"172.16.0.0", 12}, {"192.0.0.0", 24}, {"192.168.0.0", 16}, {"198.18.0.0", 15}, {"224.0.0.0", 3},
         {"2001::", 32}, {"2002::", 16}}; // tunnels to IPv4

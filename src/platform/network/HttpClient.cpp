@@ -106,10 +106,11 @@ HttpClient::~HttpClient()
 
 static void setLogin(CURL *easy, const std::optional<HttpLogin> &login, CURLoption user, CURLoption password, CURLoption scheme)
 {
-    static const unsigned long schemes[] = {CURLAUTH_BASIC, CURLAUTH_DIGEST, CURLAUTH_NTLM, CURLAUTH_ANY};
+    // Kerberos has no password: once it was offered, the library would try nothing else.
+    constexpr long schemes[] = {CURLAUTH_BASIC, CURLAUTH_DIGEST, CURLAUTH_NTLM, CURLAUTH_BASIC | CURLAUTH_DIGEST | CURLAUTH_NTLM};
     curl_easy_setopt(easy, user, login ? login->user.constData() : nullptr);
     curl_easy_setopt(easy, password, login ? login->password.constData() : nullptr);
-    curl_easy_setopt(easy, scheme, login ? schemes[login->scheme] : CURLAUTH_BASIC);
+    curl_easy_setopt(easy, scheme, schemes[login ? login->scheme : HttpLogin::Basic]);
 }
 
 void HttpClient::start(const HttpExchange &exchange)

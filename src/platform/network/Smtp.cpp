@@ -134,7 +134,8 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         curl_easy_setopt(easy, option, value.toUtf8().constData());
     };
     trustSystemCertificates(easy);
-    curl_easy_setopt(easy, CURLOPT_URL, url.constData());
+    // The path is our name there. Servers refuse one without a domain, which most computers have.
+    curl_easy_setopt(easy, CURLOPT_URL, (url + "/%5B127.0.0.1%5D").constData());
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "smtp,smtps");
     curl_easy_setopt(easy, CURLOPT_PROXY, "");
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
@@ -142,6 +143,8 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, result.error);
     curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
     if (login) {
+        // All that take a password. With Kerberos, which many servers of companies offer, the library would try nothing else.
+        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
         text(CURLOPT_USERNAME, login->user);
         text(CURLOPT_PASSWORD, login->password);
     }

@@ -49,6 +49,9 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_EQ(client.replyText(), "530 Login incorrect.");
     client.password = "s3cret";
     ASSERT_TRUE(client.open() && client.changeFolder("a b"));
+    int keepsAlive = 0;
+    socklen_t size = sizeof keepsAlive;
+    EXPECT_TRUE(!getsockopt(client.socket(), SOL_SOCKET, SO_KEEPALIVE, &keepsAlive, &size) && keepsAlive);
     EXPECT_FALSE(client.changeFolder("missing"));
     EXPECT_EQ(client.replyCode(), 550);
     EXPECT_FALSE(client.changeFolder("x\r\nDELE y"));

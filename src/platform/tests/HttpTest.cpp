@@ -255,7 +255,7 @@ TEST(Http, RefusesAddressesWithoutAServer)
 
 TEST(Http, LeadsNoPublicPageIntoThePrivateNetwork)
 {
-    for (const char *number : {"8.8.8.8", "172.32.0.1", "100.128.0.1", "2a00:1450::1"})
+    for (const char *number : {"8.8.8.8", "172.32.0.1", "100.128.0.1", "2a00:1450::1", "64:ff9b::808:808"})
         EXPECT_TRUE(isPublicAddress(number)) << number;
     for (const char *number : {"0.0.0.0", "172.31.255.1", "169.254.169.254", "100.64.0.1", "255.255.255.255", "::1", "fd00::1", "fe80::1", "2002:a00:1::", ""})
         EXPECT_FALSE(isPublicAddress(number)) << number;
@@ -410,6 +410,17 @@ TEST(Logins, AnswerInTheSchemeThatIsAskedFor)
     EXPECT_EQ(fetch({.url = "http://you:secret@" + server.address()}).status, 401);
     const Connection proxied{.proxyMode = Connection::Manual, .httpProxy = "me:secret@" + server.address()};
     EXPECT_EQ(fetch({.url = "http://a.test/", .connection = proxied}).body, "in");
+
+    // Of a tunnel's refusal only the library knows what was offered.
+    server.serve("a.test:443", [](const WebRequest &request) {
+        return request.value("Proxy-Authorization").startsWith("Basic ")
+            ? WebAnswer{.status = 502} : WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Negotiate", "Proxy-Authenticate: Basic realm=\"a\""}};
+    });
+    const SavedLogin saved{.server = server.address(), .user = "me", .password = "secret"};
+    saveLogin(saved);
+    fetch({.url = "https://a.test/", .connection = {.proxyMode = Connection::Manual, .httpsProxy = server.address()}});
+    EXPECT_TRUE(server.requests().last().value("Proxy-Authorization").startsWith("Basic "));
+    removeLogin(saved);
 }
 
 TEST(Logins, AreFoundForTheirServer)

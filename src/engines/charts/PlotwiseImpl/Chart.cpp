@@ -56,6 +56,11 @@ QColor LightenColor(const QColor &color, int percent)
     return QColor(part(color.red()), part(color.green()), part(color.blue()), color.alpha());
 }
 
+QColor PaletteColor(const QList<QColor> &palette, int index)
+{
+    return LightenColor(palette[index % palette.size()], qMin(60, 35 * int(index / palette.size())));
+}
+
 QList<QColor> TXChart::DefaultPalette()
 {
     return {0x17607D, 0xC97E00, 0x6B2C51, 0x2B99DE, 0xA83E26, 0x888D96, 0x498B5C};
@@ -144,10 +149,8 @@ QColor TXChart::SeriesColor(const TXSeries &series) const
     const int index = qMax(0, IndexOf(series));
     if (palette.isEmpty())
         return look::Ink;
-    const QColor color = palette[index % palette.size()];
     // Lines of the second round are dashed.
-    return dynamic_cast<const TXCustomPointSeries *>(&series) ? color
-                                                              : LightenColor(color, qMin(60, 35 * int(index / palette.size())));
+    return dynamic_cast<const TXCustomPointSeries *>(&series) ? palette[index % palette.size()] : PaletteColor(palette, index);
 }
 
 QColor TXChart::PointColor(const TXSeries &series, int point) const
@@ -160,7 +163,7 @@ QColor TXChart::PointColor(const TXSeries &series, int point) const
     if (value.color.isValid())
         return value.color;
     if (series.colorEachPoint && !palette.isEmpty())
-        return LightenColor(palette[point % palette.size()], qMin(60, 35 * int(point / palette.size())));
+        return PaletteColor(palette, point);
     return SeriesColor(series);
 }
 

@@ -72,6 +72,8 @@ struct Hit
     explicit operator bool() const { return series >= 0; }
 };
 
+QColor PaletteColor(const QList<QColor> &palette, int index); // beyond its end the same ones come again, lighter
+
 class TXChart
 {
 public:

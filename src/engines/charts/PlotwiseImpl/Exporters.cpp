@@ -13,6 +13,7 @@
 #include <QProcess>
 #include <QSvgGenerator>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QXmlStreamWriter>
 
@@ -56,6 +57,19 @@ TXGraphicExporter::TXGraphicExporter(const TXChart &chart, const QString &format
         throw Exception(tr("Charts can't be saved as %1.").arg(format));
 }
 
+// Whole, also while an animation has the chart on the screen still grow.
+void TXGraphicExporter::draw(QPainter &painter) const
+{
+    QList<QList<double>> frames;
+    for (int i = 0; i < m_chart.SeriesCount(); ++i)
+        frames.append(std::exchange(m_chart.Series(i).frame, {}));
+    const auto restore = qScopeGuard([&] {
+        for (int i = 0; i < m_chart.SeriesCount(); ++i)
+            m_chart.Series(i).frame = frames[i];
+    });
+    m_chart.Draw(painter, QRectF(QPointF(), m_size));
+}
+
 QImage TXGraphicExporter::Image() const
 {
     QImage image((QSizeF(m_size.expandedTo({1, 1})) * m_scale).toSize(), QImage::Format_ARGB32_Premultiplied);
@@ -65,7 +79,7 @@ QImage TXGraphicExporter::Image() const
     image.fill(m_format == "PNG" ? Qt::transparent : Qt::white);
     QPainter painter(&image);
     painter.scale(m_scale, m_scale);
-    m_chart.Draw(painter, QRectF(QPointF(), m_size));
+    draw(painter);
     painter.end();
     image.setDotsPerMeterX(qRound(image.dotsPerMeterX() * m_scale)); // so that others show it in its size
     image.setDotsPerMeterY(qRound(image.dotsPerMeterY() * m_scale));
@@ -93,7 +107,7 @@ QByteArray TXGraphicExporter::Bytes() const
     generator.setViewBox(QRect(QPoint(), m_size));
     generator.setTitle(m_chart.title.text);
     QPainter painter(&generator);
-    m_chart.Draw(painter, QRectF(QPointF(), m_size));
+    draw(painter);
     painter.end();
     return buffer.data();
 }

@@ -22,6 +22,8 @@ public:
     void EmailGraphic() const; // opens the user's mail program with the picture attached
 
 private:
+    void draw(QPainter &painter) const;
+
     const TXChart &m_chart;
     QString m_format;
     QSize m_size{580, 270};

@@ -282,14 +282,16 @@ QList<Plot::Tick> Plot::valueTicks(const TXAxis &axis, Scale &scale, double leng
         values.append(std::abs(value) < step * 1e-6 ? 0 : value);
 
     const bool asUsual = axis.valuesFormat == TXAxis::DefaultFormat;
-    const bool isShort = asUsual &&
+    const int decimals = qBound(3, 1 - int(std::floor(std::log10(step))), 15); // else 0.0005 would be another 0.001
+    const QString format = asUsual ? "#,##0." + QString(decimals, '#') : axis.valuesFormat;
+    const bool isShort = asUsual && decimals == 3 &&
                          std::none_of(values.begin(), values.end(), [](double value) { return compact(value).isEmpty(); });
     QList<Tick> ticks;
     for (const double value : std::as_const(values)) {
         const QString text = !axis.horizontal() && m_chart.SeriesCount() && m_chart.Series(0).yDateTime
                                  ? FormatDate(axis.dateTimeFormat.isEmpty() ? "hh:nn" : axis.dateTimeFormat, value)
                              : isShort ? compact(value)
-                                       : FormatNumber(axis.valuesFormat, value);
+                                       : FormatNumber(format, value);
         ticks.append({value, m_percent && !axis.horizontal() ? text + '%' : text});
     }
     return ticks;

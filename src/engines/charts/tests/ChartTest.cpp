@@ -414,6 +414,24 @@ TEST(Chart, LabelsNeverOverlap)
     }
 }
 
+TEST(Chart, MarksSmallStepsApart)
+{
+    for (const double largest : {0.0017, 0.01, 0.4, 3.0, 1700.0}) {
+        TXChart chart;
+        chart.axes.bottom.visible = chart.legend.visible = false;
+        chart.NewSeries<TXLineSeries>().AddY(largest);
+        TextRecorder recorder({400, 260});
+        QPainter painter(&recorder);
+        chart.Draw(painter, QRectF(0, 0, 400, 260));
+        painter.end();
+        QSet<QString> labels;
+        for (const auto &[box, text] : std::as_const(recorder.texts))
+            labels += text;
+        EXPECT_GT(labels.size(), 2) << largest;
+        EXPECT_EQ(labels.size(), recorder.texts.size()) << largest;
+    }
+}
+
 TEST(Chart, DrawsWhateverItGets)
 {
     const double odd[] = {0, -1e300, 1e300, 1e-300, NAN, INFINITY, -5};

@@ -56,8 +56,12 @@ TEST(Animation, MovesGroupAfterGroup)
     EXPECT_EQ(frames, 16) << "three groups, five pictures each, and the end";
     EXPECT_TRUE(line.frame.isEmpty()) << "the real values";
 
+    const TXGraphicExporter exporter(chart, "PNG");
+    const QImage whole = exporter.Image();
     animator.Start();
     animator.Step();
+    EXPECT_EQ(exporter.Image(), whole) << "what is printed doesn't wait for the animation";
+    EXPECT_FALSE(line.frame.isEmpty());
     chart.Clear(); // while it runs
     while (animator.IsRunning())
         animator.Step();

@@ -129,7 +129,6 @@ QByteArray TReportFiles::chartPicture() const
 {
     if (!m_data.Chart || m_data.Chart->isHidden())
         return {};
-    m_data.Chart->StopAnimation();
     PlotwiseImpl::TXChart &chart = m_data.Chart->Chart();
     XSvxPack::SvxChartSettings().PrepareForPrinting(chart);
     const auto restore = qScopeGuard([&] { XSvxPack::TXSvxSettings::RestoreForScreen(chart); });

@@ -86,8 +86,12 @@ public:
 private:
     QByteArray picture() const
     {
-        const auto restore = qScopeGuard([this, shown = m_chart->legend.visible] { m_chart->legend.visible = shown; });
+        const auto restore = qScopeGuard([this, shown = m_chart->legend.visible] {
+            m_chart->legend.visible = shown;
+            XSvxPack::TXSvxSettings::RestoreForScreen(*m_chart);
+        });
         m_chart->legend.visible = true;
+        XSvxPack::SvxChartSettings().PrepareForPrinting(*m_chart);
         TXGraphicExporter exporter(*m_chart, "PNG");
         exporter.SetSize(600, 300);
         exporter.SetScale(density);

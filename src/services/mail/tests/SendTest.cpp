@@ -28,7 +28,7 @@ struct Account
             .Timeout = 5,
             .Security = security,
             .AuthFlags = jxEMailAccounts::ServerNeedsLogin,
-            .UserName = "me",
+            .UserName = "me@a.test",
             .Password = "secret"});
     }
     ~Account() { account->Delete(); }
@@ -73,6 +73,7 @@ TEST(Mail, ReachesAllReceivers)
                              {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
     ASSERT_EQ(server.mails().size(), 1);
     const ReceivedMail mail = server.mails()[0];
+    EXPECT_EQ(server.commands()[0], "EHLO [127.0.0.1]");
     EXPECT_EQ(mail.sender, "me@a.test");
     EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "dora@e.test"}));
     const std::string text = mail.text.toStdString();
@@ -202,15 +203,15 @@ TEST(Mail, GoesOutThroughItsOwnMailbox)
     platform::setLoginPrompt([&](platform::SavedLogin &login, bool &) {
         asked += login.user;
         login.password = "new";
-        return login.user != "me";
+        return login.user != "me@a.test";
     });
     EXPECT_EQ(failureOf(newMail(second, {{"AutoAuthenticateUI", true}})), "sent");
     for (const char *what : {"declined", "sent anew by hand"})
         EXPECT_THROW(newMail(first, {{"AutoAuthenticateUI", true}})->Send(), EEMailLoginRefused) << what;
-    EXPECT_EQ(asked, QStringList({"other client", "me", "me"}));
+    EXPECT_EQ(asked, QStringList({"other client", "me@a.test", "me@a.test"}));
     platform::setLoginPrompt({});
     EXPECT_EQ(second.account->Get().Password, "new");
-    EXPECT_EQ(first.account->Get().UserName, "me");
+    EXPECT_EQ(first.account->Get().UserName, "me@a.test");
     EXPECT_EQ(server.mails().size(), 1);
 }
 

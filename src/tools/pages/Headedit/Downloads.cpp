@@ -35,6 +35,8 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
         try {
             *answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
                 .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
+            if (answer->outcome != platform::HttpOutcome::Answered)
+                answer->status = 0; // half a page would be edited as a whole one
         } catch (const Exception &error) {
             answer->text = error.text();
         }

@@ -79,6 +79,15 @@ TEST(Preview, LoadsThroughTheUsersProxy)
     platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode");
 }
 
+TEST(Preview, TakesNoHalfPageForAWholeOne)
+{
+    WebServer server;
+    server.set("/", {.body = QByteArray(2000, 'x'), .breakAfter = 1000});
+    Downloads downloads(0);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return downloads.get(server.url()) != nullptr; }, 60'000));
+    EXPECT_NE(downloads.get(server.url())->status, 200);
+}
+
 TEST(Preview, TypesIntoTheSource)
 {
     Downloads downloads(0);

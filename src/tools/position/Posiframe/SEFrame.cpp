@@ -92,8 +92,6 @@ void TSEFrame::setOptions()
     option("select.mode", m_params.OneEngine ? 3 : 2);
     option("groups.expanded", !many);
     option("show.favorites", many);
-    option("fav.formwidth", 720);
-    option("fav.formheight", 500);
     if (many) {
         option("filter.show", true);
         option("filter.text", tr("Search the list of SEs"));

@@ -50,6 +50,24 @@ TEST(Score, EqualsATableWorkedOutByHand)
     EXPECT_EQ(data.EnginesWithoutTotal(), QStringList{"Beta"});
 }
 
+TEST(Score, WhatWasNotScannedIsNoLoss)
+{
+    const TeaShop shop;
+    shop.storeThreeDays(); // Leaf always stands at 20, but Beta wasn't asked for white tea the last time
+    const TScoreData data = loaded(shop);
+    zqStSkinTree::TTree tree;
+    const auto table = BuildScoreTable(data, svSummary);
+    table->Bind(&tree);
+    QStringList changes;
+    for (const auto *group : tree.Root()->shown()) {
+        for (const auto *row : group->shown()) {
+            if (const auto change = tree.Items().cell(*row, 2).change; change.kind)
+                changes += tree.Items().cell(*row, 0).text;
+        }
+    }
+    EXPECT_EQ(changes, QStringList());
+}
+
 TEST(Score, FollowsTheProfile)
 {
     const TeaShop shop;

@@ -61,10 +61,7 @@ TReportChart::TReportChart(TStatView &view)
     connect(m_showLegend, &QAction::toggled, m_legend, &QWidget::setVisible);
 
     m_chart->addAction(m_showLegend);
-    named("CopyToClipboardAction", m_chart->addAction(tr("Copy to clipboard"), this, [this] {
-        m_chart->StopAnimation();
-        m_chart->GraphicExporter("BMP").CopyToClipboard();
-    }));
+    named("CopyToClipboardAction", m_chart->addAction(tr("Copy to clipboard"), this, [this] { m_chart->GraphicExporter("BMP").CopyToClipboard(); }));
     m_chart->setContextMenuPolicy(Qt::ActionsContextMenu);
     m_chart->setFocusPolicy(Qt::TabFocus);
     m_chart->setAccessibleName(tr("Chart"));
@@ -375,7 +372,6 @@ void TReportChart::addSlices()
 
 QByteArray TReportChart::Picture(IXSvxChart::Purpose purpose)
 {
-    m_chart->StopAnimation();
     TXChart &chart = m_chart->Chart();
     chart.legend.visible = true;
     chart.subTitle.text = LogoFile().isEmpty() ? tr("Powered by Sorvane") : QString(); // not beside the user's own brand

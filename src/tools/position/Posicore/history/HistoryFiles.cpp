@@ -180,8 +180,8 @@ void THistoryFiles::WriteCsv(const QString &fileName) const
 {
     const int columns = int(m_table->Columns().size());
     QByteArray text = quotedField(m_table->FirstCaption()) + ';';
-    for (int column = 0; column < columns; ++column)
-        text += quotedField(m_table->Caption(column)) + ";;";
+    for (const QDate day : m_table->Columns()) // a spreadsheet takes "Dec 25" for a day of this year
+        text += quotedField(day.toString(m_table->Options().ViewBy ? "yyyy-MM" : "yyyy-MM-dd")) + ";;";
     text += "\r\n";
     for (const TGroup group : m_table->Groups()) {
         if (beginsPage(group))

@@ -181,7 +181,7 @@ QString THistoryTable::FirstCaption() const
 QColor THistoryTable::LineColor(const THisInfo &row) const
 {
     static const QList<QColor> palette = TXChart::DefaultPalette();
-    return palette[m_lines[row.Secondary] % palette.size()];
+    return PaletteColor(palette, m_lines[row.Secondary]);
 }
 
 int THistoryTable::BuildChart(TXChart &chart, TGroup group, int most) const

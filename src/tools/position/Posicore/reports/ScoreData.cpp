@@ -40,6 +40,8 @@ void CheckSumData(TSumData &sum, const TDetail &detail, bool disjoint)
     countScan(sum, &TScorePair::Compared, detail.Compared, disjoint);
     if (!detail.Last.Day.isValid() || !detail.Compared.Day.isValid())
         return;
+    countScan(sum, &TScorePair::LastOfBoth, detail.Last, disjoint);
+    countScan(sum, &TScorePair::ComparedOfBoth, detail.Compared, disjoint);
     const QList<TPosScore> &now = detail.Last.Hits, &then = detail.Compared.Hits;
     for (int i = 0; i < qMin(now.size(), then.size()); ++i) {
         const int gain = then[i].Position - now[i].Position;
@@ -62,7 +64,7 @@ QMap<int, int> weightsOr(const QMap<int, int> &own, const Ref<zqDataStore::IIdSt
 // `row` is one engine or keyword of the site.
 void countVisibility(TScorePair &visible, TScorePair &invisible, const TSumData &row)
 {
-    for (const THalf half : {&TScorePair::Last, &TScorePair::Compared}) {
+    for (const THalf half : {&TScorePair::Last, &TScorePair::Compared, &TScorePair::LastOfBoth, &TScorePair::ComparedOfBoth}) {
         if (row.Ranked.*half > 0)
             add(visible.*half);
         else if (row.NotRanked.*half > 0)

@@ -33,6 +33,7 @@ struct TDetail
 struct TScorePair // -1: nothing was counted
 {
     qint64 Last = -1, Compared = -1;
+    qint64 LastOfBoth = -1, ComparedOfBoth = -1; // of the queries that both scans have: others have neither won nor lost anything
     bool operator==(const TScorePair &) const = default;
 };
 

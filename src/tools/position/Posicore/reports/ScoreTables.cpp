@@ -58,11 +58,12 @@ int compareNumbers(qint64 a, qint64 b)
 zqTreeTable::TChange changeOf(TScorePair pair, bool showsAddedAndRemoved)
 {
     using Mark = zqTreeTable::TChange;
-    if (pair.Last == pair.Compared || pair.Last < 0 || pair.Compared < 0)
+    const qint64 now = pair.LastOfBoth, then = pair.ComparedOfBoth;
+    if (now == then || now < 0 || then < 0)
         return {};
-    if (pair.Last == 0 || pair.Compared == 0)
-        return {!showsAddedAndRemoved ? Mark::None : pair.Last ? Mark::Added : Mark::Removed};
-    return {pair.Last > pair.Compared ? Mark::Up : Mark::Down, qAbs(pair.Last - pair.Compared)};
+    if (now == 0 || then == 0)
+        return {!showsAddedAndRemoved ? Mark::None : now ? Mark::Added : Mark::Removed};
+    return {now > then ? Mark::Up : Mark::Down, qAbs(now - then)};
 }
 
 Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
@@ -192,7 +193,8 @@ QStringList explain(const QString &name, const TPosInfo &scan)
 
 TScorePair scoresOf(const TDetail &detail)
 {
-    return {detail.Last.Day.isValid() ? detail.Last.Score : -1, detail.Compared.Day.isValid() ? detail.Compared.Score : -1};
+    const qint64 last = detail.Last.Day.isValid() ? detail.Last.Score : -1, compared = detail.Compared.Day.isValid() ? detail.Compared.Score : -1;
+    return {last, compared, last, compared};
 }
 
 } // namespace
@@ -257,7 +259,7 @@ void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
     const TComparedDays &days = data.Compared();
     if (days.Mode != rcNone) {
         addBars(days.Mode == rcPrev ? tr("Previous scan") : days.Mode == rcBest ? tr("Best scan") : tr("%1 scan").arg(FormatDateShort(days.Compared)),
-            &TScorePair::Compared);
+            &TScorePair::ComparedOfBoth);
     }
     addBars(tr("Last scan"), &TScorePair::Last);
     qsizetype letters = 0;
