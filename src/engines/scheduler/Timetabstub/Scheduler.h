@@ -8,6 +8,7 @@
 //     scheduler->RunNow(job, false);
 #include "core/Tasks.h"
 #include <QDateTime>
+#include <QTimeZone>
 
 namespace Timetabstub {
 
@@ -19,7 +20,12 @@ struct TimeStamp
 
     static TimeStamp now() { return at(QDateTime::currentDateTime()); }
     // Never goes back: the hour that autumn repeats is over after its first time, so that nothing starts twice in it.
-    static TimeStamp at(const QDateTime &moment);
+    static TimeStamp at(const QDateTime &moment)
+    {
+        const QTimeZone zone = moment.timeZone();
+        const QDateTime beforeChange = zone.previousTransition(moment).atUtc.addMSecs(-1).toTimeZone(zone);
+        return std::max(TimeStamp{moment.date(), moment.time()}, TimeStamp{beforeChange.date(), beforeChange.time()});
+    }
     // As databases have it: the day number (1 is the first day of the year 1) and milliseconds; null is 0 and 0.
     static TimeStamp of(int day, int milliseconds)
     {

@@ -2,17 +2,9 @@
 #include "core/Coreinst.h"
 #include "core/StoredSettings.h"
 #include "platform/objects/Text.h"
-#include <QTimeZone>
 #include <bit>
 
 namespace Timetabstub {
-
-TimeStamp TimeStamp::at(const QDateTime &moment)
-{
-    const QTimeZone zone = moment.timeZone();
-    const QDateTime beforeChange = zone.previousTransition(moment).atUtc.addMSecs(-1).toTimeZone(zone);
-    return std::max(TimeStamp{moment.date(), moment.time()}, TimeStamp{beforeChange.date(), beforeChange.time()});
-}
 
 static int monthsBetween(const QDate &from, const QDate &to)
 {

@@ -140,15 +140,16 @@ TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
     EXPECT_EQ(BuildRobotsTxt(again, again.Shown()).text.section("/disk/", -1), text().section("/disk/", -1));
 
     const QList<Rule> rules = m_data.Rules();
+    EXPECT_EQ(ImportRobotsTxt(m_data, "<html>"), "Syntax errors:\r\nLine 0: \"<html>\"\r\n\r\n");
+    m_data.params.root = "/nowhere";
+    text();
+    EXPECT_EQ(m_data.Rules(), rules);
+
     const QString address(4000, u'a');
     EXPECT_EQ(ImportRobotsTxt(m_data, "User-agent: *\nAllow: /" + address + "\nDisallow: /b"),
               "Too long:\r\nLine 1: \"/" + address.left(99) + "…\"\r\n\r\n");
     ASSERT_EQ(m_data.Rules().size(), 1);
     EXPECT_EQ(m_data.Rules()[0].path, "\\b");
-    EXPECT_EQ(ImportRobotsTxt(m_data, "<html>"), "Syntax errors:\r\nLine 0: \"<html>\"\r\n\r\n");
-    m_data.params.root = "/nowhere";
-    text();
-    EXPECT_EQ(m_data.Rules(), rules);
 }
 
 TEST_F(Robots, AskBeforeTheyTakeAFileMadeElsewhere)
