@@ -261,9 +261,11 @@ TEST_F(Host, QuickLaunchGivesWayToTheMainWindow)
     ASSERT_TRUE(quickLaunch());
     QTest::mouseClick(quickLaunch(), Qt::LeftButton, {}, {300, 20});
     EXPECT_TRUE(quickLaunch());
+    QPointer closed = quickLaunch();
+    const QDialog waiting(quickLaunch()); // closed already, while its caller still waits for the network
     QTest::mouseClick(core::PluginFormManager()->Helpers()[0]->GetButton(), Qt::LeftButton);
     settle();
-    EXPECT_FALSE(quickLaunch());
+    EXPECT_FALSE(closed);
     EXPECT_FALSE(core::PluginFormManager()->Helpers()[0]->GetForm()->GetWindow()->isVisible());
     m_form->hide();
 }
@@ -562,9 +564,11 @@ TEST_F(Host, FindsTheHelpTopicOfAWidget)
 TEST_F(Host, F1OpensTheHelpOfTheToolInFront)
 {
     open({0})[0]->GetForm()->GetWindow()->setProperty("helpContext", 2009);
-    QTextBrowser browser;
-    QDesktopServices::setUrlHandler("file", &browser, "setSource");
-    QTest::keyClick(m_form.get(), Qt::Key_F1); // as when nothing in the tool has the focus
-    QDesktopServices::unsetUrlHandler("file");
-    EXPECT_EQ(browser.source().fileName(), "robots.htm");
+    for (QWidget *focused : {static_cast<QWidget *>(m_form.get()), active()->parentWidget()}) { // nothing in the tool
+        QTextBrowser browser;
+        QDesktopServices::setUrlHandler("file", &browser, "setSource");
+        QTest::keyClick(focused, Qt::Key_F1);
+        QDesktopServices::unsetUrlHandler("file");
+        EXPECT_EQ(browser.source().fileName(), "robots.htm");
+    }
 }

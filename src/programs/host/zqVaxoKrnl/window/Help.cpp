@@ -134,7 +134,7 @@ public:
 private:
     static bool keyPressed(const QWidget *widget, const QKeyEvent &key)
     {
-        if (const QWidget *tool = widget == HostForm() ? HostForm()->FrontTool() : nullptr)
+        if (const QWidget *tool = HostForm() ? HostForm()->FrontTool() : nullptr; tool && widget->isAncestorOf(tool))
             widget = tool; // nothing in it has the focus
         if (key.matches(QKeySequence::WhatsThis))
             QWhatsThis::enterWhatsThisMode();
