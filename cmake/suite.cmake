@@ -282,6 +282,7 @@ function(suite_tests ROOM)
     if(NOT TESTS_PARTS)
         set(TESTS_PARTS 1)
     endif()
+    suite_height_of(${CMAKE_CURRENT_SOURCE_DIR} height)
     foreach(part RANGE 1 ${TESTS_PARTS})
         set(name ${ROOM})
         if(part GREATER 1)
@@ -289,7 +290,9 @@ function(suite_tests ROOM)
         endif()
         math(EXPR index "${part} - 1")
         add_test(NAME ${name} COMMAND ${ROOM}_tests)
-        set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
+        set_tests_properties(${name} PROPERTIES TIMEOUT 600
+            COST ${TESTS_PARTS}${height} # what takes longest begins first: the rooms with most parts, then the upper floors
+            ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
     endforeach()
 endfunction()
 

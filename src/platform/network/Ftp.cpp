@@ -225,12 +225,14 @@ bool FtpClient::fail(const QString &why)
 void FtpClient::heard(const QByteArray &line)
 {
     if (line.startsWith("> "))
-        m_reply = {};
+        m_reply = {}, m_anyAnswerWillDo = line.startsWith("> OPTS ") || line == "> NOOP";
     else
         m_reply.hear(line);
     if (const int code = line.left(3).toInt(); code >= 100) {
         m_replyCode = code;
         m_replyText = QString::fromUtf8(code < 400 ? line : m_reply.text());
+        if (code >= 400 && !m_anyAnswerWillDo)
+            m_refusal = m_replyText;
         if (m_upload == Upload::Asked)
             m_upload = code < 400 ? Upload::Accepted : Upload::None;
     }
@@ -252,9 +254,11 @@ bool FtpClient::perform(const Request &request)
         return false;
     // The connection may be a new one, so each request names its folder.
     const bool namesFolder = request.where == InFolder && !m_folder.isEmpty();
-    QByteArrayList commands = (namesFolder ? QByteArrayList{"CWD " + m_folder} : QByteArrayList()) + request.commands;
+    QByteArrayList commands = namesFolder ? QByteArrayList{"CWD " + m_folder} : QByteArrayList();
     if (!isOpen()) // until then Windows reads names in its own character set; "*": others know no such command
         commands.prepend("*OPTS UTF8 ON");
+    for (const QByteArray &line : request.commands) // without "*" the library would hang up after a refusal
+        commands += request.data || line.startsWith('*') ? line : '*' + line;
     const QByteArray login = user.toUtf8(), secret = password.toUtf8(), said = commands.join() + request.file + login + secret;
     if (said.contains('\r') || said.contains('\n') || said.contains('\0'))
         return fail(tr("FTP can't handle names with a line break."));
@@ -330,7 +334,13 @@ bool FtpClient::perform(const Request &request)
     });
 
     m_replyCode = 0;
+    m_refusal.clear();
     const auto result = CURLcode(transfer(request));
+    if (result == CURLE_OK && !request.data && !m_refusal.isEmpty()) {
+        m_replyCode = m_refusal.left(3).toInt();
+        m_replyText = m_refusal;
+        return false;
+    }
     if (result == CURLE_OK) {
         m_justLoggedIn &= wholePath;
         return true;

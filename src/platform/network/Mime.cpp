@@ -1,6 +1,7 @@
 #include "platform/network/Mime.h"
 #include <QIODevice>
 #include <QUrl>
+#include <QUuid>
 
 namespace platform {
 
@@ -23,6 +24,11 @@ QString asciiMailAddress(const QString &address)
     const qsizetype host = address.lastIndexOf(u'@') + 1;
     const QByteArray ascii = QUrl::toAce(QUrl::fromPercentEncoding(address.sliced(host).toUtf8()));
     return ascii.isEmpty() ? address : address.first(host) + QString::fromLatin1(ascii);
+}
+
+QByteArray newMessageId(const QString &sender)
+{
+    return '<' + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + asciiMailAddress(sender).section(u'@', -1).toUtf8() + '>';
 }
 
 // Writes in pieces: a copy of a long report costs more than all the rest.

@@ -149,6 +149,9 @@ Application::Application(int &argc, char **argv, Kind kind)
         qputenv("LC_ALL", "C.UTF-8");
     // Work on many pages takes and frees some hundred KB for each: without a reserve every thread asks the system each time.
     mallopt(M_TOP_PAD, 256 << 10);
+    // That also ends the C library's own learning: larger blocks, as pictures and documents need, would come from the system each time.
+    for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD})
+        mallopt(limit, 4 << 20);
     QString trouble;
     try {
         prepareDatabaseEngine();

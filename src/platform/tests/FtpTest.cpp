@@ -57,6 +57,7 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_FALSE(client.changeFolder("x\r\nDELE y"));
     EXPECT_FALSE(client.command({"SITE CHMOD 644 x"}));
     EXPECT_EQ(client.folder(), "/a b");
+    EXPECT_EQ(lines.count("230 Welcome"), 1) << "a refusal ends no connection";
 
     const QString file = local.filePath("page");
     const QByteArray name = file.toUtf8();

@@ -27,7 +27,7 @@ void HtmlPreviewHeaded(const QString &fileName, const QString &header)
 }
 
 // Range and order are the program's to follow, and the copies, too, of a printer that makes none: a PDF file.
-static QList<int> sheetsOf(const QPrinter &printer, int pages)
+QList<int> SheetsOf(const QPrinter &printer, int pages)
 {
     const QPageRanges chosen = printer.pageRanges();
     QList<int> sheets;
@@ -85,7 +85,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
     bool isFirst = true;
-    const QList<int> sheets = sheetsOf(printer, count);
+    const QList<int> sheets = SheetsOf(printer, count);
     for (const int i : sheets) {
         if (options.before && !options.before(i, int(sheets.size())))
             break;

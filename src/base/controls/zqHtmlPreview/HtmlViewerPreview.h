@@ -1,5 +1,6 @@
 #pragma once
 // HTML files on paper, with margins that are remembered per user.
+#include <QList>
 #include <QString>
 #include <functional>
 
@@ -21,6 +22,9 @@ struct PrintOptions
 // Prints the pages that the printer is set to. Returns how many the whole page has.
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
 int CountPages(const QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
+
+// The pages in the order in which they are drawn, each as often as the printer's settings want it.
+QList<int> SheetsOf(const QPrinter &printer, int pages);
 
 // A printer keeps the range, order and copies that its last dialog chose, and a preview would follow them.
 void ForgetPrintChoices(QPrinter &printer);

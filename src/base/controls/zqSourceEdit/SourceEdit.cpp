@@ -102,10 +102,10 @@ private:
             }
             if (line[i++] == '>') {
                 state = Text;
-                const auto tag = line.left(i).section('<', -1);
-                if (tag.startsWith("script", Qt::CaseInsensitive) && !tag.endsWith("/>"))
+                const auto tag = QStringView(line).first(i).sliced(line.lastIndexOf('<', i - 1) + 1);
+                if (tag.startsWith(u"script", Qt::CaseInsensitive) && !tag.endsWith(u"/>"))
                     state = Script;
-                else if (tag.startsWith("style", Qt::CaseInsensitive))
+                else if (tag.startsWith(u"style", Qt::CaseInsensitive))
                     state = Style;
             }
             return Tag;

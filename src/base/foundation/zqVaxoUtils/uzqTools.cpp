@@ -109,4 +109,10 @@ bool ValidateEMail(const QString &address)
     return valid.match(platform::asciiMailAddress(address)).hasMatch();
 }
 
+QStringList SplitEMails(const QString &list)
+{
+    static const QRegularExpression between(QStringLiteral("[,;\\s]+"));
+    return list.split(between, Qt::SkipEmptyParts);
+}
+
 } // namespace zqVaxoUtils

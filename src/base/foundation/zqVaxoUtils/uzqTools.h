@@ -33,5 +33,6 @@ void MessageToMeX(const QString &source, int projectId, const core::LogText &tex
 void ShowMessageAsync(const QString &text, const QString &caption, core::LogKind kind, std::function<void()> accepted = {});
 
 bool ValidateEMail(const QString &address);
+QStringList SplitEMails(const QString &list); // at commas, semicolons and spaces
 
 } // namespace zqVaxoUtils

@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include <QSet>
 
 namespace Crawlcfg {
@@ -144,8 +145,8 @@ protected:
         Loaded(user, QStringLiteral("Username"), groups[0].value(QStringLiteral("Username"), QString()));
         for (const char *name : {"Rpt_Logo_Enabled", "Rpt_Header_Enabled", "Rpt_Header_File", "Rpt_Footer_Enabled", "Rpt_Footer_File"})
             read(name, false);
-        for (const char *name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
-            read(name, QString());
+        for (const QString name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
+            Loaded(m_place, name, zqVaxoUtils::ReportFile(groups[1].value(name).toString()));
     }
 
     void SafeFlush() override

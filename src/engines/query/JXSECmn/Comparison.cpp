@@ -132,6 +132,11 @@ QString GetShortCompareStr(const TComparedDays &days)
     return {};
 }
 
+QString ComparedBarsTitle(const TComparedDays &days)
+{
+    return days.Mode == rcPrev ? tr("Previous scan") : days.Mode == rcBest ? tr("Best scan") : tr("%1 scan").arg(FormatDateShort(days.Compared));
+}
+
 QString GetCompareRepStatus(const TComparedDays &days)
 {
     if (!days.Last.isValid())

@@ -44,6 +44,7 @@ QDate GetMinPeriodDate(QDate day, int period); // where the period begins; none 
 
 QString BestPeriodName(int period);                    // "Best of this year"
 QString GetShortCompareStr(const TComparedDays &days); // "Previous scan", the day, "Best scan ever"
+QString ComparedBarsTitle(const TComparedDays &days);   // "Previous scan", "5 Mar 2026 scan", "Best scan"
 QString GetCompareRepStatus(const TComparedDays &days);
 // The head of a printed report, and the same as values of the report engine.
 QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days);

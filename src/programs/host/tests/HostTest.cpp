@@ -261,9 +261,11 @@ TEST_F(Host, QuickLaunchGivesWayToTheMainWindow)
     ASSERT_TRUE(quickLaunch());
     QTest::mouseClick(quickLaunch(), Qt::LeftButton, {}, {300, 20});
     EXPECT_TRUE(quickLaunch());
+    QPointer closed = quickLaunch();
+    const QDialog waiting(quickLaunch()); // closed already, while its caller still waits for the network
     QTest::mouseClick(core::PluginFormManager()->Helpers()[0]->GetButton(), Qt::LeftButton);
     settle();
-    EXPECT_FALSE(quickLaunch());
+    EXPECT_FALSE(closed);
     EXPECT_FALSE(core::PluginFormManager()->Helpers()[0]->GetForm()->GetWindow()->isVisible());
     m_form->hide();
 }

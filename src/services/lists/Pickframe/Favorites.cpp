@@ -28,6 +28,7 @@ public:
           m_onlyChecked(named("cbShowOnlyChecked", new QCheckBox(tr("Show checked only")))), m_noun(noun)
     {
         setWindowTitle(tr("Favorites Manager"));
+        m_info->setTextFormat(Qt::PlainText);
         m_rename = named("btnRenameFavorite", zqStSkinCtrls::button(tr("Rename"), [this] { rename(); }, u"main/edit/edit2"_s));
         m_delete = named("btnDeleteFavorite", zqStSkinCtrls::button(tr("Delete"), [this] { remove(); }, u"main/edit/delete"_s));
         auto add = named("btnAddFavorite", zqStSkinCtrls::button(tr("Add"), [this] { this->add(); }, u"main/add3"_s));
@@ -80,7 +81,7 @@ private:
         m_onlyChecked->setChecked(m_rows->GetShowOnlyChecked());
         if (QListWidgetItem *favorite = m_list->currentItem())
             favorite->setData(Qt::UserRole, m_rows->WithChecked(ids(*favorite)));
-        m_info->setText(m_list->currentItem() ? tr("%1 checked in '%2' - %3.").arg(m_noun, current()).arg(count) : QString());
+        m_info->setText(m_list->currentItem() ? tr("%1 checked in '%2' - %3.").arg(m_noun, current(), QString::number(count)) : QString());
     }
 
     QString askName(const QString &title, const QString &name = {})

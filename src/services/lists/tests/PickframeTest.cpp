@@ -316,7 +316,8 @@ TEST_F(SelectionFrame, OrganisesFavorites)
             check(1);
             name("btnRenameFavorite", "A = B"); // is there already
             EXPECT_EQ(list.currentItem()->text(), u"a = b");
-            name("btnRenameFavorite", "Czech");
+            name("btnRenameFavorite", "Czech %1");
+            EXPECT_EQ(dialog.findChild<QLabel *>("lbSelectedInfo")->text(), u"Search Engines checked in 'Czech %1' - 1.");
             name("btnAddFavorite", "New");
             check(0);
             dialog.findChild<QDialogButtonBox *>()->button(accept ? QDialogButtonBox::Ok : QDialogButtonBox::Cancel)->click();
@@ -327,10 +328,10 @@ TEST_F(SelectionFrame, OrganisesFavorites)
     EXPECT_EQ(m_frame->GetFavorites(), lines);
     EXPECT_EQ(m_frame->GetChecked(), QStringList{"4"});
     organise(true);
-    EXPECT_EQ(m_frame->GetFavorites(), (QStringList{"Main=77,1,2", "Czech=3", "New=1"}));
+    EXPECT_EQ(m_frame->GetFavorites(), (QStringList{"Main=77,1,2", "Czech %1=3", "New=1"}));
     menu("btnFavorites", {"Main"});
     EXPECT_EQ(m_frame->GetChecked(), (QStringList{"1", "2"}));
-    EXPECT_EQ(actions, (QStringList{"1", "4a = bCzech", "3", "1", "4a = bCzech", "2", "7Main"}));
+    EXPECT_EQ(actions, (QStringList{"1", "4a = bCzech %1", "3", "1", "4a = bCzech %1", "2", "7Main"}));
 }
 
 } // namespace

@@ -230,10 +230,9 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     if (!cc.isEmpty())
         mail.write("Cc: " + cc + "\r\n");
     const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");
-    const QByteArray domain = platform::asciiMailAddress(sender.Address).section(u'@', -1).toUtf8();
     mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
     mail.write("Date: " + date.toLatin1() + " +0000\r\n");
-    mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");
+    mail.write("Message-ID: " + platform::newMessageId(sender.Address) + "\r\n");
     const QByteArray mailer = param(params, "mailer").simplified().toLatin1();
     mail.write("MIME-Version: 1.0\r\nX-Mailer: " + (mailer.isEmpty() ? "Sorvane" : mailer) + "\r\n");
     addBody(mail, params, attachments);

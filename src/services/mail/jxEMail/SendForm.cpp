@@ -369,7 +369,7 @@ void TfrmSendEMail::deleteFiles(bool all)
 
 bool TfrmSendEMail::isValid(QComboBox *box, bool mandatory)
 {
-    const QStringList entries = SplitCommaText(box->currentText());
+    const QStringList entries = zqVaxoUtils::SplitEMails(box->currentText());
     const auto wrong = std::find_if_not(entries.begin(), entries.end(), zqVaxoUtils::ValidateEMail);
     if (wrong == entries.end() && !(mandatory && entries.isEmpty()))
         return true;

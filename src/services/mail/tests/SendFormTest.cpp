@@ -98,6 +98,7 @@ TEST_F(SendForm, KeepsWhatWasTyped)
             EXPECT_TRUE(form->isVisible()) << wrong;
         }
         to->setEditText("bob@c.test");
+        form->findChild<QComboBox *>("cbCC")->setEditText("carl@c.test; dora@c.test"); // as the scheduler asks for them
         form->findChild<QLineEdit *>("edName")->setText("Bob");
         form->findChild<QComboBox *>("cbSubject")->setEditText("Links, August");
         form->findChild<QPlainTextEdit *>("memBody")->setPlainText("Hello\nBob");

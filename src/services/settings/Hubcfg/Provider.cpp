@@ -10,6 +10,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/uTools.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
 
 namespace Hubcfg {
@@ -195,6 +196,8 @@ public:
     {
         TReportsConfiguration read{.Profile_Name = profile};
         core::loadSettings(read, 0, "KERNEL/Profile/" + profile);
+        for (QString *file : {&read.Rpt_Logo, &read.Rpt_Header, &read.Rpt_Footer})
+            *file = zqVaxoUtils::ReportFile(*file);
         return read;
     }
 

@@ -10,6 +10,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -121,6 +122,7 @@ public:
     {
         setOption("Rpt_Logo_Enabled", m_enabled);
         setOption("Rpt_Logo", m_file);
+        zqVaxoUtils::KeepReportFile(m_file);
     }
 
 private:
@@ -165,6 +167,7 @@ public:
         setOption(m_name + "_Enabled", m_enabled);
         setOption(m_name + "_File", m_isFile);
         setOption(m_name, m_isFile ? m_file : m_text);
+        zqVaxoUtils::KeepReportFile(m_file);
     }
 
 private:

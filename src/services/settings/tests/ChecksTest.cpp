@@ -82,6 +82,8 @@ TEST_F(Checks, TellWhereAMailFails)
         const MailServer server(c.server);
         EXPECT_THAT(run(zqConnect::MailTest, account(server.port(), c.password)), HasSubstr(c.log));
         EXPECT_EQ(server.mails().size(), c.mails) << c.log;
+        for (const ReceivedMail &mail : server.mails())
+            EXPECT_THAT(mail.text.toStdString(), HasSubstr("@a.test>\r\nMIME-Version")); // its id
     }
     const WebServer silent; // it waits for a request, not a greeting
     EXPECT_THAT(run(zqConnect::MailTest, account(silent.port(), {}), [] { return true; }), HasSubstr("cancelled by user"));

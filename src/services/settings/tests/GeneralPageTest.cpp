@@ -22,6 +22,7 @@
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QTableWidget>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -94,6 +95,15 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     EXPECT_EQ(find("footer", "edFile")->text(), "/home/anna/footer.html");
     EXPECT_EQ(find<QComboBox>("color_scheme", "cbScheme")->currentText(), "Blue sky");
     EXPECT_TRUE(find<QCheckBox>("language", "cbLocalize")->isChecked());
+
+    const QTemporaryDir folder;
+    const QString logo = folder.filePath("our logo.png");
+    platform::writeFile(logo, "picture");
+    find("logo", "edLogo")->setText(logo);
+    m_settings->Save();
+    QFile::remove(logo);
+    options->Load();
+    EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), "picture") << "of the copy that backups have";
 }
 
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)

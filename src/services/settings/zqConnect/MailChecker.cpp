@@ -30,7 +30,7 @@ SmtpMail testMail(const EmailAccount &account)
     const QByteArray name = account.SenderName.toUtf8().toBase64(); // whatever signs it holds
     const QByteArrayList lines{"From: =?UTF-8?B?" + name + "?= <" + platform::asciiMailAddress(account.Address).toUtf8() + '>', "To: <" + platform::asciiMailAddress(recipient).toUtf8() + '>',
         "Subject: " + platform::mimeText(tr("Sorvane Test Message")), "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1(),
-        "MIME-Version: 1.0", "Content-Type: text/plain; charset=utf-8", "",
+        "Message-ID: " + platform::newMessageId(account.Address), "MIME-Version: 1.0", "Content-Type: text/plain; charset=utf-8", "",
         tr("This automatic message was sent by Sorvane in order to check your SMTP settings in Sorvane.").toUtf8(), ""};
     return {.server = account.Server, .port = account.Port, .security = SmtpMail::Security(account.Security), .timeout = std::chrono::seconds(account.Timeout),
             .login = account.AuthFlags & jxEMailAccounts::ServerNeedsLogin ? std::optional(platform::SmtpLogin{account.UserName, account.Password}) : std::nullopt,

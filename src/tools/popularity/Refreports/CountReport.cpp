@@ -77,7 +77,7 @@ void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
         }
     };
     if (Days.Mode != rcNone)
-        addSeries(Days.Mode == rcBest ? tr("Best scan") : tr("Previous scan"), [this](TQueryKey query) { return Counts->Before(query, Days); });
+        addSeries(ComparedBarsTitle(Days), [this](TQueryKey query) { return Counts->Before(query, Days); });
     addSeries(tr("Last scan"), [this](TQueryKey query) { return Counts->Last(query); });
 
     qsizetype letters = 0;

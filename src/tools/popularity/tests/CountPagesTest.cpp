@@ -3,6 +3,7 @@
 #include "PlotwiseImpl/Chart.h"
 #include "Refcore/Counts.h"
 #include "Refreports/BaseDezariDocframeUnit.h"
+#include "Refreports/CountReport.h"
 #include "platform/system/Files.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -86,6 +87,15 @@ TEST_F(CountPages, ReaderChoosesTheCountToCompareWith)
         EXPECT_EQ(counts.Before(c.query, c.compared).Day, c.day) << c.what;
     }
     EXPECT_EQ(TLinkCounts::Sum({one, seTrafficRank}, pages, [](TQueryKey) { return TDayCount{{}, 3'000'000'000}; }), 9'000'000'000);
+}
+
+TEST_F(CountPages, ChartNamesTheDayThatItComparesWith)
+{
+    const auto record = ReadScanRecord(scanMySite, shop.id, shop.url, shop.profiles(scanMySite)[0].Lines);
+    PlotwiseImpl::TXChart chart;
+    Refreports::TCountReport{.Record = record, .Counts = std::make_shared<TLinkCounts>(record), .Days = {.Mode = rcDate, .Compared = days[0]}}.BuildChart(chart);
+    EXPECT_EQ(chart.Series(0).title, FormatDateShort(days[0]) + " scan");
+    EXPECT_EQ(chart.Series(0).points[0].y, 14);
 }
 
 TEST_F(CountPages, ShowCountsChangesAndSums)

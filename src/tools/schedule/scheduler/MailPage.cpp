@@ -11,7 +11,6 @@
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
-#include <QRegularExpression>
 #include <QStandardItemModel>
 
 namespace scheduler {
@@ -23,15 +22,9 @@ namespace {
 
 constexpr HowToSend AllForms[] = {HowToSend::Embedded, HowToSend::AttachedMht, HowToSend::AttachedXls, HowToSend::AttachedCsv};
 
-QStringList addresses(const QString &list)
-{
-    static const QRegularExpression between(QStringLiteral("[,;\\s]+"));
-    return list.split(between, Qt::SkipEmptyParts);
-}
-
 bool areValid(const QString &list)
 {
-    return std::ranges::all_of(addresses(list), zqVaxoUtils::ValidateEMail);
+    return std::ranges::all_of(zqVaxoUtils::SplitEMails(list), zqVaxoUtils::ValidateEMail);
 }
 
 QStringList items(const QString &commaText)
@@ -268,7 +261,7 @@ QStringList MailPage::problems() const
     if (m_mail.enable && m_accounts->currentIndex() < 0)
         problems << (m_accounts->count() ? tr("Choose the account that sends the report.")
                                          : tr("There is no e-mail account. Add one under Maintenance > Settings > General > Mail transfer."));
-    if (m_mail.enable && (addresses(m_mail.recipients).isEmpty() || !areValid(m_mail.recipients)))
+    if (m_mail.enable && (zqVaxoUtils::SplitEMails(m_mail.recipients).isEmpty() || !areValid(m_mail.recipients)))
         problems << tr("Invalid e-mail address");
     return problems;
 }

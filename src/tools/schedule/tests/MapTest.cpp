@@ -158,7 +158,7 @@ TEST_F(Window, KeepsFiltersOfTheUsersOwn)
     };
     const auto create = [&](const std::function<void(QDialog &)> &work) {
         inDialog([&] { choose("New filter..."); }, [&](QDialog &naming) {
-            naming.findChild<QLineEdit *>()->setText("Busy");
+            naming.findChild<QLineEdit *>()->setText(QString(300, u'B')); // which cuts it to what can be stored
             QTimer::singleShot(0, qApp, [work] { work(*qobject_cast<QDialog *>(QApplication::activeModalWidget())); });
             naming.accept();
         });

@@ -10,11 +10,14 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenuBar>
+#include <QPainter>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QPrinter>
+#include <QProgressDialog>
 #include <QScopedValueRollback>
 #include <QStatusBar>
+#include <QTextBlock>
 #include <QToolBar>
 
 using namespace zqStSkinCtrls;
@@ -45,6 +48,71 @@ Holder *holding(Holder *holder, const QList<QAction *> &actions)
     return holder;
 }
 
+// QPlainTextEdit::print() holds the window until a long text is through, and can't be cancelled.
+void print(const QPlainTextEdit &text, QPrinter &printer)
+{
+    QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, 2 * text.blockCount(), QApplication::activeWindow());
+    progress.setWindowModality(Qt::ApplicationModal);
+    progress.setMinimumDuration(500);
+    progress.setValue(0);
+
+    QFont font = text.font();
+    font.setPointSizeF(font.pixelSize() * 0.75);
+    const double margin = printer.resolution() / 2.54 * 2, lineHeight = QFontMetricsF(font, &printer).lineSpacing();
+    const QRectF paper = printer.paperRect(QPrinter::DevicePixel).translated(-printer.pageRect(QPrinter::DevicePixel).topLeft())
+                             .adjusted(margin, margin, -margin, -margin);
+    const int linesOnPage = std::max(int(paper.height() / lineHeight), 1);
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    wrapping.setTabStopDistance(QFontMetricsF(font, &printer).horizontalAdvance(u' ') * 4);
+    QTextBlock laidOut;
+    std::unique_ptr<QTextLayout> layout; // kept, as one line can fill many pages
+    const auto onPaper = [&](const QTextBlock &block) -> const QTextLayout & {
+        if (laidOut == block)
+            return *layout;
+        laidOut = block;
+        layout = std::make_unique<QTextLayout>(block.text(), font, &printer);
+        layout->setFormats(block.layout()->formats());
+        layout->setTextOption(wrapping);
+        layout->beginLayout();
+        for (QTextLine line = layout->createLine(); line.isValid(); line = layout->createLine())
+            line.setLineWidth(paper.width());
+        layout->endLayout();
+        return *layout;
+    };
+
+    struct TPlace
+    {
+        QTextBlock block;
+        int line; // of the several that a long one takes on paper
+    };
+    std::vector<TPlace> pages;
+    int lines = 0;
+    for (QTextBlock block = text.document()->begin(); block.isValid() && !progress.wasCanceled(); block = block.next()) {
+        for (int line = 0, count = onPaper(block).lineCount(); line < count; ++line) {
+            if (lines++ % linesOnPage == 0)
+                pages.push_back({block, line});
+        }
+        if (block.blockNumber() % 100 == 0)
+            progress.setValue(block.blockNumber()); // also serves the window
+    }
+
+    QPainter painter(&printer);
+    painter.setFont(font);
+    const QList<int> sheets = zqHtmlPreview::SheetsOf(printer, int(pages.size()));
+    for (int i = 0; i < sheets.size() && !progress.wasCanceled(); ++i) {
+        if (i)
+            printer.newPage();
+        auto [block, line] = pages[sheets[i] - 1];
+        for (int drawn = 0; drawn < linesOnPage && block.isValid(); block = block.next(), line = 0) {
+            for (const QTextLayout &shown = onPaper(block); line < shown.lineCount() && drawn < linesOnPage; ++line, ++drawn)
+                shown.lineAt(line).draw(&painter, paper.topLeft() + QPointF(0, drawn * lineHeight));
+        }
+        painter.drawText(paper.adjusted(0, 0, 0, margin / 2), Qt::AlignRight | Qt::AlignBottom, QString::number(sheets[i]));
+        progress.setValue(text.blockCount() + int(qint64(text.blockCount()) * i / sheets.size()));
+    }
+}
+
 class TfrmPreview : public QDialog
 {
 public:
@@ -70,7 +138,7 @@ public:
         };
         for (const QAction *turning : {first, previous, next, last})
             connect(turning, &QAction::triggered, this, showPlace);
-        connect(pages, &QPrintPreviewWidget::paintRequested, &text, &QPlainTextEdit::print);
+        connect(pages, &QPrintPreviewWidget::paintRequested, &text, [&text](QPrinter *pages) { Notepane::print(text, *pages); });
         connect(pages, &QPrintPreviewWidget::previewChanged, this, showPlace);
         const auto bar = new QStatusBar;
         bar->addWidget(status);
@@ -116,7 +184,8 @@ private:
         m_charset = PageCharset(bytes, IsPage());
         m_text = named("SynEdit", new TText);
         m_text->setFrameShape(QFrame::NoFrame);
-        m_text->setSource(m_charset.decode(bytes));
+        const QString text = m_charset.decode(bytes);
+        readOnly ? m_text->setPlainText(text) : m_text->setSource(text); // which keeps each line end
         m_text->setReadOnly(readOnly);
         m_text->setTextInteractionFlags(m_text->textInteractionFlags() | Qt::TextSelectableByKeyboard);
 
@@ -236,7 +305,7 @@ private:
     void printText()
     {
         if (QPrintDialog(&printer(), QApplication::activeModalWidget()).exec() == QDialog::Accepted)
-            m_text->print(&printer());
+            print(*m_text, printer());
         zqHtmlPreview::ForgetPrintChoices(printer());
     }
 

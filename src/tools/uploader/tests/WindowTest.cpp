@@ -344,6 +344,23 @@ TEST_F(Window, EditsLocalTextAsUtf8)
     EXPECT_EQ(contents(local)["a.css"], "ж\nb\n");
 }
 
+TEST_F(Window, ShowsLongTextsAsPages)
+{
+    put(local, {{"a.log", QByteArray("short\r\n").repeated(300)}, {"b.log", QByteArray("long ").repeated(5000)}});
+    open();
+    for (const char *file : {"a.log", "b.log"}) {
+        steps = {[](QDialog &viewer) {
+            control<QAction>(viewer, "ac_Preview").trigger();
+            viewer.reject();
+        }, [&](QDialog &preview) {
+            const QLabel &place = control<QLabel>(preview, "lblPage");
+            EXPECT_TRUE(waitFor([&] { return place.text().startsWith("Page 1 of ") && place.text().section(' ', -1).toInt() > 1; })) << file;
+            preview.reject();
+        }};
+        press(here, Qt::Key_F3, file);
+    }
+}
+
 TEST_F(Window, WritesNoReferencesIntoScripts)
 {
     put(local, {{"a.js", "f('\xE9')\n"}});

@@ -129,7 +129,7 @@ static void showResults(const QString &file, const TImportResult &result)
         lines += {text(tr("%1 site(s) were not imported because of the reasons listed below:").arg(result.refused.size())), grow(list)};
     }
     dialog.setLayout(dialogLayout(nullptr, column(lines, 12), {stretch, buttons}));
-    dialog.resize(640, result.refused.isEmpty() ? 0 : 420);
+    dialog.resize(640, result.refused.isEmpty() ? dialog.heightForWidth(640) : 420);
     dialog.exec();
 }
 

@@ -41,6 +41,7 @@ class TfrmQuickLaunch : public TBorderless
 {
 public:
     explicit TfrmQuickLaunch(QWidget *parent);
+    ~TfrmQuickLaunch() override;
     void reject() override;
 
 protected:
@@ -132,6 +133,15 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
                                   [](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == DemoProject; });
     if (auto *add = findChild<QToolButton *>("acSiteAdd"); add && none)
         add->setFocus(Qt::TabFocusReason);
+}
+
+// Dialogs that came up over it belong to those who wait for them, perhaps still after they have closed.
+TfrmQuickLaunch::~TfrmQuickLaunch()
+{
+    for (QWidget *child : findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
+        if (child->isWindow())
+            child->setParent(parentWidget(), child->windowFlags());
+    }
 }
 
 QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,

@@ -270,11 +270,8 @@ void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart
                 bars.points.last().color = PlotwiseImpl::NoColor;
         }
     };
-    const TComparedDays &days = data.Compared();
-    if (days.Mode != rcNone) {
-        addBars(days.Mode == rcPrev ? tr("Previous scan") : days.Mode == rcBest ? tr("Best scan") : tr("%1 scan").arg(FormatDateShort(days.Compared)),
-                &TListingData::Before);
-    }
+    if (data.Compared().Mode != rcNone)
+        addBars(ComparedBarsTitle(data.Compared()), &TListingData::Before);
     addBars(tr("Last scan"), &TListingData::Last);
     qsizetype letters = 0;
     for (const TPhrase &site : selection.Competitors)

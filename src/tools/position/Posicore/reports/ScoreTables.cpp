@@ -256,11 +256,8 @@ void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
                 bars.points.last().color = PlotwiseImpl::NoColor;
         }
     };
-    const TComparedDays &days = data.Compared();
-    if (days.Mode != rcNone) {
-        addBars(days.Mode == rcPrev ? tr("Previous scan") : days.Mode == rcBest ? tr("Best scan") : tr("%1 scan").arg(FormatDateShort(days.Compared)),
-            &TScorePair::ComparedOfBoth);
-    }
+    if (data.Compared().Mode != rcNone)
+        addBars(ComparedBarsTitle(data.Compared()), &TScorePair::ComparedOfBoth);
     addBars(tr("Last scan"), &TScorePair::Last);
     qsizetype letters = 0;
     for (const TPhrase &site : sites)
