@@ -281,6 +281,18 @@ TEST_F(Vault, RegistryValuesTravelAsTags)
     EXPECT_THAT(Registry::valueNames(key), ElementsAre("Gone", "Key"));
 }
 
+TEST_F(Vault, SettingsOfAnotherLeaveWhatIsThisInstallations)
+{
+    const QString settings = data + "/registry.json";
+    configure(R"(<ENTITY TYPE="SETTINGS" NAME="Settings" FILEMASK="@/registry.json"/>)");
+    writeFile(settings, R"({"Software\\Sorvane\\\\core": {"LoaderMode": 3}, "Software\\Sorvane\\User": {"Name": "Other"}})");
+    ASSERT_EQ(errorOfRun(Backup), "");
+    writeFile(settings, R"({"Software\\Sorvane\\Core": {"LoaderMode": 0}, "Software\\Sorvane\\User": {"Name": "Mine"}})");
+    ASSERT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(QJsonDocument::fromJson(readFile(settings)),
+              QJsonDocument::fromJson(R"({"Software\\Sorvane\\Core": {"LoaderMode": 0}, "Software\\Sorvane\\User": {"Name": "Other"}})"));
+}
+
 TEST_F(Vault, ATransactionMaySpanRuns)
 {
     configure(ListEntity);
