@@ -5,6 +5,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqExport/WrappedDataKBMT.h"
+#include <QJsonDocument>
 #include <csignal>
 #include <fcntl.h>
 #include <unistd.h>
