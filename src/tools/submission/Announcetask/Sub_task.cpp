@@ -53,7 +53,7 @@ bool TSubTask::FillReport(const QString &id, const Ref<IInterface> &report, int)
         if (!project.Settings().CheckedEngine.contains(engine, Qt::CaseInsensitive))
             continue;
         QStringList urls = records.keys();
-        urls.removeIf([&](const QString &url) { return !records[url].ADate; }); // a note, and nothing sent
+        urls.removeIf([&records = records](const QString &url) { return !records[url].ADate; }); // a note, and nothing sent
         urls.sort();
         head.Engines += !urls.isEmpty();
         for (const QString &url : std::as_const(urls)) {
