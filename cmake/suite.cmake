@@ -5,9 +5,9 @@
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
 #   suite_maker(NAME …)      a program that only the build runs
-#   suite_tests(ROOM [PARTS n] …)  ROOM_tests from the folder tests/; ./test runs that many parts of it side by side. With the
-#                            same libraries it makes a program of each file in benchmarks/, which measure, and in sheets/, which
-#                            draw something to be looked at
+#   suite_tests(ROOM [PARTS n] …)  ROOM_tests from the folder tests/; ./test begins with the rooms of the most PARTS, and runs
+#                            these side by side. With the same libraries it makes a program of each file in benchmarks/, which
+#                            measure, and in sheets/, which draw something to be looked at
 #
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
@@ -279,10 +279,10 @@ function(suite_tests ROOM)
     suite_trial(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp tests ${TESTS_UNPARSED_ARGUMENTS})
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fixtures) # see tests/fixtures.h
     file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures ${CMAKE_BINARY_DIR}/fixtures/${ROOM}_tests SYMBOLIC)
+    set(cost ${TESTS_PARTS}0) # for 0 ctest takes what it remembers
     if(NOT TESTS_PARTS)
         set(TESTS_PARTS 1)
     endif()
-    suite_height_of(${CMAKE_CURRENT_SOURCE_DIR} height)
     foreach(part RANGE 1 ${TESTS_PARTS})
         set(name ${ROOM})
         if(part GREATER 1)
@@ -290,8 +290,7 @@ function(suite_tests ROOM)
         endif()
         math(EXPR index "${part} - 1")
         add_test(NAME ${name} COMMAND ${ROOM}_tests)
-        set_tests_properties(${name} PROPERTIES TIMEOUT 600
-            COST ${TESTS_PARTS}${height} # what takes longest begins first: the rooms with most parts, then the upper floors
+        set_tests_properties(${name} PROPERTIES TIMEOUT 600 COST ${cost}
             ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
     endforeach()
 endfunction()

@@ -4,8 +4,10 @@
 //     auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
 //     const auto profile = settings->ReadPomviaProfile(settings->LastProfile());
 //     platform::fetch({.url = profile.Host, .connection = profile.connection});
+//     platform::fetch({.url = "http://www.fennick.test/", .connection = Hubcfg::UserConnection()});
 //
 // Changes are told on the channel "hubcfg::changes", with a Change as the code.
+#include "core/Coreinst.h"
 #include "platform/network/Connection.h"
 #include "platform/objects/Interface.h"
 
@@ -90,5 +92,11 @@ public:
     virtual QString Header() const = 0;
     virtual QString Footer() const = 0;
 };
+
+inline platform::Connection UserConnection()
+{
+    const auto settings = core::manager<IHubcfgProvider>(QStringLiteral("Hubcfg"));
+    return settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection();
+}
 
 } // namespace Hubcfg

@@ -11,7 +11,6 @@
 #include <QRandomGenerator>
 #include <QThread>
 #include <QtEndian>
-#include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <pwd.h>
@@ -32,25 +31,6 @@ bool isDamageCode(ISC_STATUS code)
     return code == isc_bad_db_format || code == isc_db_corrupt || code == isc_metadata_corrupt || code == isc_corrupt
         || code == isc_badpage || code == isc_bad_checksum || code == isc_page_type_err || code == isc_bug_check;
 }
-
-// The engine takes over these signals when it starts; they stay the program's.
-class KeepSignals
-{
-public:
-    KeepSignals()
-    {
-        sigaction(SIGINT, nullptr, &m_interrupt);
-        sigaction(SIGTERM, nullptr, &m_terminate);
-    }
-    ~KeepSignals()
-    {
-        sigaction(SIGINT, &m_interrupt, nullptr);
-        sigaction(SIGTERM, &m_terminate, nullptr);
-    }
-
-private:
-    struct sigaction m_interrupt, m_terminate;
-};
 
 class ParameterBlock
 {
@@ -147,7 +127,6 @@ QString notYetThere(const QString &file)
 void runService(const QString &from, const QString &to, const std::function<void(ParameterBlock &)> &fill)
 {
     auto removal = qScopeGuard([&] { QFile::remove(to); });
-    const KeepSignals signalsKept;
     Status status(from);
     ParameterBlock attach(status, fb::IXpbBuilder::SPB_ATTACH);
     attach.text(isc_spb_user_name, "SYSDBA");
@@ -285,7 +264,6 @@ void Database::open(const QString &file, const QStringList &parameters)
 {
     close();
     d->file = isOnServer(file) ? file : existing(file);
-    const KeepSignals signalsKept;
     Status status(d->file);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, file, parameters);
@@ -323,7 +301,6 @@ void Database::executeScript(const QString &sql)
 void Database::create(const QString &file, PageSize size)
 {
     const QString path = notYetThere(file);
-    const KeepSignals signalsKept;
     Status status(path);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, path, {});
@@ -359,7 +336,6 @@ void Database::restore(const QString &archive, const QString &file, Contents con
 QStringList Database::check(const QString &file, bool mend)
 {
     const QString path = existing(file);
-    const KeepSignals signalsKept;
     Status status(path);
     // The engine checks while it opens, and counts what it finds.
     const auto errors = [&](int options) {

@@ -2,6 +2,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <dlfcn.h>
 #include <link.h>
@@ -98,6 +99,12 @@ int setModeOfOpen(int file, mode_t mode)
     return fchmod(file, mode & S_IRWXU);
 }
 
+// It would end its work at these signals by itself, beside the program.
+int setAction(int signal, const struct sigaction *action, struct sigaction *before)
+{
+    return sigaction(signal, signal == SIGINT || signal == SIGTERM ? nullptr : action, before);
+}
+
 // The engine takes fresh memory from the system for each connection and gives all of it back: more than half of the time that opening
 // and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
 struct KeptMemory
@@ -155,6 +162,7 @@ const struct
     {"fstat64", reinterpret_cast<void *>(&status)},
     {"chmod", reinterpret_cast<void *>(&setMode)},
     {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},
+    {"sigaction", reinterpret_cast<void *>(&setAction)},
     {"mmap64", reinterpret_cast<void *>(&takeMemory)},
     {"munmap", reinterpret_cast<void *>(&giveMemoryBack)},
     {"getpwnam", reinterpret_cast<void *>(&nobody)},
@@ -196,10 +204,12 @@ void replaceCalls(void *opened)
 
 void freeLocksOfKilledProcesses()
 {
-    void *const engine = dlopen(DATABASE_ENGINE, RTLD_NOW);
-    if (!engine)
-        throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
-    replaceCalls(engine);
+    for (const char *name : {DATABASE_ENGINE, "libfbclient.so.2"}) {
+        void *const library = dlopen(name, RTLD_NOW);
+        if (!library)
+            throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
+        replaceCalls(library);
+    }
 }
 
 } // namespace platform

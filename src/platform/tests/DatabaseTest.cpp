@@ -7,6 +7,8 @@
 #include "print.h"
 #include <QFile>
 #include <QTemporaryDir>
+#include <atomic>
+#include <csignal>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -60,6 +62,22 @@ TEST_F(DatabaseTest, OpensAfterAnInterruptedCall)
     QFile::copy(fresh, file + "2");
     errno = EINTR;
     EXPECT_TRUE(Database(file + "2").isOpen());
+}
+
+TEST_F(DatabaseTest, LeavesSignalsToTheProgram)
+{
+    std::atomic<int> opened = 0;
+    std::jthread other([&](std::stop_token stop) {
+        for (; !stop.stop_requested(); ++opened)
+            Database opening(file);
+    });
+    auto current = SIG_DFL;
+    for (const auto next : {SIG_IGN, SIG_DFL, SIG_IGN, SIG_DFL, SIG_IGN, SIG_DFL, SIG_IGN, SIG_DFL}) {
+        EXPECT_EQ(std::signal(SIGTERM, next), current);
+        current = next;
+        for (const int before = opened; opened < before + 2;)
+            std::this_thread::yield();
+    }
 }
 
 TEST_F(DatabaseTest, KeepsValuesOfEveryType)

@@ -143,7 +143,8 @@ TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
         dialog.findChild<QLineEdit *>("filename")->setText(file);
         dialog.accept();
     });
-    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return browser.action(BrowserView::Preview)->isEnabled(); }, 20000));
+    EXPECT_TRUE(platform::readFile(file).contains("%%EOF"));
     choose(BrowserView::Preview, [&](QDialog &dialog) {
         const auto *pages = dialog.findChild<QPrintPreviewWidget *>();
         EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 3; }, 20000));

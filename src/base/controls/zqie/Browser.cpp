@@ -364,9 +364,12 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
     connect(&m_engine->print, &QAction::triggered, this, [this] {
         QPrinter *printer = m_engine->printer();
-        if (QPrintDialog(printer, this).exec() == QDialog::Accepted)
-            m_engine->view.print(printer);
+        if (QPrintDialog(printer, this).exec() != QDialog::Accepted)
+            return;
+        m_engine->print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
+        m_engine->view.print(printer);
     });
+    connect(&view, &QWebEngineView::printFinished, &m_engine->print, [this] { m_engine->print.setEnabled(true); });
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);
         connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter *printer) {

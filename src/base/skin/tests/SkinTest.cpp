@@ -20,8 +20,10 @@
 #include <QPainter>
 #include <QPushButton>
 #include <QStyle>
+#include <QSpinBox>
 #include <QTabBar>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <QToolButton>
 #include <QToolTip>
@@ -354,6 +356,23 @@ TEST_F(Skins, TemplatesAndTheirElementsAreFound)
     EXPECT_FALSE(manager.getSkin("panel", "main"));
     EXPECT_FALSE(manager.GetSkinNode("panel.main"));
     button.grab(); // in the style beneath
+}
+
+TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const auto language : {QLocale::English, QLocale::German}) {
+        QLocale::setDefault(language);
+        for (const char *typed : {"10.50", "10,50"}) {
+            QDoubleSpinBox box;
+            box.setMaximum(1e6);
+            box.show();
+            box.selectAll();
+            QTest::keyClicks(&box, typed);
+            EXPECT_EQ(box.value(), 10.5) << typed;
+        }
+    }
 }
 
 TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)

@@ -14,9 +14,11 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QMdiArea>
 #include <QPainter>
 #include <QScreen>
+#include <QSpinBox>
 #include <QTabBar>
 #include <QTableView>
 #include <QTextCharFormat>
@@ -47,6 +49,22 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
     const QByteArray svg = SkinManager().ReadFile(QString("image/%1.svg").arg(names.value(picture, "-")));
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
 }
+
+// Takes "." and "," for the decimal sign, whichever the language has. Qt drops the other one, and 2.5 becomes 25.
+class DecimalSigns : public QValidator
+{
+public:
+    explicit DecimalSigns(QDoubleSpinBox *box) : QValidator(box), m_box(*box) {}
+    State validate(QString &text, int &position) const override
+    {
+        if (text.count(u'.') + text.count(u',') == 1)
+            text.replace(u'.', m_box.locale().decimalPoint()).replace(u',', m_box.locale().decimalPoint());
+        return m_box.validate(text, position);
+    }
+
+private:
+    const QDoubleSpinBox &m_box;
+};
 
 // Does the wheel change its value?
 bool isField(const QObject *widget)
@@ -196,6 +214,8 @@ void TSkinStyle::polish(QWidget *widget)
     // Round corners need a see-through window, which must be asked for before the window exists.
     if (widget->inherits("QMenu") || widget->inherits("QTipLabel"))
         widget->setAttribute(Qt::WA_TranslucentBackground);
+    if (auto *box = qobject_cast<QDoubleSpinBox *>(widget))
+        box->findChild<QLineEdit *>()->setValidator(new DecimalSigns(box));
     if (auto *table = qobject_cast<QTableView *>(widget))
         table->setShowGrid(false);
     if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->defaultAlignment() == Qt::AlignCenter)

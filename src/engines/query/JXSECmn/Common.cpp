@@ -39,8 +39,7 @@ void SeGlobalUnlock()
 
 int GetRetryConnect()
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>(u"Hubcfg"_qs);
-    return settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection.retries : platform::Connection().retries;
+    return Hubcfg::UserConnection().retries;
 }
 
 void MexError(const QString &text)

@@ -1,7 +1,6 @@
 #include "JXSEJobCmn/Job.h"
 #include "framework/contracts/Hubcfg.h"
 #include "JXSEJob/Run.h"
-#include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 
 using namespace JXSEJobCmn;
@@ -144,8 +143,7 @@ void Job::ask(const QList<int> &tasks)
 
 void Job::connect()
 {
-    if (const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg"))
-        m_context->connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
+    m_context->connection = Hubcfg::UserConnection();
     m_context->askLogin = m_scan.start.Interactive;
     try {
         if (!m_cache)

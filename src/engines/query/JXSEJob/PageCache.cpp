@@ -68,6 +68,22 @@ std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, Q
     return read(query);
 }
 
+QList<QDateTime> PageCache::lastAnswers(const QList<CachedQuestion> &questions)
+{
+    const std::lock_guard lock(m_mutex);
+    write();
+    Transaction transaction(m_database, Transaction::Read);
+    Query last(transaction, "SELECT MAX(LOADED) FROM PAGES WHERE ASKED = :ASKED HAVING MAX(LOADED) < :RECENT");
+    last.bind("RECENT", QDateTime::currentDateTimeUtc().addSecs(-3600));
+    QList<QDateTime> answers;
+    for (const CachedQuestion &question : questions) {
+        last.bind("ASKED", digest(question));
+        answers += last.next() ? last.dateTime(0) : QDateTime();
+        last.close();
+    }
+    return answers;
+}
+
 void PageCache::store(const CachedQuestion &question, const QByteArray &request, const CachedPage &page)
 {
     const Arrived arrived{request, QDateTime::currentDateTimeUtc(), page.address, qCompress(page.html.toUtf8(), 6)};

@@ -34,6 +34,7 @@ public:
     // `request`: digest of what would be sent, since an engine's rules may have changed.
     std::optional<CachedPage> findRecent(const CachedQuestion &question, const QByteArray &request); // of the last hour
     std::optional<CachedPage> findOfDay(const CachedQuestion &question, QDate day);
+    QList<QDateTime> lastAnswers(const QList<CachedQuestion> &questions); // none where there is no page, or one that findRecent() gives
     // Pages that come within a second of a write wait in memory for the next one: the disk would set the pace of a quick scan.
     void store(const CachedQuestion &question, const QByteArray &request, const CachedPage &page);
     void trim(qint64 longest); // in bytes; the oldest pages go

@@ -4,6 +4,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QLocale>
 #include <QRandomGenerator>
@@ -58,6 +59,8 @@ private:
     void setSuspended(bool on);
     bool goOn(const QString &server, Lane &lane);
     JXSEPars::TSEQuestion question(int task);
+    CachedQuestion cacheKey(int task);
+    void sort(QList<int> &tasks);
     std::shared_ptr<PageRequest> prepared(const Lane &lane);
     bool isWanted(Lane &lane);
     void receive(Lane &lane, PageRequest &request);
@@ -98,10 +101,25 @@ void Run::open(const QList<int> &tasks)
             setState(its, tsFailed, {.message = error.text()});
         }
     }
-    // Phrases that always get a doubted answer come last in the next run: as the first ones, they would keep all others from being asked.
     for (auto &[server, lane] : m_lanes)
-        std::ranges::sort(lane.tasks, {}, [&](int task) { return std::pair(m_scan.tasks[task].isDoubted, task); });
+        sort(lane.tasks);
     m_scan.count();
+}
+
+// Where an engine soon refuses, the same first ones would keep all others from being asked in each run. So those come first whose last
+// answer is the oldest, and last those that got a doubted one.
+void Run::sort(QList<int> &tasks)
+{
+    QHash<int, QDateTime> answers;
+    platform::attempt([&] {
+        QList<CachedQuestion> questions;
+        for (const int task : std::as_const(tasks))
+            questions += cacheKey(task);
+        const QList<QDateTime> found = m_context->cache ? m_context->cache->lastAnswers(questions) : QList<QDateTime>();
+        for (qsizetype i = 0; i < found.size(); ++i)
+            answers.insert(tasks[i], found[i]);
+    });
+    std::ranges::sort(tasks, {}, [&](int task) { return std::tuple(m_scan.tasks[task].isDoubted, answers.value(task), task); });
 }
 
 void Run::nameEngines()
@@ -209,6 +227,12 @@ JXSEPars::TSEQuestion Run::question(int index)
             .variable = [this](const QString &name) { return m_knowledge.GetVarValue(name); }};
 }
 
+CachedQuestion Run::cacheKey(int task)
+{
+    const JXSEPars::TSEQuestion asked = question(task);
+    return {progress().Details[task].SeId, m_start.ToolId, m_start.Mode, asked.phrase, asked.location, asked.page, m_start.Project};
+}
+
 std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
 {
     const int engine = progress().Details[lane.tasks.first()].SeId;
@@ -217,7 +241,7 @@ std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
     JXSEPars::TSEQuestion &question = request->question;
     request->request = request->rules.request(question);
     question.variable = {}; // the request may outlive this object
-    request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page, m_start.Project};
+    request->key = cacheKey(lane.tasks.first());
     std::shared_ptr<Cookies> &cookies = m_cookies[{engine, progress().Details[lane.tasks.first()].LocationIndex}];
     if (!cookies)
         cookies = std::make_shared<Cookies>();

@@ -59,6 +59,12 @@ public:
         }
     }
 
+    void passDay()
+    {
+        m_cache->trim(1'000'000'000); // writes what waits
+        platform::Database pages = platform::openDatabase("SECACHE");
+        platform::execute(pages, "UPDATE PAGES SET LOADED = LOADED - 1");
+    }
     void refuseAfter(int answers) { m_answersLeft = answers; }
     int refusingRequests() const { return int(m_refusing.requests().size()); }
     int requests() const { return int(m_plain.requests().size() + m_paged.requests().size()) + refusingRequests(); }
@@ -218,6 +224,20 @@ TEST(Job, LeavesAServerThatRefusesAlone)
     EXPECT_EQ(tool.arrived, 4);
     EXPECT_EQ(engines.requests(), 5) << "asked for another country's edition after it had refused";
     EXPECT_EQ(engines.mostAtOnce(), 1);
+}
+
+TEST(Job, AsksInTheEndAlsoWhatARefusalKeptBack)
+{
+    Engines engines;
+    const TSEWorkStartData start = phrases(4, {Refusing});
+    for (const int firstLeft : {2, 0, 2}) {
+        engines.refuseAfter(6);
+        Tool tool;
+        tool.run(start);
+        EXPECT_EQ(tool.arrived, 6);
+        EXPECT_EQ(tool.open(tsFailed).first().PhraseIndex, firstLeft);
+        engines.passDay();
+    }
 }
 
 TEST(Job, GoesOnAfterStopsAndPauses)

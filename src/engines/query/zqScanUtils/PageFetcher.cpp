@@ -1,5 +1,4 @@
 #include "zqScanUtils/PageFetcher.h"
-#include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -167,8 +166,7 @@ QString TextOfPage(const platform::HttpAnswer &answer)
 
 TFetchSettings UserFetchSettings()
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>(u"Hubcfg"_qs);
-    return {.Connection = settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection()};
+    return {.Connection = Hubcfg::UserConnection()};
 }
 
 void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read)

@@ -86,7 +86,7 @@ QString formatDate(const QString &value, const QString &pattern, const QLocale &
     const double days = ToNumber(value, locale);
     if (days == 0)
         return value;
-    const QDateTime moment = zqUtils::FromDays(days);
+    const QDateTime moment = zqUtils::FromDays(days, Qt::UTC);
     if (cssClass && moment.date().dayOfWeek() >= Qt::Saturday && (pattern == Weekday || pattern == MonthAndDay))
         *cssClass = QStringLiteral("highlighteddate");
     return zqUtils::FormatDate(pattern, moment, locale);
@@ -145,7 +145,7 @@ QString ApplyFormat(const QString &value, const TformatRec &format, const QLocal
 double ToNumber(const QString &text, const QLocale &locale)
 {
     if (text.indexOf(u'-', 1) > 0) {
-        const QDateTime moment = zqUtils::ReadMoment(text);
+        const QDateTime moment = zqUtils::ReadMoment(text, Qt::UTC);
         return moment.isValid() ? zqUtils::ToDays(moment) : 0;
     }
     bool isNumber = false;

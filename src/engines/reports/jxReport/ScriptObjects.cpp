@@ -135,9 +135,11 @@ private:
     double dArg1 = 0;
 };
 
-QString optionText(const Ref<core::InamedValues> &options, const QString &name)
+QVariant optionValue(const Ref<core::InamedValues> &options, const QString &name)
 {
     const QVariant value = options->GetValue(name);
+    if (value.typeId() == QMetaType::Bool)
+        return value; // scripts take any text for true, even "false"
     if (value.typeId() != QMetaType::QDateTime)
         return value.toString();
     const QString text = dateText(value.toDateTime(), QStringLiteral("  "));
@@ -147,7 +149,7 @@ QString optionText(const Ref<core::InamedValues> &options, const QString &name)
 ScriptObject optionsObject(const ScriptSurroundings &around)
 {
     const auto name = std::make_shared<QString>();
-    const auto text = [name, options = around.options] { return optionText(options, *name); };
+    const auto text = [name, options = around.options] { return optionValue(options, *name).toString(); };
     const auto number = [text, locale = around.locale] { return ToNumber(text(), locale); };
     return ScriptObject()
         .property("Name", [name] { return *name; }, [name](const QVariant &value) { *name = value.toString(); })
@@ -293,7 +295,7 @@ ReportScript::ReportScript(const ScriptSurroundings &around)
         return;
     set("options", optionsObject(around));
     setFunction("option", [options = around.options](const QVariantList &arguments) {
-        return optionText(options, arguments.value(0).toString());
+        return optionValue(options, arguments.value(0).toString());
     });
     set("dataProcessor", processorObject(*this, around));
 }

@@ -140,6 +140,7 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
     const auto params = report->GetData()->Params();
     params->SetValue("date", QDate(2008, 1, 14));
     params->SetValue("period", "week");
+    params->SetValue("off", false);
     const auto with = processor(report);
     const struct { const char *script, *expected; } cases[] = {
         {"twice(b)", "4"},
@@ -150,6 +151,7 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
         {"({'Ann': 1})[name]", "1"},
         {"title + n", "it's&more2"},
         {"option('report::id')", "with"},
+        {"(option('off') ? 'on ' : 'off ') + option('off')", "off false"},
         {"options.name = 'date'; options.AsString", "2008-01-14 "},
         {"options.name = 'date'; options.asint", "39461"},
         {"_('text')", "text"},
@@ -205,6 +207,15 @@ TEST(Transformation, CancellingStopsAtOnce)
         EXPECT_GE(ended, cancelled) << "there was something to cancel";
         EXPECT_LT(ended - cancelled, 500);
     }
+}
+
+TEST(ReportFormat, WritesAlsoTheHourThatTheClockSkips)
+{
+    const QByteArray before = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before); });
+    qputenv("TZ", "Europe/Berlin");
+    QString hour = "%d{hh:nn}";
+    EXPECT_EQ(ApplyFormat("2026-03-29 02:00:00", ParseFormatSpec(hour), QLocale("en_US")), "02:00");
 }
 
 TEST(ReportFormat, WritesValues)

@@ -8,6 +8,7 @@
 //     scheduler->RunNow(job, false);
 #include "core/Tasks.h"
 #include <QDateTime>
+#include <QTimeZone>
 
 namespace Timetabstub {
 
@@ -17,11 +18,9 @@ struct TimeStamp
     QDate date{};
     QTime time{};
 
-    static TimeStamp now()
-    {
-        const QDateTime now = QDateTime::currentDateTime();
-        return {now.date(), now.time()};
-    }
+    static TimeStamp now() { return at(QDateTime::currentDateTime()); }
+    // Never goes back: the hour that autumn repeats is over after its first time, so that nothing starts twice in it.
+    static TimeStamp at(const QDateTime &moment);
     // As databases have it: the day number (1 is the first day of the year 1) and milliseconds; null is 0 and 0.
     static TimeStamp of(int day, int milliseconds)
     {
@@ -37,6 +36,13 @@ struct TimeStamp
     }
     bool operator==(const TimeStamp &other) const { return (*this <=> other) == 0; }
 };
+
+inline TimeStamp TimeStamp::at(const QDateTime &moment)
+{
+    const QTimeZone zone = moment.timeZone();
+    const QDateTime beforeChange = zone.previousTransition(moment).atUtc.addMSecs(-1).toTimeZone(zone);
+    return std::max(TimeStamp{moment.date(), moment.time()}, TimeStamp{beforeChange.date(), beforeChange.time()});
+}
 
 enum FreqType { Once = 1, Daily = 4, Weekly = 8, Monthly = 16, MonthlyRelative = 32 };
 

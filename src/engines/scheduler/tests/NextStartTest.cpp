@@ -1,5 +1,6 @@
 #include "Timetabstub/Schedulerutils.h"
 #include "print.h"
+#include <QTimeZone>
 #include <gtest/gtest.h>
 
 using namespace Timetabstub;
@@ -48,6 +49,20 @@ TEST(NextStart, IsTheFirstOneToCome)
         const TimeStamp next = nextStart(c.schedule, stamp(c.now));
         EXPECT_EQ(next, stamp(c.expected)) << c.what << ": " << qPrintable(next.date.toString(Qt::ISODate) + next.time.toString());
     }
+}
+
+TEST(NextStart, ComesOnceInTheHourThatComesTwice)
+{
+    const QTimeZone berlin("Europe/Berlin");
+    const Schedule nightly{.freqType = Daily, .activeStart = stamp("2026-03-01 02:30")};
+    const struct { const char *utc, *expected; } cases[] = {
+        {"2026-10-25 00:10", "2026-10-25 02:30"}, {"2026-10-25 00:40", "2026-10-26 02:30"}, {"2026-10-25 01:10", "2026-10-26 02:30"},
+        {"2026-10-25 02:10", "2026-10-26 02:30"}, {"2026-03-29 00:59", "2026-03-29 02:30"}, {"2026-03-29 01:01", "2026-03-30 02:30"}};
+    for (const auto &c : cases) {
+        const QDateTime now = QDateTime::fromString(c.utc + QString("Z"), "yyyy-MM-dd HH:mmt").toTimeZone(berlin);
+        EXPECT_EQ(nextStart(nightly, TimeStamp::at(now)), stamp(c.expected)) << c.utc;
+    }
+    EXPECT_EQ(TimeStamp::at(QDateTime({2026, 10, 25}, {2, 30}, Qt::UTC)), stamp("2026-10-25 02:30"));
 }
 
 TEST(NextStart, IsStoredAsTwoNumbers)

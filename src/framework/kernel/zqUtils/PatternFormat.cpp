@@ -129,7 +129,7 @@ QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocal
         const QString part = match.next().captured(), word = part.toLower();
         if (word == QLatin1StringView("c")) {
             text += locale.toString(moment, ShortDateFormat(locale));
-            if (moment.time() != moment.date().startOfDay().time())
+            if (moment.time() != moment.date().startOfDay(moment.timeSpec()).time())
                 text += u' ' + locale.toString(moment, LongTimeFormat(locale));
         } else if (word.size() > 2 && word[0] == u'a') {
             text += locale.toString(moment.time(), QStringLiteral("AP")).left(word[1] == u'/' ? 1 : -1);

@@ -29,9 +29,9 @@ T read(const QByteArray &bytes)
 }
 
 // What the clock leaves out when summer time begins, in some countries midnight, is told as that long after its beginning.
-QDateTime localTime(QDate date, QTime time)
+QDateTime momentOf(QDate date, QTime time, Qt::TimeSpec spec)
 {
-    const QDateTime moment(date, time);
+    const QDateTime moment(date, time, spec);
     if (moment.isValid() || !date.isValid())
         return moment;
     const int before = QDateTime(date.addDays(-1), QTime(12, 0)).offsetFromUtc();
@@ -117,24 +117,24 @@ double ToDays(const QDateTime &moment)
     return days < 0 ? days - time : days + time;
 }
 
-QDateTime FromDays(double days)
+QDateTime FromDays(double days, Qt::TimeSpec spec)
 {
     if (!(std::abs(days) < 1e8))
         return {}; // damaged
     const double whole = std::trunc(days);
     const qint64 time = std::llround(std::abs(days - whole) * MSecsPerDay);
     const qint64 day = qint64(whole) + time / qint64(MSecsPerDay);
-    return localTime(FirstDay.addDays(day), QTime::fromMSecsSinceStartOfDay(int(time % qint64(MSecsPerDay))));
+    return momentOf(FirstDay.addDays(day), QTime::fromMSecsSinceStartOfDay(int(time % qint64(MSecsPerDay))), spec);
 }
 
 // Qt's own reading by a pattern takes ten times as long, and reports read a date a cell.
-QDateTime ReadMoment(const QString &text)
+QDateTime ReadMoment(const QString &text, Qt::TimeSpec spec)
 {
     static const QRegularExpression pattern("^\\s*(\\d{4})-(\\d\\d?)-(\\d\\d?)(\\s+(\\d\\d?):(\\d\\d?)(:(\\d\\d?))?)?\\s*$");
     const auto found = pattern.match(text);
     const auto part = [&](int number) { return found.capturedView(number).toInt(); };
     const QTime time(part(5), part(6), part(8));
-    return found.hasMatch() && time.isValid() ? localTime(QDate(part(1), part(2), part(3)), time) : QDateTime();
+    return found.hasMatch() && time.isValid() ? momentOf(QDate(part(1), part(2), part(3)), time, spec) : QDateTime();
 }
 
 } // namespace zqUtils

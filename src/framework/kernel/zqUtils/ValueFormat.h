@@ -29,10 +29,11 @@ int StoredTypeOf(const QVariant &value); // for types that can't be stored a cod
 QByteArray VariantToStream(const QVariant &value);
 QVariant StreamToVariant(const QByteArray &bytes, int type);
 
-// Days since 1899-12-30 with the time as their fraction, as many formats and protocols write moments.
+// Days since 1899-12-30 with the time as their fraction, as many formats and protocols write moments. Qt::UTC for a moment that is only
+// shown: it has also the hour that the local clock skips in spring.
 double ToDays(const QDateTime &moment);
-QDateTime FromDays(double days);
+QDateTime FromDays(double days, Qt::TimeSpec spec = Qt::LocalTime);
 
-QDateTime ReadMoment(const QString &text); // "2026-03-09 14:05:00", also without the seconds or the time; else an invalid one
+QDateTime ReadMoment(const QString &text, Qt::TimeSpec spec = Qt::LocalTime); // "2026-03-09 14:05:00", also without the seconds or the time; else an invalid one
 
 } // namespace zqUtils

@@ -306,12 +306,21 @@ TEST_F(Host, CtrlTabTurnsThePagesOfAToolsDialog)
     m_form->hide();
 }
 
-TEST_F(Host, RemembersTheOpenTools)
+TEST_F(Host, OpensTheToolsOfTheLastSession)
 {
     open({0, 1});
     SaveLastSession();
     EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Last Session").toString(),
               QStringLiteral("\r\nTesttool=%1\r\nTesttool=%2").arg(m_projects[0]->GetId()).arg(m_projects[1]->GetId()));
+    m_form.reset();
+    m_form = std::make_unique<THostForm>();
+    Coreforms::DSAIdentsSetState("confirmation_last_session", false);
+    qApp->setProperty("fails", true);
+    ResumeLastSession();
+    settle();
+    const auto opened = core::PluginFormManager()->Helpers();
+    ASSERT_EQ(opened.size(), 1) << "one fails";
+    EXPECT_EQ(opened[0]->GetLock()->GetSite(), m_projects[1]);
 }
 
 TEST_F(Host, ComesBackWhereItWas)

@@ -36,11 +36,8 @@ void removeOldCopies()
             QDir(folder.filePath()).removeRecursively();
 }
 
-QStringList copyToTemp(const AttachmentList &attachments)
+QStringList copyTo(const QTemporaryDir &folder, const AttachmentList &attachments)
 {
-    removeOldCopies();
-    QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/eml_XXXXXX"));
-    folder.setAutoRemove(false);
     QStringList copies;
     for (const Attachment &attachment : attachments) {
         const QString place = folder.filePath(QStringLiteral("_tmp%1").arg(copies.size())); // two may have one name
@@ -81,7 +78,9 @@ void SendByMapi(const core::InamedValues &params, const AttachmentList &attachme
     add("--subject", value("email::subject"));
     if (!params.GetValue("email::Embedded").toBool())
         add("--body", value("email::body"));
-    for (const QString &copy : copyToTemp(attachments))
+    removeOldCopies();
+    QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/eml_XXXXXX"));
+    for (const QString &copy : copyTo(folder, attachments))
         add("--attach", copy);
 
     // It may run as long as the mail program does. What goes wrong does so at once.
@@ -102,6 +101,7 @@ void SendByMapi(const core::InamedValues &params, const AttachmentList &attachme
     }).detach();
     if (platform::waitFor(run->ended, 5s) && run->result != Done)
         fail(run->result);
+    folder.setAutoRemove(attachments.isEmpty()); // the mail program may read them much later
 }
 
 } // namespace jxEMail

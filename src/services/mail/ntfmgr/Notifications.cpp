@@ -82,13 +82,12 @@ private:
     void save()
     {
         m_later.stop();
-        const auto items = std::exchange(m_unsaved, {});
-        if (items.isEmpty())
+        if (m_unsaved.isEmpty())
             return;
         platform::Transaction transaction(m_history);
         platform::Query insert(transaction, "INSERT INTO MESSAGES (GROUP_NAME, PROJECT_ID, STATUS, CREATE_DATE, CREATE_TIME, TEXT,"
                                             " ADD_INFO) VALUES (:SOURCE, :PROJECT, :STATUS, :DAY, :TIME, :TEXT, :INFO)");
-        for (const auto &item : items) {
+        for (const auto &item : std::as_const(m_unsaved)) {
             const core::TLogItemRecord &record = item->Record();
             const TimeStamp time{record.time.date(), record.time.time()};
             insert.bind("SOURCE", record.source.left(100)).bind("PROJECT", record.projectId).bind("STATUS", record.kind & 0xFFFF)
@@ -97,6 +96,7 @@ private:
         }
         removeOld(transaction);
         transaction.commit();
+        m_unsaved.clear();
     }
 
     void removeOld(platform::Transaction &transaction)

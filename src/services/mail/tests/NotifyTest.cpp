@@ -184,6 +184,18 @@ void withDialog(const std::function<void(QDialog &)> &work)
     });
 }
 
+TEST_F(Notifications, WaitForTheNextWriteWhenOneFails)
+{
+    platform::Database &history = m_manager->History();
+    platform::execute(history, "CREATE EXCEPTION FULL_DISK 'full'");
+    platform::execute(history, "CREATE TRIGGER FAILS FOR MESSAGES BEFORE INSERT AS BEGIN EXCEPTION FULL_DISK; END");
+    tell("one", core::LogWarning);
+    EXPECT_ANY_THROW(m_manager->History());
+    platform::execute(history, "DROP TRIGGER FAILS");
+    tell("two", core::LogWarning);
+    EXPECT_EQ(count(), 2);
+}
+
 TEST_F(Notifications, AreKept)
 {
     m_manager->SetValue("option://messages.limit", 3);

@@ -252,7 +252,9 @@ TEST(Mail, IsSentThoughTheLoginCannotBeKept)
 
 TEST(Mail, OpensInTheUsersMailProgram)
 {
-    const QTemporaryDir folder;
+    const QTemporaryDir folder, copies;
+    const QByteArray temporary = qgetenv("TMPDIR");
+    qputenv("TMPDIR", QFile::encodeName(copies.path()));
     const QString program = folder.filePath("program"), file = folder.filePath("a b.csv");
     platform::writeFile(program, "#!/bin/sh\necho \"$1\" > " + QFile::encodeName(program) + ".got\n");
     QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
@@ -274,7 +276,9 @@ TEST(Mail, OpensInTheUsersMailProgram)
     EXPECT_THROW(mail->Send(), EEMailMapiException);
     QFile::remove(file);
     EXPECT_THROW(mail->Send(), EEMailMapiException);
+    EXPECT_EQ(QDir(copies.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1) << "what wasn't sent leaves no copy";
     qunsetenv("MAILER");
+    qputenv("TMPDIR", temporary);
 }
 
 TEST(Mail, SaysWhenThereIsNoAccount)

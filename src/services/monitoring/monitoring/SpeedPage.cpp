@@ -109,8 +109,7 @@ void TSpeedPage::Refresh()
 // The others wait for it: they would share the site's line with us.
 void TSpeedPage::testHere()
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const THTTPSpeed test{m_site->GetUrl(), settings->ReadPomviaProfile(settings->LastProfile()).connection};
+    const THTTPSpeed test{m_site->GetUrl(), Hubcfg::UserConnection()};
     m_test = platform::inBackground(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
         [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
@@ -195,8 +194,10 @@ Ref<jxReport::IjxReport> TSpeedPage::GetReport()
                                          {"Max speed, bps", &TSpeedRecord::Peak}}) {
         const auto row = data->Table("main")->AddRow();
         row->SetValue("_", caption);
-        for (const Place &place : std::as_const(m_places))
-            row->SetValue(place.id, place.record.IsMeasured() ? QString::number(place.record.*speed) : QString());
+        for (const Place &place : std::as_const(m_places)) {
+            const bool isKnown = place.record.IsMeasured() && (speed != &TSpeedRecord::Current || place.record.Error.isEmpty());
+            row->SetValue(place.id, isKnown ? QString::number(place.record.*speed) : QString());
+        }
     }
     const auto image = data->Table("report_images")->AddRow();
     image->SetValue("name", "chart_");
@@ -216,7 +217,7 @@ QByteArray TSpeedPage::chartPicture() const
     int top = 0;
     for (const Place *place : checked()) {
         painter.drawText(QRect(0, top, left, 44), Qt::AlignVCenter, place->caption + u':');
-        place->gauge->PaintTo(painter, {left, top, width - left, height});
+        place->gauge->PaintTo(painter, {left, top, width - left, height}, place->record.Error.isEmpty());
         top += height;
     }
     painter.end();

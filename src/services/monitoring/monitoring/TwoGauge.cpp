@@ -51,7 +51,7 @@ void TTwoGauge::paintEvent(QPaintEvent *)
     PaintTo(painter, rect());
 }
 
-void TTwoGauge::PaintTo(QPainter &painter, const QRect &place) const
+void TTwoGauge::PaintTo(QPainter &painter, const QRect &place, bool withCurrent) const
 {
     const auto color = [](const char *name) { return zqStSkins::SkinManager().getColor(name); };
     QFont small = font();
@@ -74,7 +74,8 @@ void TTwoGauge::PaintTo(QPainter &painter, const QRect &place) const
     }
     painter.fillRect(track, color("hair"));
     if (m_record.IsMeasured()) {
-        painter.fillRect(QRectF(track.topLeft(), QPointF(xOf(m_record.Current), track.bottom())), color("accent"));
+        if (withCurrent)
+            painter.fillRect(QRectF(track.topLeft(), QPointF(xOf(m_record.Current), track.bottom())), color("accent"));
         painter.setPen(Qt::NoPen);
         const auto pointer = [&](int value, double tip, int height, const char *name) {
             painter.setBrush(color(name));

@@ -21,7 +21,7 @@ class TTwoGauge : public QWidget
 public:
     explicit TTwoGauge(const QString &hint);
     void Show(const TSpeedRecord &record, int maximum);
-    void PaintTo(QPainter &painter, const QRect &place) const;
+    void PaintTo(QPainter &painter, const QRect &place, bool withCurrent = true) const;
     QSize sizeHint() const override { return {500, 64}; }
 
 protected:

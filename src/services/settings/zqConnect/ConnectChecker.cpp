@@ -97,8 +97,7 @@ private:
             site = QUrl::fromUserInput(project->GetUrl());
             LogLine(tr("The server is that of the project \"%1\": %2").arg(project->GetDescription(), site.host()));
         }
-        const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-        const platform::Connection connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
+        const platform::Connection connection = Hubcfg::UserConnection();
         int overall = NoError;
         QStringList reached;
         for (const bool secure : {false, true}) {

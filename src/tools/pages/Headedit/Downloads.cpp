@@ -20,26 +20,22 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     if (const auto found = m_answers.constFind(address); found != m_answers.cend())
         return found->get();
     m_answers.insert(address, nullptr);
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const auto connection = settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection();
-    // Told also when the job is dropped before its turn: then nothing has answered.
-    const std::shared_ptr<platform::HttpAnswer> answer(new platform::HttpAnswer, [address, window = QPointer<Downloads>(this)](auto *ended) {
-        platform::postMain([=, answer = std::shared_ptr<platform::HttpAnswer>(ended)] {
-            if (!window)
-                return;
-            window->m_answers[address] = answer;
-            Q_EMIT window->finished(address);
-        });
-    });
-    core::runJob(m_group, [=](zqBase::TBaseThread &thread) {
+    const auto work = [address, connection = Hubcfg::UserConnection()](zqBase::TBaseThread &thread) {
         try {
-            *answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
+            auto answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
                 .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
-            if (answer->outcome != platform::HttpOutcome::Answered)
-                answer->status = 0; // half a page would be edited as a whole one
+            if (answer.outcome != platform::HttpOutcome::Answered)
+                answer.status = 0; // half a page would be edited as a whole one
+            return answer;
         } catch (const Exception &error) {
-            answer->text = error.text();
+            return platform::HttpAnswer{.text = error.text()};
         }
+    };
+    core::runJob(m_group, work, [address, window = QPointer(this)](const std::optional<platform::HttpAnswer> &answer) {
+        if (!window)
+            return;
+        window->m_answers[address] = std::make_shared<platform::HttpAnswer>(answer.value_or(platform::HttpAnswer()));
+        Q_EMIT window->finished(address);
     });
     return nullptr;
 }

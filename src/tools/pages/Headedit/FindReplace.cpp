@@ -137,9 +137,7 @@ void TFindReplacePanel::start(bool stepwise)
         });
     };
     m_run = run;
-    // Told also when the job is dropped before its turn.
-    const auto end = [post](void *) { post([](TFindReplacePanel &shown) { shown.end(); }); };
-    core::runJob(m_group, [=, files = pages.files, token = std::shared_ptr<void>(nullptr, end)](zqBase::TBaseThread &thread) {
+    const auto work = [=, files = pages.files](zqBase::TBaseThread &thread) {
         const auto ask = [&](ReplaceStep &step) {
             post([step](TFindReplacePanel &shown) { shown.showStep(step); });
             platform::Waitable *const waits[] = {&run->answered, &thread.BrakeEvent};
@@ -155,6 +153,11 @@ void TFindReplacePanel::start(bool stepwise)
                 post([](TFindReplacePanel &shown) { shown.report(); });
             return !run->stopped && !thread.GetStopped();
         });
+        return true;
+    };
+    core::runJob(m_group, work, [panel](const std::optional<bool> &) {
+        if (panel)
+            panel->end();
     });
     m_root = pages.root;
     m_count = int(pages.files.size());

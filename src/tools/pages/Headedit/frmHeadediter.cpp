@@ -29,7 +29,6 @@
 #include "zqdlgs/frmTeach.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
-#include <QEventLoop>
 #include <QFileInfo>
 #include <QMenu>
 #include <QMessageBox>
@@ -730,7 +729,7 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
 // The window shows what it does, and can't be used until it is done.
 bool THeadediterForm::wait(const QString &text, std::function<void(const Progress &progress)> work)
 {
-    QEventLoop loop;
+    platform::Event ended(platform::Event::Manual); // not an event loop, which the program's end would stop while the work goes on
     std::atomic<bool> stopped = false;
     bool whole = false;
     std::exception_ptr error;
@@ -739,23 +738,23 @@ bool THeadediterForm::wait(const QString &text, std::function<void(const Progres
     {
         const zqDialogUtils::Closed closed({m_top});
         zqDialogUtils::Splash splash(text, tr("Cancel"), [&stopped] { stopped = true; }, this);
-        // The loop ends with the job, also with one that is dropped before its turn.
-        const auto end = [&loop](void *) { QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection); };
-        const bool runs = core::runJob(platform::handleOf(this), [&, token = std::shared_ptr<void>(nullptr, end)](zqBase::TBaseThread &thread) {
-            whole = true;
+        const auto watched = [&](zqBase::TBaseThread &thread) {
+            bool goesOn = true;
             try {
                 work([&](int done, int all) {
                     splash.setProgress(done * 100 / std::max(all, 1));
-                    return whole = whole && !stopped && !thread.GetStopped();
+                    return goesOn = goesOn && !stopped && !thread.GetStopped();
                 });
             } catch (...) {
                 error = std::current_exception();
             }
+            return goesOn;
+        };
+        core::runJob(platform::handleOf(this), watched, [&](const std::optional<bool> &result) {
+            whole = result.value_or(false);
+            ended.set();
         });
-        if (runs)
-            loop.exec(); // CloseQuery() keeps the window meanwhile
-        else
-            error = std::make_exception_ptr(Exception(tr("The work could not be started. Please try again.")));
+        platform::waitFor(ended); // CloseQuery() keeps the window meanwhile
     }
     m_working = false;
     m_gauge->hide();

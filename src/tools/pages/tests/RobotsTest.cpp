@@ -144,6 +144,12 @@ TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
     m_data.params.root = "/nowhere";
     text();
     EXPECT_EQ(m_data.Rules(), rules);
+
+    const QString address(4000, u'a');
+    EXPECT_EQ(ImportRobotsTxt(m_data, "User-agent: *\nAllow: /" + address + "\nDisallow: /b"),
+              "Too long:\r\nLine 1: \"/" + address.left(99) + "…\"\r\n\r\n");
+    ASSERT_EQ(m_data.Rules().size(), 1);
+    EXPECT_EQ(m_data.Rules()[0].path, "\\b");
 }
 
 TEST_F(Robots, AskBeforeTheyTakeAFileMadeElsewhere)

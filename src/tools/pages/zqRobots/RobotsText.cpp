@@ -95,7 +95,7 @@ private:
     QStringList m_others;     // and those that the list lacks, which keep their lines as text
     bool m_groupOpen = false; // no rule yet: another agent joins
     bool m_named = false;     // some spider of the list
-    QString m_syntaxErrors, m_unknownAgents;
+    QString m_syntaxErrors, m_unknownAgents, m_tooLong;
 };
 
 void Importer::read(const QString &text)
@@ -177,8 +177,13 @@ void Importer::addRule(int number, const QString &value, bool allow)
         return;
     if (m_group.isEmpty() && m_others.isEmpty())
         m_unknownAgents += entry(number, value);
+    const QString path = pathOf(value.trimmed());
+    if (path.size() > LongestPath && !m_group.isEmpty()) {
+        m_tooLong += entry(number, value.trimmed().left(100) + u'…');
+        return;
+    }
     for (const int spider : m_group) {
-        const Rule rule{spider, pathOf(value.trimmed()), allow};
+        const Rule rule{spider, path, allow};
         if (!rules.contains(rule))
             rules << rule;
     }
@@ -200,6 +205,8 @@ QString Importer::log() const
     QString log;
     if (!m_syntaxErrors.isEmpty())
         log += QStringLiteral("Syntax errors:\r\n") + m_syntaxErrors + QStringLiteral("\r\n");
+    if (!m_tooLong.isEmpty())
+        log += QStringLiteral("Too long:\r\n") + m_tooLong + QStringLiteral("\r\n");
     if (!m_unknownAgents.isEmpty())
         log += QStringLiteral("Unknown user-agent:\r\n") + m_unknownAgents;
     return log;

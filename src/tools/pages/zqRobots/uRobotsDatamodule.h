@@ -13,6 +13,8 @@ struct Spider
     QByteArray icon{};
 };
 
+constexpr qsizetype LongestPath = 4000; // that can be stored
+
 struct Rule
 {
     int spider = 0;

@@ -386,11 +386,11 @@ void TFrameRobots::importFromWeb()
         });
     };
     m_download = std::make_unique<zqDialogUtils::Splash>(tr("Downloading ..."), tr("Cancel"), [=] {
-        zqVaxoUtils::GetJobManager()->Cancel(group);
         finish({}, true);
+        zqVaxoUtils::GetJobManager()->Cancel(group);
     }, this);
-    if (!core::runJob(group, [=, url = params.importUrl](zqBase::TBaseThread &thread) { finish(DownloadFromUrl(url, &thread), false); }))
-        finish({}, false);
+    core::runJob(group, [url = params.importUrl](zqBase::TBaseThread &thread) { return DownloadFromUrl(url, &thread); },
+                 [finish](const std::optional<QString> &text) { finish(text.value_or(QString()), false); });
 }
 
 void TFrameRobots::imported(const QString &text, bool cancelled)

@@ -45,9 +45,9 @@ public:
     void Stop() { zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(this)); }
 
 private:
-    struct Outcome // of a generation; it is told when the job has gone, also one that never ran
+    struct Outcome // of a generation
     {
-        const int project;
+        int project;
         bool done = false;
         QStringList others{}; // files in the way
         QString error{};
@@ -160,23 +160,23 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
     }
     m_closed.emplace(QList<QWidget *>{m_tabs, m_bar});
     m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { Stop(); }, &m_window);
-    const std::shared_ptr<Outcome> outcome(new Outcome{m_project.id}, [content = QPointer(this)](Outcome *ended) {
-        platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
-            if (content)
-                content->generated(*outcome);
-        });
-    });
     const qintptr group = platform::handleOf(this);
-    core::runJob(group, [=, data = m_data, project = m_project, plugin = m_plugin](zqBase::TBaseThread &thread) {
+    const auto work = [=, data = m_data, project = m_project, plugin = m_plugin](zqBase::TBaseThread &thread) {
+        Outcome outcome{project.id};
         try {
             // It was read before the user gave leave to replace files. The crawl's jobs are a group of their own.
-            if (!replacesOthers && !readSite(*data, project, plugin, -group, thread))
-                return;
-            outcome->others = GenerateSitemaps(*data, project.id, project.url, replacesOthers);
-            outcome->done = outcome->others.isEmpty();
+            if (replacesOthers || readSite(*data, project, plugin, -group, thread)) {
+                outcome.others = GenerateSitemaps(*data, project.id, project.url, replacesOthers);
+                outcome.done = outcome.others.isEmpty();
+            }
         } catch (...) {
-            outcome->error = platform::currentExceptionText();
+            outcome.error = platform::currentExceptionText();
         }
+        return outcome;
+    };
+    core::runJob(group, work, [content = QPointer(this), project = m_project.id](const std::optional<Outcome> &outcome) {
+        if (content)
+            content->generated(outcome.value_or(Outcome{project}));
     });
 }
 

@@ -215,10 +215,11 @@ void DeleteEmailDraft(int projectId, int siteId)
 int AddLetterToHistory(int projectId, int siteId, const QString &templateName, const QString &subject, const QString &emailedTo)
 {
     const std::optional<TTemplate> used = GetTemplateData(projectId, templateName);
+    const bool isStep = used && std::ranges::count(GetEmailOptions(projectId).Templates, used->Id) > 0;
     return InsertRow("INSERT INTO LETTER (ID_PROJECT, ID_SITE, DATE_ON, SUBJECT, BY_TEMPLATE, TEMPLATE_NAME, EMAILED_TO)"
                      " VALUES (:P, :S, :NOW, :SUBJECT, :STEP, :NAME, :EMAILS) RETURNING ID",
                      {{"P", projectId}, {"S", siteId}, {"NOW", QDateTime::currentDateTime()}, {"SUBJECT", used ? used->Subject : subject},
-                      {"STEP", int(!templateName.isEmpty())}, {"NAME", templateName}, {"EMAILS", emailedTo}});
+                      {"STEP", int(isStep)}, {"NAME", templateName}, {"EMAILS", emailedTo}});
 }
 
 std::optional<int> BeginLetter(int projectId, const TLetter &letter)

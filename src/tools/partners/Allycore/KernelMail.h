@@ -62,7 +62,7 @@ void DeleteEmailDraft(int projectId, int siteId);
 
 // ---- history
 
-// One with a template is a step of the cycle, and has the template's subject. Gives the entry's id.
+// One with a template has its subject, and is a step of the cycle if the template is, whoever sends it. Gives the entry's id.
 int AddLetterToHistory(int projectId, int siteId, const QString &templateName, const QString &subject, const QString &emailedTo);
 // The same for one that is about to go: it is unconfirmed until its end is told. None: it is no longer due.
 std::optional<int> BeginLetter(int projectId, const TLetter &letter);
@@ -86,7 +86,7 @@ struct TMailingRow : TSiteRow
     bool HasDraft = false;
     int LetterCount = 0;
     TSentLetter Last{};
-    int StepsDone = 0; // letters from templates
+    int StepsDone = 0;
     QDateTime LastStep{};
 
     // Its state in automatic correspondence.

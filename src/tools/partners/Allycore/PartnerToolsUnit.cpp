@@ -4,11 +4,12 @@
 #include "JXSEPars/PlainText.h"
 #include "core/Coreinst.h"
 #include "core/Sites.h"
+#include "framework/contracts/Hubcfg.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqBase/Knowledge.h"
-#include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqwtool/Uwordtool.h"
@@ -145,7 +146,7 @@ QString GetProjectDescription(int projectId)
 
 QString GetDefaultUserAgent()
 {
-    const QString chosen = UserFetchSettings().Connection.userAgent;
+    const QString chosen = Hubcfg::UserConnection().userAgent;
     return chosen.isEmpty() ? platform::userAgent() : chosen;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include "zqScanUtils/PageLinks.h"
 #include "zqUTF/uHTMLEntities.h"
 #include "zqUtils/CommaText.h"
@@ -60,9 +61,11 @@ QSet<QString> excludedAddresses()
     static std::mutex guard;
     const std::lock_guard lock(guard);
     const QString file = platform::programFile(u"DB/exclude_emails.lst"_s);
-    if (!QFileInfo::exists(file))
-        platform::writeFile(file, "name@example.com\nyourname@yourdomain.com\n--Rating@Mail.ru\nRating@Mail.ru\n");
-    const QStringList lines = QString::fromUtf8(platform::readFile(file)).toLower().simplified().split(u' ');
+    const QByteArray usual = "name@example.com\nyourname@yourdomain.com\n--Rating@Mail.ru\nRating@Mail.ru\n";
+    const bool isThere = QFileInfo::exists(file);
+    if (!isThere)
+        platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
+    const QStringList lines = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower().simplified().split(u' ');
     return {lines.begin(), lines.end()};
 }
 

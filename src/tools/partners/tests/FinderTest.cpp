@@ -100,6 +100,16 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
     QDir().rmdir(list);
 }
 
+TEST_F(Finder, NeedsNoListOfExcludedAddresses)
+{
+    web.set("/", {.body = "ann@shop.localhost name@example.com"});
+    const QString list = platform::programFile("DB/exclude_emails.lst");
+    QFile::remove(list);
+    ASSERT_TRUE(QFile::link("/nowhere/list", list)); // can't be written
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "ann@shop.localhost");
+    QFile::remove(list);
+}
+
 TEST_F(Finder, ReportsToSupportWithoutTheProxysPassword)
 {
     struct Support : Object<sendmgr::ISendManager>

@@ -74,9 +74,10 @@ TEST(Letters, AreDueByTheCycle)
             AddLetterToHistory(project.Id, site, "First letter", "x", "a@a.test");
         letDaysPass(project.Id, c.daysAgo);
         AddLetterToHistory(project.Id, site, "", "By hand", "a@a.test"); // is no step
+        AddLetterToHistory(project.Id, site, GetTemplateForProject(project.Id).last().Name, "", "a@a.test"); // neither: not of the cycle
         const TMailingRow row = GetAutomaticMailingReport(project.Id).value(0);
         EXPECT_EQ(row.StateText(), c.state) << c.what;
-        EXPECT_EQ(row.LetterCount, c.sent + 1) << c.what;
+        EXPECT_EQ(row.LetterCount, c.sent + 2) << c.what;
         EXPECT_EQ(GetMailingStatus(project.Id), row.State <= csToTrash ? msDue : msNotDue) << c.what;
     }
 }

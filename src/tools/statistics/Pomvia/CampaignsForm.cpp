@@ -261,7 +261,7 @@ void TCampaignsForm::edit(TBudget &budget, int column, const QString &text)
     TCampaign &campaign = m_edited.CampaignOf(budget);
     const auto type = std::ranges::find(m_edited.Types, text, &TCampaignType::Category);
     if (column == Budget)
-        budget.Hundredths = TypedBudget(text);
+        budget.Hundredths = TypedBudget(text).value_or(budget.Hundredths);
     else if (column == CostType)
         campaign.CostType = int(m_costTypes.indexOf(text));
     else if (text != typeName(campaign.Type) && type != m_edited.Types.end()) // two types may have one name

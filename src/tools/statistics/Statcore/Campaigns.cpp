@@ -103,13 +103,19 @@ void TCampaigns::SetTypes(const QList<TCampaignType> &named)
     }
 }
 
-qint64 TypedBudget(QString text)
+std::optional<qint64> TypedBudget(QString text)
 {
     constexpr double most = 10'000'000;
-    const QLocale locale;
-    text.removeIf([](QChar sign) { return sign.isSpace(); }); // typed where the language separates by one that no key gives
-    const double amount = text.remove(locale.groupSeparator()).remove(u'-').replace(locale.decimalPoint(), ".").toDouble();
-    return std::isfinite(amount) ? qRound64(std::min(amount, most) * 100) : 0;
+    text.removeIf([](QChar sign) { return sign.isSpace() || sign == u'-'; });
+    if (text.isEmpty())
+        return 0;
+    // What makes no number in the user's language was typed with another one's signs: "10.50" in German.
+    for (const QLocale &locale : {QLocale(), QLocale(QLocale::English), QLocale(QLocale::German)}) {
+        bool isNumber = false;
+        if (const double amount = locale.toDouble(text, &isNumber); isNumber && std::isfinite(amount))
+            return qRound64(std::min(amount, most) * 100);
+    }
+    return {};
 }
 
 TCampaignChanges ChangesOf(const TCampaigns &loaded, const TCampaigns &edited)

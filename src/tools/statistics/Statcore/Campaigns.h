@@ -48,7 +48,7 @@ struct TCampaigns
     void SetTypes(const QList<TCampaignType> &named); // the campaigns of the others have none then
 };
 
-qint64 TypedBudget(QString text); // in hundredths; 0 for what is no number
+std::optional<qint64> TypedBudget(QString text); // in hundredths; nothing for what is no number
 
 // The changes as `set_campaign` wants them: "7,Mail;12,Banners;3;" renames or adds two types and deletes one.
 struct TCampaignChanges

@@ -230,9 +230,20 @@ TEST(Campaigns, SendOnlyWhatHasChanged)
     EXPECT_EQ(changes.Types, R"(7,Search\\, paid;12,a\\b\\;;3;)");
     EXPECT_EQ(changes.Campaigns, "1,0,2;");
     EXPECT_EQ(changes.Budgets, "11,10.00;");
+}
 
-    for (const auto &[typed, hundredths] : {std::pair{"1,234.5", 123450}, {"1 234.5", 123450}, {"-50", 5000}, {"20000000", 1'000'000'000}, {"much", 0}, {"inf", 0}})
-        EXPECT_EQ(TypedBudget(typed), hundredths) << typed;
+TEST(Campaigns, ReadTypedBudgetsInAnyLanguage)
+{
+    const struct { const char *typed; std::optional<qint64> english, german; } cases[] = {
+        {"1,234.5", 123450, 123450}, {"1.234,5", 123450, 123450}, {"10.50", 1050, 1050}, {"10,50", 1050, 1050}, {"1.234", 123, 123400},
+        {"1 234", 123400, 123400}, {"-50", 5000, 5000}, {"20000000", 1'000'000'000, 1'000'000'000}, {"", 0, 0}, {"much", {}, {}}, {"inf", {}, {}}};
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const auto &c : cases) {
+        QLocale::setDefault(QLocale::English);
+        EXPECT_EQ(TypedBudget(c.typed), c.english) << c.typed;
+        QLocale::setDefault(QLocale::German);
+        EXPECT_EQ(TypedBudget(c.typed), c.german) << c.typed;
+    }
 }
 
 } // namespace

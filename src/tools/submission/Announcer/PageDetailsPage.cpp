@@ -1,7 +1,7 @@
 #include "Announcer/SetupPages.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/Hubcfg.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include "zqScanUtils/PageFetcher.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
 #include <QMenu>
@@ -363,7 +363,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         loadPageDetails();
     });
 
-    const platform::Connection connection = zqScanUtils::UserFetchSettings().Connection;
+    const platform::Connection connection = Hubcfg::UserConnection();
     std::optional<TPageDetails> tags;
     QList<TPage> filled;
     QStringList failures;

@@ -1,8 +1,8 @@
 #include "Announcetask/SubJob.h"
 #include "core/Jobs.h"
+#include "framework/contracts/Hubcfg.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
-#include "zqScanUtils/PageFetcher.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QRandomGenerator>
 #include <QUrl>
@@ -16,7 +16,7 @@ constexpr int mostAtOnce = 4; // to an engine, without pauses
 
 TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
-      m_connection(zqScanUtils::UserFetchSettings().Connection)
+      m_connection(Hubcfg::UserConnection())
 {
     m_worker.start([this](platform::Worker &worker) {
         const auto task = m_task.lock();

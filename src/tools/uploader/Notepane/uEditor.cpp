@@ -51,7 +51,7 @@ Holder *holding(Holder *holder, const QList<QAction *> &actions)
 // QPlainTextEdit::print() holds the window until a long text is through, and can't be cancelled.
 void print(const QPlainTextEdit &text, QPrinter &printer)
 {
-    QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, 2 * text.blockCount(), QApplication::activeWindow());
+    QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, text.blockCount(), QApplication::activeWindow());
     progress.setWindowModality(Qt::ApplicationModal);
     progress.setMinimumDuration(500);
     progress.setValue(0);
@@ -87,20 +87,24 @@ void print(const QPlainTextEdit &text, QPrinter &printer)
         int line; // of the several that a long one takes on paper
     };
     std::vector<TPlace> pages;
-    int lines = 0;
+    int lines = 0, told = 0;
     for (QTextBlock block = text.document()->begin(); block.isValid() && !progress.wasCanceled(); block = block.next()) {
         for (int line = 0, count = onPaper(block).lineCount(); line < count; ++line) {
             if (lines++ % linesOnPage == 0)
                 pages.push_back({block, line});
         }
-        if (block.blockNumber() % 100 == 0)
-            progress.setValue(block.blockNumber()); // also serves the window
+        if (lines - told > 1000) {
+            told = lines;
+            progress.setValue(block.blockNumber()); // also serves the window, if the value is a new one
+        }
     }
 
     QPainter painter(&printer);
     painter.setFont(font);
     const QList<int> sheets = zqHtmlPreview::SheetsOf(printer, int(pages.size()));
+    progress.setMaximum(int(sheets.size()));
     for (int i = 0; i < sheets.size() && !progress.wasCanceled(); ++i) {
+        progress.setValue(i);
         if (i)
             printer.newPage();
         auto [block, line] = pages[sheets[i] - 1];
@@ -109,7 +113,6 @@ void print(const QPlainTextEdit &text, QPrinter &printer)
                 shown.lineAt(line).draw(&painter, paper.topLeft() + QPointF(0, drawn * lineHeight));
         }
         painter.drawText(paper.adjusted(0, 0, 0, margin / 2), Qt::AlignRight | Qt::AlignBottom, QString::number(sheets[i]));
-        progress.setValue(text.blockCount() + int(qint64(text.blockCount()) * i / sheets.size()));
     }
 }
 

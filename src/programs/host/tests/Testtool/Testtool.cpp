@@ -17,6 +17,10 @@ public:
     using Extend::Extend;
     void StartUp() override
     {
+        if (qApp->property("fails").toBool()) {
+            qApp->setProperty("fails", false);
+            throw Exception("It can't open.");
+        }
         auto *tabs = new QTabWidget;
         tabs->addTab(new QLineEdit, "1. Check");
         tabs->addTab(new QWidget, "2. View Reports");

@@ -68,8 +68,6 @@ public:
     {
         if (!exporter)
             throw Exception(tr("Cannot create manager [%1]").arg("expmgr"));
-        const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-        m_connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
         m_connection.userAgent = platform::userAgent() + " (Export thread)";
     }
     ~TExportJob() { exporter->Clear(); }
@@ -107,7 +105,7 @@ private:
     static QVariant option(const QString &name, const QVariant &missing = {}) { return ReadProjectValue(0, "option://export." + name, missing); }
 
     const QString m_address = option("url").toString(), m_compress = option("compress").toString().toLower(), m_email = ReadUser().Name;
-    platform::Connection m_connection;
+    platform::Connection m_connection = Hubcfg::UserConnection();
 };
 
 std::weak_ptr<TExportJob> OnlineExportRunning;

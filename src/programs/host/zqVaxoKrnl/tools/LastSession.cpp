@@ -6,6 +6,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
 #include <QDialog>
 #include <QListWidget>
@@ -123,8 +124,13 @@ void ResumeLastSession()
                 tools.removeAt(i);
         }
     }
-    for (const Tool &tool : tools)
-        StartTool(tool.plugin, tool.project);
+    for (const Tool &tool : tools) {
+        try {
+            StartTool(tool.plugin, tool.project);
+        } catch (const Exception &error) {
+            AppException(error);
+        }
+    }
 }
 
 } // namespace zqVaxoKrnl

@@ -525,9 +525,9 @@ bool TAuditForm::mayChangeProject()
     const std::optional<bool> save = askSave();
     if (!save)
         return false;
-    QEventLoop loop;
-    leave(*save, [&loop](bool hasLeft) { loop.exit(hasLeft); });
-    return loop.exec(QEventLoop::ExcludeUserInputEvents) > 0;
+    const auto loop = std::make_shared<QEventLoop>(); // the program's end stops it while the site is still being saved
+    leave(*save, [loop](bool hasLeft) { loop->exit(hasLeft); });
+    return loop->exec(QEventLoop::ExcludeUserInputEvents) > 0;
 }
 
 bool TAuditForm::CloseQuery()
