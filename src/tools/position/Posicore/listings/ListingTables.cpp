@@ -96,6 +96,8 @@ void fillCount(const TListingData &data, int query, TCell &cell)
     }
     const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };
     FillChangesCell(cell, last.Total, before.Total);
+    if (last.Day < data.Compared().Last)
+        cell.style = "gray_text";
     cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), countOf(last)},
                                        {FormatDateShort(before.Day), countOf(before)});
 }
