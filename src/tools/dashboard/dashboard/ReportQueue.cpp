@@ -95,9 +95,11 @@ void TReportQueue::cameForward(const core::IPluginForm &window)
     if (tool != core::PluginManager()->ByName("DashBoard"))
         return;
     for (int block = 0; block < m_blocks.size(); ++block) {
-        const TBlockReport &each = m_blocks[block];
-        if (!m_refreshes.contains(block) && m_used.contains({ToolOf(each.Report.Place().Report.Id), each.Project}))
-            requestData(block);
+        TBlockReport &each = m_blocks[block];
+        if (m_refreshes.contains(block) || !m_used.contains({ToolOf(each.Report.Place().Report.Id), each.Project}))
+            continue;
+        each.LastRefresh = {}; // its failure may be mended
+        requestData(block);
     }
     std::erase_if(m_used, [](const auto &used) { return !core::PluginFormManager()->FindByProjectAndPlugin(used.second, used.first); });
 }
