@@ -1,4 +1,4 @@
-// The user's mail accounts. Changes reach the senders at once and are kept when the settings are saved.
+// The user's mail accounts. Changes reach the senders at once; they go again unless the settings are saved.
 #include "Settingshub/ImportAccount.h"
 #include "Settingshub/NewAccount.h"
 #include "Settingshub/Pages.h"
@@ -37,6 +37,7 @@ public:
                        column({addButton, importButton, m_needAccount[0], m_needAccount[1], m_needAccount[2], stretch})}));
         fill();
     }
+    ~TMailPage() override { m_accounts->Restore(); }
     void Save() override
     {
         m_accounts->Save();

@@ -221,6 +221,27 @@ TEST_F(GeneralPage, EditsMailAccounts)
         accounts->Item(0)->Delete();
 }
 
+TEST_F(GeneralPage, CancelGivesBackTheMailAccounts)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const auto shop = accounts->NewAccount();
+    shop->Set({.Name = "Shop", .Server = "mail.test", .Password = "swordfish"});
+    accounts->SetDefault(shop);
+    accounts->Save();
+    const int before = accounts->Count();
+    reopen();
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).button(QMessageBox::Ok)->click(); });
+    find<QPushButton>("mail_transfer", "btnRemove")->click();
+    EXPECT_EQ(accounts->Count(), before - 1);
+
+    m_page.reset(); // cancelled
+    ASSERT_TRUE(accounts->GetDefault());
+    EXPECT_EQ(accounts->GetDefault()->Get().Password, "swordfish");
+    while (accounts->Count())
+        accounts->Item(0)->Delete();
+    accounts->Save();
+}
+
 TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
 {
     find<QCheckBox>("notification_history", "notify.clear_msg")->setChecked(false);
