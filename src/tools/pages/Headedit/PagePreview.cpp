@@ -1,4 +1,5 @@
 #include "Headedit/PagePreview.h"
+#include "platform/network/Urls.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/cssColors.h"
@@ -40,7 +41,9 @@ PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
     m_from.isWebPage = true;
-    m_from.web = [downloads](const QString &address) { return downloads->body(address); };
+    m_from.web = [this, downloads](const QString &address) {
+        return downloads->body(address, platform::isWebUrl(m_from.folder) ? m_from.folder : QString());
+    };
     connect(downloads, &Downloads::finished, this, [this] { m_refresh.start(); });
     m_refresh.setSingleShot(true);
     m_refresh.setInterval(LeastInterval);
