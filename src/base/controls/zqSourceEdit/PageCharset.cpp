@@ -91,8 +91,18 @@ QString PageCharset::decode(const QByteArray &page) const
 QString PageCharset::decodeAll(QByteArrayView bytes) const
 {
     QString text = toText(bytes);
-    if (isUtf16(m_codePage) || (std::ranges::none_of(text, isEscape) && toBytes(text) == bytes))
+    if (isUtf16(m_codePage))
         return text;
+    const QByteArray again = toBytes(text);
+    if (again == bytes && std::ranges::none_of(text, isEscape))
+        return text;
+    if (text.size() == bytes.size() && again.size() == bytes.size()) { // each byte is a character
+        for (qsizetype i = 0; i < bytes.size(); ++i) {
+            if (isEscape(text[i]) || again[i] != bytes[i])
+                text[i] = QChar(0xEF00 + quint8(bytes[i]));
+        }
+        return text;
+    }
     qsizetype middle = bytes.indexOf(' ', bytes.size() / 2); // no part of another character in any of these sets
     if (middle <= 0)
         middle = bytes.lastIndexOf(' ', bytes.size() / 2);
