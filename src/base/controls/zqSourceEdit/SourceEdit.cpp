@@ -14,7 +14,7 @@ namespace {
 
 constexpr int LineEndProperty = QTextFormat::UserProperty; // of a line whose end before it isn't the page's usual one
 constexpr int Indent = 4;
-constexpr int LongestColoured = 100'000; // each colour in a line makes all of it slower
+constexpr int LongestColoured = 300'000; // each colour in a line makes all of it slower
 
 struct Line
 {
