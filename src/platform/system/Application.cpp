@@ -19,6 +19,7 @@
 #include <langinfo.h>
 #include <malloc.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace platform {
@@ -143,6 +144,15 @@ void tell(const QString &text)
         QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
 }
 
+// Who doesn't ask may have 1,024 open. Our threads take several each, for their events and connections.
+void allowManyFiles()
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::max(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 65536));
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 [[noreturn]] void refuse(const QString &text)
 {
     tell(text);
@@ -153,6 +163,7 @@ void tell(const QString &text)
 
 Application::Application(int &argc, char **argv, Kind kind)
 {
+    allowManyFiles();
     if (const char *home = missingHomeFolder())
         qputenv("HOME", home); // here setenv() is the JavaScript engine's own, which crashes
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.

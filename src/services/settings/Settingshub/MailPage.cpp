@@ -102,7 +102,9 @@ private:
     void remove()
     {
         const auto account = current();
-        if (!account || QMessageBox::question(this, tr("Confirm"), tr("Do you really want to delete this Email Account?"),
+        const QString question = tr("Do you really want to delete this Email Account?") + "\n\n"
+            + tr("Scheduled tasks that send their reports with it will need another one.");
+        if (!account || QMessageBox::question(this, tr("Confirm"), question,
                                               QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) != QMessageBox::Ok)
             return;
         const auto standard = m_accounts->GetDefault();

@@ -224,7 +224,7 @@ void PagePreview::mouseMoveEvent(QMouseEvent *event)
     const auto &words = page().words();
     const auto under = std::ranges::find_if(words,
         [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
-    viewport()->setToolTip(under == words.end() ? QString() : page().links()[size_t(under->link)]);
+    viewport()->setToolTip(under == words.end() ? QString() : plain(page().links()[size_t(under->link)]));
 }
 
 void PagePreview::keyPressEvent(QKeyEvent *event)

@@ -243,7 +243,10 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
 
     // What the user has made of one of them is replaced only with leave, and the site isn't read again for that.
     platform::writeFile(m_folder.filePath("sitemap.html"), "by hand");
-    const qsizetype requests = m_server.requests().size();
+    const auto scanned = [&] { // the preview loads pages as well
+        return std::ranges::count_if(m_server.requests(), [](const WebRequest &request) { return !request.value("User-Agent").contains("QtWebEngine"); });
+    };
+    const auto requests = scanned();
     for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
         bool answered = false;
         QTimer look;
@@ -260,7 +263,7 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
         ASSERT_TRUE(QTest::qWaitFor([&] { return answered && !m_frame->Generating(); }, 10000));
         EXPECT_EQ(file("sitemap.html") == "by hand", answer == QMessageBox::No);
     }
-    EXPECT_LE(m_server.requests().size(), 3 * requests);
+    EXPECT_LE(scanned(), 3 * requests);
 
     find<QTabWidget>("pgcSitemap")->setCurrentIndex(0);
     QTest::qWait(300);
