@@ -1,13 +1,30 @@
 #include "zqVaxoUtils/OwnFiles.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include <QDir>
+#include "zqxml/Xml.h"
+#include <QUrl>
 
 namespace zqVaxoUtils {
 
+// Below the copies lies the whole path, so that pages find their pictures there. A copy of another machine is known by the same rest.
 static QString copyOf(const QString &file)
 {
-    return platform::programFile("Reports/Own/" + QFileInfo(file).fileName());
+    const QString folder = "Reports/Own/";
+    return platform::programFile(folder + QDir::cleanPath(QFileInfo(file).absoluteFilePath()).section(folder, -1));
+}
+
+QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
+{
+    QList<TReportPicture> pictures;
+    const auto document = zqxml::THtmlDocument::CreateFromMemory(html.toUtf8(), "utf-8");
+    const auto images = document.GetRootNode().EvalExpression("//img[@src]");
+    for (const zqxml::TXmlNode image : images.GetAsNodeSet()) {
+        const QString source = image.GetAttrValue("src");
+        const QString file = ReportFile(source.startsWith("file:", Qt::CaseInsensitive) ? QUrl(source).toLocalFile() : folder.filePath(source));
+        if (!source.isEmpty() && QFileInfo(file).isFile())
+            pictures.append({source, file});
+    }
+    return pictures;
 }
 
 void KeepReportFile(const QString &file)

@@ -1,9 +1,15 @@
 #pragma once
-// The logo, header and footer of the user's own reports lie where he has them. A copy goes into backups, and stands in for a file
-// that is gone, as on another machine.
-#include <QString>
+// The logo, header and footer of the user's own reports lie where he has them, and so do the pictures in the texts. A copy goes into
+// backups, and stands in for a file that is gone, as on another machine.
+#include <QDir>
 
 namespace zqVaxoUtils {
+
+struct TReportPicture
+{
+    QString Source, File; // as the text has it; where it is, or its copy
+};
+QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); // those that exist
 
 void KeepReportFile(const QString &file);
 QString ReportFile(const QString &file); // the copy if need be; other texts as they are

@@ -6,16 +6,14 @@
 #include "platform/system/Files.h"
 #include "zqExport/Logo.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include "zqxml/Xml.h"
 #include <QBuffer>
 #include <QDir>
-#include <QUrl>
 
 using jxFactory::IzqArchive;
 using jxFactory::IzqArchiveObject;
 using jxFactory::IzqArchivePart;
-using zqxml::TXmlNode;
 
 namespace jxReport {
 namespace {
@@ -118,21 +116,6 @@ QVariant setting(const QString &name)
     return settings ? settings->GetRoot()->GetValue(name) : QVariant();
 }
 
-QList<Picture> picturesOf(const QString &html, const QDir &folder)
-{
-    QList<Picture> pictures;
-    const auto document = zqxml::THtmlDocument::CreateFromMemory(html.toUtf8(), "utf-8");
-    const auto images = document.GetRootNode().EvalExpression("//img[@src]");
-    for (const TXmlNode image : images.GetAsNodeSet()) {
-        const QString source = image.GetAttrValue("src");
-        const QString file = source.startsWith(QLatin1StringView("file:"), Qt::CaseInsensitive) ? QUrl(source).toLocalFile()
-                                                                                             : folder.filePath(source);
-        if (!source.isEmpty() && QFileInfo(file).isFile())
-            pictures.append({source, file});
-    }
-    return pictures;
-}
-
 // The text above or below the report: one of the settings' own, or a file.
 void addText(TpictureArchive &archive, const QString &part)
 {
@@ -153,7 +136,10 @@ void addText(TpictureArchive &archive, const QString &part)
         return;
     const QString id = QStringLiteral("report_") + part.toLower();
     archive.AddAttribute(id, text);
-    archive.Add(id, picturesOf(text, folder));
+    QList<Picture> pictures;
+    for (const zqVaxoUtils::TReportPicture &picture : zqVaxoUtils::ReportPictures(text, folder))
+        pictures.append({picture.Source, picture.File});
+    archive.Add(id, pictures);
 }
 
 } // namespace

@@ -170,6 +170,12 @@ public:
         setOption(m_name, m_isFile ? m_file : m_text);
         Store(qPrintable(m_name + Unused), m_isFile ? m_text : m_file);
         zqVaxoUtils::KeepReportFile(m_file);
+        if (m_isFile && !QFileInfo(m_file).isFile())
+            return;
+        const QString html = m_isFile ? zqUTF::PageToUnicode(platform::readFile(m_file)) : m_text;
+        const QDir folder = m_isFile ? QFileInfo(m_file).dir() : platform::programFile("BIN");
+        for (const zqVaxoUtils::TReportPicture &picture : zqVaxoUtils::ReportPictures(html, folder))
+            zqVaxoUtils::KeepReportFile(picture.File);
     }
 
 private:

@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
@@ -100,6 +101,18 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
 
     const QTemporaryDir folder;
     const QString logo = folder.filePath("our logo.png");
+    platform::writeFile(logo, "picture");
+    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'>";
+    platform::writeFile(footer, page.toUtf8());
+    find("footer", "edFile")->setText(footer);
+    m_settings->Save();
+    QFile::remove(footer);
+    QFile::remove(logo);
+    options->Load();
+    const auto pictures = zqVaxoUtils::ReportPictures(page, QFileInfo(options->GetValue("Rpt_Footer").toString()).dir());
+    ASSERT_EQ(pictures.size(), 1);
+    EXPECT_EQ(platform::readFile(pictures[0].File), "picture");
+
     platform::writeFile(logo, "picture");
     find("logo", "edLogo")->setText(logo);
     m_settings->Save();

@@ -292,8 +292,10 @@ void TDezariTasksDataModule::taskChanged(TScanItem::TKind kind, int place, const
     if (task.State == tsFailed)
         return m_progress.Fail(kind, place, task.ErrorCode, task.ErrorMessage, task.ErrorDetail);
     try {
-        if (task.State == tsDone && kind == Query && !IsCountScan(m_record.ReportCode))
-            takePages(m_progress.Item(kind, place).Key, m_arrived.take(place));
+        if (task.State == tsDone && kind == Query && !IsCountScan(m_record.ReportCode)) {
+            const QStringList urls = m_arrived.take(place);
+            takePages(m_progress.Item(kind, place).Key, urls, urls.size() >= mostResults);
+        }
     } catch (const Exception &error) {
         return m_progress.Fail(kind, place, noServersFault, error.text());
     }
@@ -315,11 +317,11 @@ bool TDezariTasksDataModule::isWanted(const QString &url) const
 }
 
 // All pages that a query has named.
-void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls)
+void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls, bool isCut)
 {
     urls.removeIf([this](const QString &url) { return !isWanted(url); });
     if (m_record.ReportCode != scanLinkTexts) {
-        m_store.StorePages(m_record.ReportCode, query, urls);
+        m_store.StorePages(m_record.ReportCode, query, urls, isCut);
         const std::lock_guard lock(m_guard);
         for (const QString &url : std::as_const(urls)) {
             m_foundUrls.insert(url);
@@ -328,6 +330,8 @@ void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls)
         return;
     }
     std::unique_lock lock(m_guard);
+    if (isCut)
+        m_cut.insert(query);
     const bool hasPages = std::ranges::count_if(urls, [&](const QString &url) { return m_urlMap.Add(url, query); }) > 0;
     lock.unlock();
     for (const int phrase : hasPages ? QList<int>() : phrasesOf(query))
@@ -433,7 +437,7 @@ void TDezariTasksDataModule::storeCompleteTexts()
         for (const int phrase : phrasesOf(query)) {
             const int place = m_progress.PlaceOf({query.SeId, phrase});
             try {
-                m_store.StoreLinks({query.SeId, phrase}, m_pages->Links(query, phrase));
+                m_store.StoreLinks({query.SeId, phrase}, m_pages->Links(query, phrase), m_cut.contains(query));
                 m_progress.SetState(Query, place, tsDone);
             } catch (const Exception &error) {
                 m_pages->GiveBack(query);

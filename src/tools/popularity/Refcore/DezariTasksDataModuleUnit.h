@@ -50,7 +50,7 @@ private:
     void storeCompleteTexts();
 
     bool isWanted(const QString &url) const;
-    void takePages(TQueryKey query, QStringList urls);
+    void takePages(TQueryKey query, QStringList urls, bool isCut = false);
     QList<int> phrasesOf(TQueryKey query) const { return query.PhraseId ? QList{query.PhraseId} : m_record.PhraseIds; }
 
     const TDezariScanRecord m_record;
@@ -65,6 +65,7 @@ private:
     mutable std::mutex m_guard; // of what the first phase has found, and of pausing
     std::set<QString> m_foundUrls, m_foundDomains;
     TUrlMap m_urlMap;
+    std::set<TQueryKey> m_cut; // whose lists went on
     std::condition_variable_any m_resumed;
     std::atomic<bool> m_isSuspended = false;
 

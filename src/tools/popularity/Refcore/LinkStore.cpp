@@ -34,20 +34,23 @@ Query &bindPage(Query &query, const QString &url)
     return bindUrl(query, url).bind("DOMAIN", zqScanUtils::GetSiteDomain(url).right(253));
 }
 
-void storeLinkingPages(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls)
+void storeLinkingPages(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls, bool isCut)
 {
     keyed(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTDATASCAN_PROC (:SE, :PHRASE, :DT)", key, day).execute();
-    if (urls.isEmpty())
-        return keyed(transaction, "INSERT INTO DEZARIRESULTDATASCAN VALUES (:SE, :PHRASE, :DT, 0, 0)", key, day).execute();
+    if (urls.isEmpty() || isCut)
+        keyed(transaction, "INSERT INTO DEZARIRESULTDATASCAN VALUES (:SE, :PHRASE, :DT, 0, :NONE)", key, day).bind("NONE", isCut ? FurtherPages : 0).execute();
     Query add = keyed(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTDATASCAN_PROC (:SE, :PHRASE, :DT, :DOMAIN, :CRC, :URL)", key, day);
     for (const QString &url : urls)
         bindPage(add, url).execute();
 }
 
-void storeLinkingSites(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls)
+void storeLinkingSites(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls, bool isCut)
 {
+    const int header = clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIADVAN_PROC (:SE, :PHRASE, :DT)", key, day);
+    if (isCut)
+        transaction.execute("INSERT INTO DEZARIADVAN_DETAIL VALUES (:ID, 0, 0, :FURTHER)", header, FurtherPages);
     Query add(transaction, "EXECUTE PROCEDURE ADDDEZARIADVAN_DETAIL_PROC (:ID, :DOMAIN, :PATHCRC, :PATH, :CRC, :URL)");
-    add.bind("ID", clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIADVAN_PROC (:SE, :PHRASE, :DT)", key, day));
+    add.bind("ID", header);
     for (const QString &url : urls) {
         const QString path = CorrectMaxVarCharLength(zqScanUtils::GetSiteUrlAfterDomain(url));
         bindPage(add, url).bind("PATHCRC", CalcCRC32ForString(path)).bind("PATH", path).execute();
@@ -88,12 +91,12 @@ void TLinkStore::StoreCount(TQueryKey query, qint64 count) const
     });
 }
 
-void TLinkStore::StorePages(TScanCode scan, TQueryKey query, const QStringList &urls) const
+void TLinkStore::StorePages(TScanCode scan, TQueryKey query, const QStringList &urls, bool isCut) const
 {
     QStringList different = urls;
     different.removeDuplicates();
     write([&](Transaction &transaction) {
-        (scan == scanLinkingSites ? storeLinkingSites : storeLinkingPages)(transaction, query, m_day, different);
+        (scan == scanLinkingSites ? storeLinkingSites : storeLinkingPages)(transaction, query, m_day, different, isCut);
     });
 }
 
@@ -111,14 +114,17 @@ QStringList TLinkStore::LastPages(TScanCode scan, TQueryKey query) const
     return urls;
 }
 
-void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links) const
+void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut) const
 {
     write([&](Transaction &transaction) {
         QHash<QString, QList<TStoredLink>> earlier;
         if (std::ranges::count(links, ltUnread, &TStoredLink::Type))
             earlier = linksRead(transaction, query, m_day);
+        const int header = clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTTEXT_PROC (:SE, :PHRASE, :DT)", query, m_day);
+        if (isCut)
+            transaction.execute("INSERT INTO DEZARIRESULTTEXT_DETAIL VALUES (:ID, 0, :FURTHER, :KIND, 0, NULL)", header, FurtherPages, int(ltUnread));
         Query add(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTTEXT_DETAIL_PROC (:ID, :DOMAIN, :CRC, :URL, :KIND, :TXT, NULL, NULL)");
-        add.bind("ID", clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTTEXT_PROC (:SE, :PHRASE, :DT)", query, m_day));
+        add.bind("ID", header);
         for (const TStoredLink &found : links) {
             for (const TStoredLink &link : found.Type == ltUnread ? earlier.value(CorrectMaxVarCharLength(found.Url), {found}) : QList{found}) {
                 bindPage(add, link.Url).bind("KIND", link.Type == ltNoLink ? QVariant() : int(link.Type));

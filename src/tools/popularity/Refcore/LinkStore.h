@@ -13,6 +13,8 @@
 
 namespace Refcore {
 
+constexpr int FurtherPages = -1; // in place of an address, after the last page of a list that was cut
+
 // LINKTYPE. LINKTEXT_ID is -1 for a link without text.
 enum TLinkType {
     ltNoLink = -2, // stored as NULL, without text: the page was read, and doesn't link there
@@ -42,10 +44,10 @@ public:
 
     void StoreCount(TQueryKey query, qint64 count) const;
     // For scanLinkingPages or scanLinkingSites. An address counts once.
-    void StorePages(TScanCode scan, TQueryKey query, const QStringList &urls) const;
+    void StorePages(TScanCode scan, TQueryKey query, const QStringList &urls, bool isCut = false) const;
     QStringList LastPages(TScanCode scan, TQueryKey query) const; // as stored last, up to this day
     // A page that is ltUnread keeps what an earlier scan of this day has read there.
-    void StoreLinks(TQueryKey query, const QList<TStoredLink> &links) const;
+    void StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut = false) const;
     void StoreDomainRank(int seId, const QString &domain, qint64 rank) const;
     void StoreUrlRank(int seId, const QString &url, qint64 rank) const;
 

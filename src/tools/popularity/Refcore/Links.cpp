@@ -47,7 +47,9 @@ TDayLinks readDay(Query &rows, TQueryKey key, QDate day, const std::stop_token &
     while (!stop.stop_requested() && rows.next()) {
         if (!links)
             links.emplace();
-        if (const int url = rows.integer(1); url > 0)
+        const int url = rows.integer(1);
+        links->IsCut |= url == FurtherPages;
+        if (url > 0)
             links->push_back({rows.integer(0), url, rows.integer(2), rows.isNull(3) ? ltNoLink : TLinkType(rows.integer(3))});
     }
     rows.close();
@@ -143,13 +145,14 @@ std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before)
             ofPage |= end->Presence;
             unread |= end->Type == ltUnread ? end->Presence : lpNone;
         }
+        const bool isBeyond = (ofPage == lpGone && last->IsCut) || (ofPage == lpNew && before->IsCut);
         for (TLink link : std::span(page, end)) {
             const bool isLast = link.Presence & lpNew;
             if (link.Type == ltUnread && !isLast)
                 continue;
-            if (isLast ? unread != lpNone : unread & lpNew)
+            if (isBeyond || (isLast ? unread != lpNone : unread & lpNew))
                 link.Presence = isLast ? lpKept : lpOpen;
-            link.PagePresence = ofPage;
+            link.PagePresence = isBeyond ? lpKept : ofPage;
             if (!links.empty() && links.back().Key() == link.Key())
                 links.back().Presence |= link.Presence;
             else
@@ -257,7 +260,7 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
     const auto database = ToolDatabase("SEDATA");
     Transaction transaction(*database);
     std::map<int, std::map<TQueryKey, TDayLinks>> days;
-    QHash<int, std::vector<TLink> *> results; // by id
+    QHash<int, TPageLinks *> results; // by id
     Query headers(transaction, "SELECT ID, DT FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE");
     for (const TQueryKey key : queriesOf(record)) {
         for (headers.bind("SE", key.SeId).bind("PHRASE", key.PhraseId); headers.next();)
@@ -267,7 +270,10 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
     const auto read = [&](const QString &condition, TLinkType kind) {
         Query rows(transaction, "SELECT DEZARIRESULTTEXT_ID, URLCACHE_ID FROM DEZARIRESULTTEXT_DETAIL WHERE " + condition);
         while (!stop.stop_requested() && rows.next()) {
-            if (std::vector<TLink> *links = results.value(rows.integer(0)))
+            TPageLinks *links = results.value(rows.integer(0));
+            if (links && rows.integer(1) == FurtherPages)
+                links->IsCut = true;
+            else if (links)
                 links->push_back({.Url = rows.integer(1), .Type = kind});
         }
     };

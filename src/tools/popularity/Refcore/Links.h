@@ -32,9 +32,14 @@ struct TLink // or, outside the link text analysis, a linking page
     TPresence Presence = lpKept, PagePresence = lpKept;
     auto Key() const { return std::tuple(Site, Url, Text, Type); }
 };
-using TDayLinks = std::optional<std::vector<TLink>>; // of a query; none: it wasn't scanned on that day
+struct TPageLinks : std::vector<TLink>
+{
+    bool IsCut = false; // the engine's list goes on
+};
+using TDayLinks = std::optional<TPageLinks>; // of a query; none: it wasn't scanned on that day
 
-// Each link of both days once, with its presence, in the order of their keys. A page that couldn't be read changes nothing.
+// Each link of both days once, with its presence, in the order of their keys. A page that couldn't be read,
+// or may stand where the other day's list was cut, changes nothing.
 std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before);
 
 struct TQueryLinks

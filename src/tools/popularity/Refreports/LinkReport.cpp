@@ -186,7 +186,7 @@ private:
             std::vector<TLink> pages;
             for (const int engine : links.Record.LinkSourceIds())
                 std::ranges::copy_if(links.OfSite({engine, row.Phrase}, row.Site), std::back_inserter(pages), [](const TLink &link) { return link.Presence & lpNew; });
-            cell.toolTip = hintOf(listed(links, CompareLinks(std::move(pages), {}), {}, [](TPresence) { return true; }));
+            cell.toolTip = hintOf(listed(links, CompareLinks(TPageLinks{std::move(pages)}, {}), {}, [](TPresence) { return true; }));
         };
         return draw(fill, &TLinkRow::Site);
     }

@@ -4,6 +4,7 @@
 #include "LinkShop.h"
 #include "LinkSources.h"
 #include "Refcore/DezariScanUnit.h"
+#include "Refcore/Links.h"
 #include "errors.h"
 #include "modal.h"
 #include "print.h"
@@ -145,6 +146,41 @@ TEST_F(LinkScan, ListsPagesOnceADayAndNotesThatThereAreNone)
     run(scanLinkingSites, {Alpha});
     EXPECT_THAT(sites(Alpha, shop.leaf), UnorderedElementsAre("a.test/1?x /1?x", "b.test /"));
     EXPECT_THAT(sites(Alpha, shop.pot), ElementsAre("- -"));
+}
+
+TEST_F(LinkScan, WhatMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
+{
+    const auto changes = [this](TScanCode analysis) {
+        const TDezariScanRecord record = shop.record(analysis, {Alpha});
+        const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+        const std::vector<TLink> &found = links.Queries.at({Alpha, record.PhraseIds[0]}).Links;
+        return QList{std::ranges::count(found, lpNew, &TLink::Presence), std::ranges::count(found, lpGone, &TLink::Presence)};
+    };
+    const QDate today = QDate::currentDate();
+    TLinkStore(today.addDays(-1)).StorePages(scanLinkingPages, {Alpha, shop.home}, {"http://many.test/0", "http://early.test/"});
+    web.list(Alpha, shop.site, many(1001));
+    run(scanLinkingPages, {Alpha});
+    EXPECT_EQ(changes(scanLinkingPages), QList<qsizetype>({999, 0}));
+    web.list(Alpha, shop.site, many(3));
+    run(scanLinkingPages, {Alpha});
+    EXPECT_EQ(changes(scanLinkingPages), QList<qsizetype>({2, 1}));
+
+    for (const TScanCode analysis : {scanLinkingPages, scanLinkingSites, scanLinkTexts}) {
+        const TQueryKey query{Alpha, shop.record(analysis).PhraseIds[0]};
+        const auto store = [&](int day, const QString &page, bool isCut) {
+            const TLinkStore results(today.addDays(day));
+            if (analysis == scanLinkTexts)
+                results.StoreLinks(query, {{page, ltText, "Tea"}}, isCut);
+            else
+                results.StorePages(analysis, query, {page}, isCut);
+        };
+        store(-1, "http://a.test/", false);
+        store(0, "http://b.test/", true);
+        EXPECT_EQ(changes(analysis), QList<qsizetype>({1, 0})) << analysis;
+        store(-1, "http://a.test/", true);
+        store(0, "http://b.test/", false);
+        EXPECT_EQ(changes(analysis), QList<qsizetype>({0, 1})) << analysis;
+    }
 }
 
 TEST_F(LinkScan, KeepsTheEarlierResultUntilAQueryIsComplete)

@@ -17,7 +17,7 @@ struct THit
     bool operator==(const THit &) const = default;
 };
 
-struct TListedPage // of the own site, as an engine presents it; of indexed pages only the address is kept
+struct TListedPage // of the own site, as an engine presents it; of indexed pages only the address is kept, an empty one ends a list that was cut
 {
     QString Url{}; // a bare host: the engine hides which page it is
     QString Title{}, Text{};

@@ -6,7 +6,7 @@
 namespace Posicore {
 namespace {
 
-constexpr int modeIndexedCount = 6, modeIndexedPages = 7, mostIndexedPages = 1000;
+constexpr int modeIndexedCount = 6, modeIndexedPages = 7;
 
 template<class Entry>
 int indexOf(const QList<Entry> &ascending, int id)

@@ -46,6 +46,7 @@ struct TSelection // the lists in the order of their ids
 TSelection Select(const TProfileDocument &document, int report, std::optional<int> profileId = {});
 
 // Tool id, engines, locations and depth. The location with index i is the i-th engine that HasLocation().
+constexpr int mostIndexedPages = 1000; // that a scan takes from an engine
 void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &selection);
 
 } // namespace Posicore

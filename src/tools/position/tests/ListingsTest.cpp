@@ -166,6 +166,22 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
     EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{1, 0, 0, 1, 1}));
 }
 
+TEST_F(Listings, WhatMayStandBeyondTheEndOfAListIsNeitherRemovedNorAdded)
+{
+    storePages(shop.first, Alpha, {"/far"});
+    engines.show(Alpha, "www.shop.test", {{1005, "http://shop.test/beyond"}});
+    scan(repIndexed, shop.second);
+    EXPECT_EQ(summary(repIndexed)[4], 0);
+    storePages(shop.third, Alpha, {"/far"});
+    EXPECT_EQ(summary(repIndexed)[3], 0);
+
+    const ToolWindow tool(shop.url, {{"ZaraziIdxMySiteReport", ZaraziIdxMySiteReport}});
+    history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
+        control<QComboBox>(dialog, "cbPage").setCurrentText("https://shop.test/far");
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|Found", shownDay(shop.second) + "|-", shownDay(shop.third) + "|Found|-"));
+    });
+}
+
 TEST_F(Listings, IndexationWithBothHistories)
 {
     storeCounts();

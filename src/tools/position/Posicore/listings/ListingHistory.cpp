@@ -58,7 +58,7 @@ private:
     TFilled fill(ITreeTable &table) override
     {
         const QString url = m_urls.value(m_page->currentData().toInt());
-        const QSet<int> having = ListingsWithPage(url);
+        const QSet<int> having = ListingsWithPage(url), cut = ListingsWithPage({});
         const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
         const auto draw = Draw([](qintptr image, TCell &cell) { cell.text = "-", FillPresence(cell, image); }, std::identity());
         TChangeSummary summary;
@@ -68,7 +68,11 @@ private:
             table.Columns().SetSortable(false);
             const TStoredListings &listings = queries[m_selection.EngineIndex(engine.Id)];
             for (int i = 0; i < listings.size(); ++i) {
-                const bool is = having.contains(listings[i].Id), was = having.contains(listings.value(i + 1, listings[i]).Id);
+                const int id = listings[i].Id, before = listings.value(i + 1, listings[i]).Id;
+                const bool is = having.contains(id);
+                bool was = having.contains(before);
+                if (is != was && cut.contains(is ? before : id))
+                    was = is;
                 addDay(table, listings[i].Day);
                 table.Cell(engine.Id).SetValue(PresenceImage(is, was));
                 Count(summary, PresenceImage(is, was));

@@ -19,6 +19,6 @@ void RemoveListings(const TProjectStore &project);
 
 QList<TStoredListings> ReadListings(const TProjectStore &project, const TSelection &selection, std::stop_token stop = {}); // by query
 QHash<int, QList<TListedPage>> ReadListedPages(int report, const QSet<int> &listings, std::stop_token stop = {});
-QSet<int> ListingsWithPage(const QString &url); // of indexed pages
+QSet<int> ListingsWithPage(const QString &url); // of indexed pages; without an address those that were cut
 
 } // namespace Posicore

@@ -33,14 +33,6 @@ void fillNotScanned(const TListingData &data, int query, TCell &cell)
 
 constexpr int colEngineCount = -1;
 
-QSet<QString> urlsOf(const TListing &listing)
-{
-    QSet<QString> urls;
-    for (const TListedPage &page : listing.Pages)
-        urls += page.Url;
-    return urls;
-}
-
 TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
 {
     const QStringList urls = ListedUrls(data);
@@ -59,7 +51,7 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
         const int query = data.Selection().EngineIndex(engine.Id);
         if (data.IsPending(query) || !IsVisible(table, engine.Id))
             continue;
-        const QSet<QString> now = urlsOf(data.Last(query)), before = urlsOf(data.Before(query));
+        const QSet<QString> now = UrlsOf(data.Last(query)), before = UrlsOf(data.Before(query));
         for (int page = 0; page < urls.size(); ++page) {
             const bool is = now.contains(urls[page]), was = data.Before(query).Day.isValid() ? before.contains(urls[page]) : is;
             const TChangeImage image = PresenceImage(is, was);

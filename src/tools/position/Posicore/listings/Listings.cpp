@@ -65,11 +65,34 @@ void TListingData::offerBest(int query, QDate day, const TQueryResult &result)
         setCompared(query, day, result);
 }
 
+// What only one of two lists names may stand beyond the end of the other.
+void TListingData::build()
+{
+    const TListedPage end;
+    for (int query = 0; query < (Selection().Report == repIndexed ? m_last.size() : 0); ++query) {
+        const QList<TListedPage> &last = m_last[query].Pages;
+        QList<TListedPage> &before = m_before[query].Pages;
+        const QSet<QString> now = UrlsOf(m_last[query]), then = UrlsOf(m_before[query]);
+        if (then.contains(end.Url))
+            std::ranges::copy_if(last, std::back_inserter(before), [&](const TListedPage &page) { return !then.contains(page.Url); });
+        if (now.contains(end.Url))
+            before.removeIf([&](const TListedPage &page) { return page != end && !now.contains(page.Url); });
+    }
+}
+
 int SnippetPosition(const TListedPage &page, const TNamedProfile &profile)
 {
     if (page.OnSubdomain && !profile.Subdomains)
         return 0;
     return profile.SnippetOption ? page.Number : page.Sponsored ? 0 : page.Ordinary;
+}
+
+QSet<QString> UrlsOf(const TListing &listing)
+{
+    QSet<QString> urls;
+    for (const TListedPage &page : listing.Pages)
+        urls += page.Url;
+    return urls;
 }
 
 QStringList ListedUrls(const TListingData &data)
@@ -81,6 +104,7 @@ QStringList ListedUrls(const TListingData &data)
         for (const TListedPage &page : data.Last(query).Pages + data.Before(query).Pages)
             urls.insert(page.Url);
     }
+    urls.erase(QString());
     return {urls.begin(), urls.end()};
 }
 

@@ -44,13 +44,14 @@ private:
     void setLast(int query, QDate day, const TQueryResult &result) override { m_last[query] = {day, result.Total, result.Listed}; }
     void setCompared(int query, QDate day, const TQueryResult &result) override { m_before[query] = {day, result.Total, result.Listed}; }
     void offerBest(int query, QDate day, const TQueryResult &result) override;
-    void build() override {}
+    void build() override;
 
     QList<TStoredListings> m_stored; // while it loads
     QList<TListing> m_last, m_before;
 };
 
 int SnippetPosition(const TListedPage &page, const TNamedProfile &profile); // 0: the profile leaves it out
+QSet<QString> UrlsOf(const TListing &listing);
 QStringList ListedUrls(const TListingData &data);                           // of both scans, sorted
 
 // All that follows is for the main thread.

@@ -106,6 +106,8 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             return true;
         }
     }
+    if (m_report == repIndexed && query.Seen >= mostIndexedPages)
+        query.Result.Listed.append(TListedPage());
     if (ReportToPluginId(m_report) == toolRankings)
         query.Result.Depths = m_reach.Depths(query.Seen, false);
     return false;
