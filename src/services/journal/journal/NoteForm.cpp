@@ -40,6 +40,7 @@ public:
         connect(m_memo, &QPlainTextEdit::textChanged, this, enableOk);
         button(QDialogButtonBox::Ok)->setShortcut(Qt::CTRL | Qt::Key_Return);
         setNoteText(note->GetText());
+        m_memo->document()->setModified(isNew && !note->GetText().isEmpty()); // it couldn't be saved
         m_shown = noteText();
         enableOk();
         if (isNew) {
@@ -51,6 +52,7 @@ public:
         }
         resize(560, 420);
         m_memo->setFocus();
+        askBeforeDropping(m_memo);
     }
 
     void accept() override
@@ -73,8 +75,11 @@ private:
     void setPrefixed(bool wanted)
     {
         const QString typed = noteText().trimmed();
-        if (typed.startsWith(m_prefix, Qt::CaseInsensitive) != wanted)
-            setNoteText(wanted ? m_prefix + "\n\n" + typed : typed.mid(m_prefix.size()).trimmed());
+        if (typed.startsWith(m_prefix, Qt::CaseInsensitive) == wanted)
+            return;
+        const bool isTyped = m_memo->document()->isModified();
+        setNoteText(wanted ? m_prefix + "\n\n" + typed : typed.mid(m_prefix.size()).trimmed());
+        m_memo->document()->setModified(isTyped);
     }
 
     const Ref<IJournalNote> m_note;

@@ -184,6 +184,7 @@ LayoutItem TfrmSendEMail::message()
                                 "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
     m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
+    askBeforeDropping(m_body);
     return group(tr("Message"), column({
         field(tr("&Subject:"), m_subject),
         grow(row({grow(m_bodyPlace, 3), grow(attachments(), 2)})),

@@ -17,7 +17,6 @@
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
-#include <QMessageBox>
 #include <QStandardPaths>
 
 namespace zqSupport {
@@ -112,6 +111,7 @@ TfmSendMessageToSupport::TfmSendMessageToSupport(const TReportInfoRec &report)
     setProperty("helpContext", 29000);
     button(QDialogButtonBox::Ok)->setText(tr("&Send"));
     m_text->setTabChangesFocus(true);
+    askBeforeDropping(m_text);
     m_text->setAccessibleName(tr("Message"));
     m_text->moveCursor(QTextCursor::End);
     m_files->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -257,9 +257,7 @@ void TfmSendMessageToSupport::reject()
 {
     if (m_sending)
         m_sending->request_stop();
-    else if (!m_text->document()->isModified()
-             || QMessageBox::question(this, tr("Confirmation"), tr("The message has not been sent. Do you want to discard it?"),
-                                      QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
+    else
         TdlgSimple3::reject();
 }
 

@@ -28,6 +28,7 @@ public:
         m_text->setTabChangesFocus(true);
         m_text->setMinimumWidth(440);
         m_text->moveCursor(QTextCursor::End);
+        askBeforeDropping(m_text);
         setContent(column({grow(m_text)}));
         m_text->setFocus();
     }

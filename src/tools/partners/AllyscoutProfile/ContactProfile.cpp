@@ -22,6 +22,7 @@ public:
     explicit TTemplatesPage(const QList<TTemplate> &templates);
     const QList<TTemplate> &Templates(); // with what has been typed
     QWidget *ShowIncomplete();           // the empty field of a template that has one
+    bool IsTyped() const { return m_isTyped || m_editor->BodyEdit()->document()->isModified(); }
 
 private:
     void choose(int index);
@@ -32,6 +33,7 @@ private:
 
     QList<TTemplate> m_templates;
     int m_shown = -1, m_lastId = 0; // new ones count downwards
+    bool m_isTyped = false;
     QListWidget *const m_list = named("lstTemplates", new QListWidget);
     TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForTemplate);
     QPushButton *const m_rename = named("btnRename", button(tr("Re&name..."), [this] { rename(); }));
@@ -98,6 +100,7 @@ QWidget *TTemplatesPage::ShowIncomplete()
 
 void TTemplatesPage::choose(int index)
 {
+    m_isTyped = IsTyped();
     m_editor->SetText(Templates().value(index));
     m_shown = index;
     for (QWidget *each : QList<QWidget *>{m_editor, m_rename, m_delete})
@@ -179,6 +182,7 @@ TContactProfileForm::TContactProfileForm(int projectId)
     connect(m_pages, &QTabWidget::currentChanged, this, &TContactProfileForm::listTemplates);
     listTemplates();
     setContent(column({grow(m_pages)}));
+    askBeforeDropping([this] { return m_templates->IsTyped(); });
     for (QPlainTextEdit *lines : findChildren<QPlainTextEdit *>())
         lines->setTabChangesFocus(true);
     resize(900, 660);

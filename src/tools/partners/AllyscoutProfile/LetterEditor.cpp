@@ -136,6 +136,7 @@ void TLetterEditor::SetText(const TLetterText &text)
         m_body->setHtml(*text.BodyHtml);
     else
         m_body->document()->setPlainText(text.Body);
+    m_body->document()->setModified(false);
     m_body->moveCursor(QTextCursor::Start);
 }
 
