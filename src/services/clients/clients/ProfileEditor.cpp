@@ -159,7 +159,7 @@ void TFrmProfileEditor::addInterfacePages()
     m_about = named("MemoAbout", new QPlainTextEdit(m_edited.about));
     m_about->setTabChangesFocus(true);
     m_about->setMaximumHeight(120);
-    LimitLength(m_about, 215);
+    limitLength(m_about, 215);
     addPage(tr("'About' window"),
             tr("Customize the \"About\" window of Docviewer with your company information: name, e-mail address and privacy conditions. This helps you "
                "brand the Docviewer to make it look more official."),

@@ -58,20 +58,6 @@ TProfileText LoadProfileText(const QString &fileName, const QString &section)
     return loaded;
 }
 
-void LimitLength(QPlainTextEdit *editor, int most)
-{
-    QObject::connect(editor, &QPlainTextEdit::textChanged, editor, [=] {
-        const QString text = editor->toPlainText();
-        QTextCursor added = editor->textCursor();
-        const int excess = std::min(int(text.size()) - most, added.position());
-        if (excess <= 0)
-            return;
-        const int from = added.position() - excess;
-        added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
-        added.removeSelectedText();
-    });
-}
-
 // Shows a picture in its middle, made smaller where it has to be.
 class TPictureField::TPreview : public QWidget
 {
@@ -135,7 +121,7 @@ TTextField::TTextField(const TProfileText &stored, const QString &section)
     }));
     file->setAccessibleName(tr("File"));
     connect(file, &QLineEdit::textChanged, this, &TTextField::load);
-    LimitLength(m_typed, 25000);
+    limitLength(m_typed, 25000);
     m_typed->setTabChangesFocus(true);
     m_typed->setAccessibleName(tr("Text"));
     m_content->setReadOnly(true);

@@ -53,6 +53,4 @@ private:
     QLabel *m_problem;
 };
 
-void LimitLength(QPlainTextEdit *editor, int most); // of what is typed or pasted
-
 } // namespace clients

@@ -143,7 +143,7 @@ QLayout *TFrmClientEditor::infoPage()
         m_passwordEdited = true;
         applyFormToClient();
     });
-    LimitLength(m_notes, MaxNotes);
+    limitLength(m_notes, MaxNotes);
     connect(m_notes, &QPlainTextEdit::textChanged, this, &TFrmClientEditor::applyFormToClient);
     auto *passwordLabel = named("lbPassword", new QLabel(tr("Pass&word:")));
     passwordLabel->setBuddy(m_password);

@@ -124,6 +124,11 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Bob");
         EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Links, August");
         EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "Hello\nBob");
+        QTest::keyClicks(form->findChild<QPlainTextEdit *>("memBody"), "!");
+        answer("Confirmation", QDialogButtonBox::No);
+        form->reject();
+        EXPECT_TRUE(form->isVisible());
+        answer("Confirmation", QDialogButtonBox::Yes);
         form->reject(); // while the report is being made
     }));
 }

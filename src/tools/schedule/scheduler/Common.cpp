@@ -5,7 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include <QPlainTextEdit>
+#include "zqStSkinCtrls/Blocks.h"
 #include <QRegularExpression>
 
 namespace scheduler {
@@ -28,14 +28,8 @@ QPlainTextEdit *memo(QString &value)
 {
     auto *edit = new QPlainTextEdit(value);
     edit->setTabChangesFocus(true);
-    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &value] {
-        value = edit->toPlainText();
-        if (value.size() <= LongestText)
-            return;
-        QTextCursor excess = edit->textCursor(); // of what has just been typed
-        excess.setPosition(qMax(0, excess.position() - int(value.size() - LongestText)), QTextCursor::KeepAnchor);
-        excess.removeSelectedText();
-    });
+    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &value] { value = edit->toPlainText(); });
+    zqStSkinCtrls::limitLength(edit, LongestText);
     return edit;
 }
 
