@@ -213,6 +213,9 @@ void TCampaignsForm::load()
 void TCampaignsForm::loaded(const std::optional<TCampaigns> &received)
 {
     m_waiting.reset();
+    const bool isAgain = !m_edited.Budgets.isEmpty();
+    if (isAgain && !received)
+        return; // what was typed stays
     if (received && received->Budgets.isEmpty()) {
         QMessageBox::information(this, tr("Information"), tr("No campaign data available. Perhaps you have not set any ad campaign (see Project Manager > "
             "Pomvia Settings > eCommerce > Ad Campaigns) or your campaigns haven't yet referred any visitors (Pomvia starts campaign tracking only "
@@ -220,16 +223,19 @@ void TCampaignsForm::loaded(const std::optional<TCampaigns> &received)
     }
     if (!received || received->Budgets.isEmpty())
         return reject();
-    m_edited = m_loaded = *received;
-    m_lastTypeId = std::ranges::max(m_loaded.Types, {}, &TCampaignType::Id2).Id2;
-    m_referrer[m_loaded.RefScheme & TCampaigns::FirstReferrer]->setChecked(true);
-    m_within30Days->setChecked(m_loaded.RefScheme & TCampaigns::CampaignWithin30Days);
-    m_percent->setMaximum(std::max(100, m_loaded.Percent));
-    m_percent->setValue(m_loaded.Percent);
+    m_edited = isAgain ? WithChanges(*received, m_loaded, m_edited) : *received;
+    m_loaded = *received;
+    m_lastTypeId = std::ranges::max(m_edited.Types, {}, &TCampaignType::Id2).Id2;
+    m_referrer[m_edited.RefScheme & TCampaigns::FirstReferrer]->setChecked(true);
+    m_within30Days->setChecked(m_edited.RefScheme & TCampaigns::CampaignWithin30Days);
+    m_percent->setMaximum(std::max(100, m_edited.Percent));
+    m_percent->setValue(m_edited.Percent);
     setColumns();
+    const int shown = m_months->currentIndex();
+    m_months->clear();
     for (const QDate month : m_loaded.Months())
         m_months->addItem(QLocale().standaloneMonthName(month.month()) + ", " + QString::number(month.year()), month);
-    m_months->setCurrentIndex(m_months->count() - 1);
+    m_months->setCurrentIndex(isAgain ? shown : m_months->count() - 1);
     m_grid->setFocus();
 }
 
@@ -319,8 +325,11 @@ void TCampaignsForm::accept()
 void TCampaignsForm::saved(const TCampaignsSaved &result)
 {
     m_waiting.reset();
-    if (result.ChangedByOther)
-        return reject();
+    if (result.ChangedByOther) {
+        QMessageBox::information(this, tr("Information"), tr("Another user has changed the campaigns meanwhile. Your changes are kept: please check them, "
+                                                             "and press OK again."));
+        return load();
+    }
     if (!result.BaseId)
         return;
     m_edited.BaseId = result.BaseId;

@@ -43,6 +43,18 @@ QString changesOf(const QList<Row> &loaded, const QList<Row> &edited)
     return text;
 }
 
+template<class Row>
+void addChanges(QList<Row> &current, const QList<Row> &loaded, const QList<Row> &edited)
+{
+    for (const Row &row : edited) {
+        if (Row *now = loaded.contains(row) ? nullptr : withId(current, row.Id2))
+            *now = row;
+        else if (!withId(loaded, row.Id2))
+            current.append(row);
+    }
+    current.removeIf([&](const Row &row) { return withId(loaded, row.Id2) && !withId(edited, row.Id2); });
+}
+
 } // namespace
 
 void TCampaigns::Read(const TDataPacket &types, const TDataPacket &campaigns, const TDataPacket &budgets)
@@ -121,6 +133,28 @@ std::optional<qint64> TypedBudget(QString text)
 TCampaignChanges ChangesOf(const TCampaigns &loaded, const TCampaigns &edited)
 {
     return {changesOf(loaded.Types, edited.Types), changesOf(loaded.Campaigns, edited.Campaigns), changesOf(loaded.Budgets, edited.Budgets)};
+}
+
+TCampaigns WithChanges(TCampaigns current, const TCampaigns &loaded, TCampaigns edited)
+{
+    int lastType = std::ranges::max(edited.Types + current.Types, {}, &TCampaignType::Id2).Id2;
+    for (TCampaignType &type : edited.Types) {
+        if (withId(loaded.Types, type.Id2) || !withId(current.Types, type.Id2))
+            continue;
+        ++lastType; // both have added a type under that id
+        for (TCampaign &campaign : edited.Campaigns)
+            campaign.Type = campaign.Type == type.Id2 ? lastType : campaign.Type;
+        type.Id2 = lastType;
+    }
+    addChanges(current.Types, loaded.Types, edited.Types);
+    addChanges(current.Campaigns, loaded.Campaigns, edited.Campaigns);
+    addChanges(current.Budgets, loaded.Budgets, edited.Budgets);
+    current.Types.removeIf([](const TCampaignType &type) { return !type.Id2; });
+    current.SetTypes(QList(current.Types));
+    current.RefScheme = edited.RefScheme;
+    if (edited.Percent != loaded.Percent)
+        current.Percent = edited.Percent;
+    return current;
 }
 
 } // namespace Statcore

@@ -57,4 +57,7 @@ struct TCampaignChanges
 };
 TCampaignChanges ChangesOf(const TCampaigns &loaded, const TCampaigns &edited);
 
+// The changes on top of what another user has stored meanwhile.
+TCampaigns WithChanges(TCampaigns current, const TCampaigns &loaded, TCampaigns edited);
+
 } // namespace Statcore

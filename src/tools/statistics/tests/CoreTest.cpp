@@ -230,6 +230,16 @@ TEST(Campaigns, SendOnlyWhatHasChanged)
     EXPECT_EQ(changes.Types, R"(7,Search\\, paid;12,a\\b\\;;3;)");
     EXPECT_EQ(changes.Campaigns, "1,0,2;");
     EXPECT_EQ(changes.Budgets, "11,10.00;");
+
+    TCampaigns current = loaded; // another user has changed a budget, and added a type and a campaign
+    current.Budgets[3].Hundredths = 7;
+    current.Types.prepend({12, "Radio"});
+    current.Campaigns.append({3, 12, "C", 0});
+    edited.Campaigns[1].Type = 12;
+    const TCampaigns both = WithChanges(current, loaded, edited);
+    EXPECT_EQ(both.Budgets, QList<TBudget>({{10, 1, "2026-9", 1000}, {11, 1, "2026-10", 1000}, {12, 2, "2026-9", 5}, {13, 2, "2026-10", 7}}));
+    EXPECT_EQ(both.Types, QList<TCampaignType>({{12, "Radio"}, {7, "Search, paid"}, {13, "a\\b;"}, {0, ""}}));
+    EXPECT_EQ(both.Campaigns, QList<TCampaign>({{1, 0, "A", 2}, {2, 13, "B", 0}, {3, 12, "C", 0}}));
 }
 
 TEST(Campaigns, ReadTypedBudgetsInAnyLanguage)

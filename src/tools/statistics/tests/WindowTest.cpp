@@ -453,7 +453,7 @@ TEST_F(Budgets, AreSentAndBringFreshReports)
     EXPECT_EQ(service.requests("set_campaign").size(), 0);
 }
 
-TEST_F(Budgets, StayOpenAfterAFailureAndYieldToAnotherUser)
+TEST_F(Budgets, StayOpenAfterAFailureAndKeepTheChangesBesideAnotherUsers)
 {
     edit([this](QDialog &dialog, TTree &grid) {
         control<QSpinBox>(dialog, "PercentSpinEdit").setValue(35);
@@ -468,9 +468,13 @@ TEST_F(Budgets, StayOpenAfterAFailureAndYieldToAnotherUser)
         ASSERT_TRUE(QTest::qWaitFor([&] { return grid.isEnabled(); }, 60'000));
         EXPECT_TRUE(dialog.isVisible());
         service.lock(), ++statistics->baseId;
+        answer("Information", QDialogButtonBox::Ok);
+        press(dialog, QDialogButtonBox::Ok);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return service.requests("get_campaign").size() == 2 && grid.isEnabled(); }, 60'000));
+        EXPECT_EQ(control<QSpinBox>(dialog, "PercentSpinEdit").value(), 35);
         press(dialog, QDialogButtonBox::Ok);
     });
-    EXPECT_EQ(statistics->percent, 20);
+    EXPECT_EQ(statistics->percent, 35);
     EXPECT_THAT(core::LogManager()->Text().toStdString(), HasSubstr("Data changed by another user."));
     EXPECT_EQ(service.requests("get_stat").size(), 2); // the report is still the cached one
 
