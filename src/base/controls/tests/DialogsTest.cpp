@@ -10,6 +10,7 @@
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/uGroupsEditor.h"
 #include "zqdlgs/uModal.h"
 #include <QApplication>
@@ -19,6 +20,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QStandardItemModel>
 #include <QTest>
@@ -58,6 +60,23 @@ protected:
 
     QWidget window;
 };
+
+TEST(TypedText, ALimitDropsOnlyWhatIsTyped)
+{
+    const struct { const char *what, *text; int at; const char *typed, *expected; } cases[] = {
+        {"room left", "Tea", 3, "!", "Tea!"}, {"full", "Green", 5, "!", "Green"}, {"pasted in the middle", "Tea", 1, "123", "T12ea"},
+        {"too long before", "Green tea", 5, "!", "Green tea"}};
+    for (const auto &c : cases) {
+        QPlainTextEdit memo;
+        zqdlgs::LimitLength(&memo, 5);
+        memo.setPlainText(c.text);
+        QTextCursor cursor = memo.textCursor();
+        cursor.setPosition(c.at);
+        memo.setTextCursor(cursor);
+        memo.insertPlainText(c.typed);
+        EXPECT_EQ(memo.toPlainText(), c.expected) << c.what;
+    }
+}
 
 TEST_F(Splashes, TheLastOneIsShownAndGivesWayToTheOthers)
 {

@@ -5,7 +5,6 @@
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QKeyEvent>
-#include <QMessageBox>
 
 using namespace zqStSkinCtrls;
 
@@ -69,14 +68,6 @@ int TdlgSimple1::exec()
     if (m_never && result == Accepted && m_never->isChecked())
         Coreforms::DSAIdentsSetState(m_ident, false);
     return result;
-}
-
-void TdlgSimple1::reject()
-{
-    if (!m_isTyped || !m_isTyped()
-        || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to discard the text that you have typed?"),
-                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
-        QDialog::reject();
 }
 
 TdlgDetails1::TdlgDetails1(const QString &picture, const QString &header, const QString &description, QDialogButtonBox *buttons,

@@ -21,16 +21,12 @@ public:
 
     // Adds "Don't show this again". Once the user has accepted with it, exec() accepts without showing the dialog. Before setContent().
     void setDSAIdent(const QString &ident);
-    void reject() override;
 
 protected:
     TdlgSimple1(const QString &header, const QString &info, int helpContext, QDialogButtonBox::StandardButtons buttons);
 
     void setContent(const zqStSkinCtrls::LayoutItem &content);
     void setContent(const zqStSkinCtrls::LayoutItem &content, const QList<zqStSkinCtrls::LayoutItem> &left); // beside the buttons
-    // A Cancel then drops only with the user's consent what he has typed.
-    void askBeforeDropping(std::function<bool()> isTyped) { m_isTyped = std::move(isTyped); }
-    void askBeforeDropping(const QPlainTextEdit *memo) { m_isTyped = [memo] { return memo->document()->isModified(); }; }
     QLabel *lblHeader() const { return findChild<QLabel *>("lblHeader"); }
     QLabel *lblInfo() const { return findChild<QLabel *>("lblInfo"); }
     QPushButton *button(QDialogButtonBox::StandardButton which) const { return m_buttons->button(which); }
@@ -39,7 +35,6 @@ private:
     QWidget *m_banner;
     QDialogButtonBox *m_buttons;
     QCheckBox *m_never = nullptr;
-    std::function<bool()> m_isTyped;
     QString m_ident;
 };
 

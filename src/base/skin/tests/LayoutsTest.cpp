@@ -1,5 +1,5 @@
 #include "print.h"
-#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCalendarWidget>
@@ -130,23 +130,6 @@ TEST(Layouts, TypingTooMuchGivesTheMost)
     part->selectAll();
     QTest::keyClicks(part.get(), "7");
     EXPECT_EQ(share, 1);
-}
-
-TEST(Layouts, ALimitDropsOnlyWhatIsTyped)
-{
-    const struct { const char *what; QString text; int at; const char *typed; QString expected; } cases[] = {
-        {"room left", "Tea", 3, "!", "Tea!"}, {"full", "Green", 5, "!", "Green"}, {"pasted in the middle", "Tea", 1, "123", "T12ea"},
-        {"too long before", "Green tea", 5, "!", "Green tea"}};
-    for (const auto &c : cases) {
-        QPlainTextEdit memo;
-        limitLength(&memo, 5);
-        memo.setPlainText(c.text);
-        QTextCursor cursor = memo.textCursor();
-        cursor.setPosition(c.at);
-        memo.setTextCursor(cursor);
-        memo.insertPlainText(c.typed);
-        EXPECT_EQ(memo.toPlainText(), c.expected) << c.what;
-    }
 }
 
 TEST(Layouts, AChoiceWritesItsValue)

@@ -207,21 +207,6 @@ void tellWrong(QWidget *field, const QString &why)
     new Hint(field, why);
 }
 
-void limitLength(QPlainTextEdit *memo, int most)
-{
-    QObject::connect(memo, &QPlainTextEdit::textChanged, memo, [=, before = memo->toPlainText().size()]() mutable {
-        const QString text = memo->toPlainText();
-        const qsizetype grown = text.size() - std::exchange(before, text.size());
-        QTextCursor added = memo->textCursor();
-        const int excess = int(std::min({text.size() - most, grown, qsizetype(added.position())}));
-        if (excess <= 0)
-            return;
-        const int from = added.position() - excess;
-        added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
-        added.removeSelectedText();
-    });
-}
-
 QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action)
 {
     QLabel *label = zqStSkinCtrls::text(text, "gray_text", [action = std::move(action)](const QString &) {

@@ -41,9 +41,6 @@ inline NoticeBar *notice(Notice kind, const QString &text, Action action = {}) {
 // Marks the field as wrong, goes there and tells why right below it, until the next click or key.
 void tellWrong(QWidget *field, const QString &why);
 
-// Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is.
-void limitLength(QPlainTextEdit *memo, int most);
-
 // One sentence in the middle of a list while that is empty. `action` answers its link.
 QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action = {});
 

@@ -6,6 +6,7 @@
 #include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 
 namespace clients {
@@ -159,7 +160,7 @@ void TFrmProfileEditor::addInterfacePages()
     m_about = named("MemoAbout", new QPlainTextEdit(m_edited.about));
     m_about->setTabChangesFocus(true);
     m_about->setMaximumHeight(120);
-    limitLength(m_about, 215);
+    zqdlgs::LimitLength(m_about, 215);
     addPage(tr("'About' window"),
             tr("Customize the \"About\" window of Docviewer with your company information: name, e-mail address and privacy conditions. This helps you "
                "brand the Docviewer to make it look more official."),

@@ -5,6 +5,7 @@
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqdlgs/TypedText.h"
 #include <QBuffer>
 #include <QFileDialog>
 #include <QImageReader>
@@ -121,7 +122,7 @@ TTextField::TTextField(const TProfileText &stored, const QString &section)
     }));
     file->setAccessibleName(tr("File"));
     connect(file, &QLineEdit::textChanged, this, &TTextField::load);
-    limitLength(m_typed, 25000);
+    zqdlgs::LimitLength(m_typed, 25000);
     m_typed->setTabChangesFocus(true);
     m_typed->setAccessibleName(tr("Text"));
     m_content->setReadOnly(true);

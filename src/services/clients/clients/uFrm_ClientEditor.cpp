@@ -7,6 +7,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/frmTeach.h"
 #include <QMessageBox>
 #include <QRandomGenerator>
@@ -143,7 +144,7 @@ QLayout *TFrmClientEditor::infoPage()
         m_passwordEdited = true;
         applyFormToClient();
     });
-    limitLength(m_notes, MaxNotes);
+    zqdlgs::LimitLength(m_notes, MaxNotes);
     connect(m_notes, &QPlainTextEdit::textChanged, this, &TFrmClientEditor::applyFormToClient);
     auto *passwordLabel = named("lbPassword", new QLabel(tr("Pass&word:")));
     passwordLabel->setBuddy(m_password);

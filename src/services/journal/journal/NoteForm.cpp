@@ -4,6 +4,7 @@
 #include "core/Extensions.h"
 #include "journal/Reports.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 
 namespace journal {
 namespace {
@@ -52,7 +53,6 @@ public:
         }
         resize(560, 420);
         m_memo->setFocus();
-        askBeforeDropping(m_memo);
     }
 
     void accept() override
@@ -60,6 +60,12 @@ public:
         if (noteText() != m_shown) // else it keeps its kind of line breaks
             m_note->SetText(noteText());
         QDialog::accept();
+    }
+
+    void reject() override
+    {
+        if (zqdlgs::MayDrop(this, m_memo->document()->isModified()))
+            TdlgSimple3::reject();
     }
 
 private:

@@ -38,7 +38,6 @@ private:
         resize(480, 400);
         memo->moveCursor(QTextCursor::End); // behind the site's address, to go on with the path
         memo->setFocus();
-        askBeforeDropping(memo);
     }
 
     QStringList m_lines;

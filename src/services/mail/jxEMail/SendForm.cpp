@@ -11,6 +11,7 @@
 #include "zqUtils/uTools.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QFileDialog>
 #include <QKeyEvent>
 #include <QListWidget>
@@ -83,6 +84,11 @@ public:
 
 protected:
     void accept() override;
+    void reject() override
+    {
+        if (zqdlgs::MayDrop(this, m_body->document()->isModified()))
+            TdlgSimple2::reject();
+    }
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
@@ -184,7 +190,6 @@ LayoutItem TfrmSendEMail::message()
                                 "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
     m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
-    askBeforeDropping(m_body);
     return group(tr("Message"), column({
         field(tr("&Subject:"), m_subject),
         grow(row({grow(m_bodyPlace, 3), grow(attachments(), 2)})),

@@ -11,12 +11,14 @@
 #include "zqSupport/SupportClasses.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
+#include <QMessageBox>
 #include <QStandardPaths>
 
 namespace zqSupport {
@@ -111,7 +113,6 @@ TfmSendMessageToSupport::TfmSendMessageToSupport(const TReportInfoRec &report)
     setProperty("helpContext", 29000);
     button(QDialogButtonBox::Ok)->setText(tr("&Send"));
     m_text->setTabChangesFocus(true);
-    askBeforeDropping(m_text);
     m_text->setAccessibleName(tr("Message"));
     m_text->moveCursor(QTextCursor::End);
     m_files->setSelectionMode(QAbstractItemView::ExtendedSelection);
@@ -257,7 +258,7 @@ void TfmSendMessageToSupport::reject()
 {
     if (m_sending)
         m_sending->request_stop();
-    else
+    else if (zqdlgs::MayDrop(this, m_text->document()->isModified()))
         TdlgSimple3::reject();
 }
 

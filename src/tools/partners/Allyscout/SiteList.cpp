@@ -5,6 +5,7 @@
 #include "Allyscout/PartnerTab.h"
 #include "Allyscout/SiteDetails.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QDesktopServices>
 #include <QMenu>
 #include <QMessageBox>
@@ -28,7 +29,6 @@ public:
         m_text->setTabChangesFocus(true);
         m_text->setMinimumWidth(440);
         m_text->moveCursor(QTextCursor::End);
-        askBeforeDropping(m_text);
         setContent(column({grow(m_text)}));
         m_text->setFocus();
     }
@@ -37,6 +37,11 @@ public:
     {
         SetSiteNotes(m_project, m_domain, m_text->toPlainText()); // a failure leaves the dialog open
         TdlgSimple3::accept();
+    }
+    void reject() override
+    {
+        if (zqdlgs::MayDrop(this, m_text->document()->isModified()))
+            TdlgSimple3::reject();
     }
 
 private:

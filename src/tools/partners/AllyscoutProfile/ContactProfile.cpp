@@ -5,6 +5,7 @@
 #include "ZQEMailFindC/ZQEMailFindCmp.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QListWidget>
 #include <QMessageBox>
 #include <QTextEdit>
@@ -150,6 +151,11 @@ class TContactProfileForm : public zqdlgs::TdlgSimple3
 public:
     explicit TContactProfileForm(int projectId);
     void accept() override;
+    void reject() override
+    {
+        if (zqdlgs::MayDrop(this, m_templates->IsTyped()))
+            TdlgSimple3::reject();
+    }
 
 private:
     enum Page { CyclePage, TemplatesPage, SenderPage, AddressesPage };
@@ -182,7 +188,6 @@ TContactProfileForm::TContactProfileForm(int projectId)
     connect(m_pages, &QTabWidget::currentChanged, this, &TContactProfileForm::listTemplates);
     listTemplates();
     setContent(column({grow(m_pages)}));
-    askBeforeDropping([this] { return m_templates->IsTyped(); });
     for (QPlainTextEdit *lines : findChildren<QPlainTextEdit *>())
         lines->setTabChangesFocus(true);
     resize(900, 660);

@@ -5,7 +5,8 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include "zqStSkinCtrls/Blocks.h"
+#include "zqdlgs/TypedText.h"
+#include <QPlainTextEdit>
 #include <QRegularExpression>
 
 namespace scheduler {
@@ -29,7 +30,7 @@ QPlainTextEdit *memo(QString &value)
     auto *edit = new QPlainTextEdit(value);
     edit->setTabChangesFocus(true);
     QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &value] { value = edit->toPlainText(); });
-    zqStSkinCtrls::limitLength(edit, LongestText);
+    zqdlgs::LimitLength(edit, LongestText);
     return edit;
 }
 

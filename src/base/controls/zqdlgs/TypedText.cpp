@@ -1,0 +1,30 @@
+#include "zqdlgs/TypedText.h"
+#include "platform/objects/Text.h"
+#include <QMessageBox>
+#include <QPlainTextEdit>
+
+namespace zqdlgs {
+
+bool MayDrop(QWidget *dialog, bool isTyped)
+{
+    return !isTyped
+        || QMessageBox::question(dialog, tr("Confirmation"), tr("Do you want to discard the text that you have typed?"),
+                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+}
+
+void LimitLength(QPlainTextEdit *memo, int most)
+{
+    QObject::connect(memo, &QPlainTextEdit::textChanged, memo, [=, before = memo->toPlainText().size()]() mutable {
+        const QString text = memo->toPlainText();
+        const qsizetype grown = text.size() - std::exchange(before, text.size());
+        QTextCursor added = memo->textCursor();
+        const int excess = int(std::min({text.size() - most, grown, qsizetype(added.position())}));
+        if (excess <= 0)
+            return;
+        const int from = added.position() - excess;
+        added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
+        added.removeSelectedText();
+    });
+}
+
+} // namespace zqdlgs

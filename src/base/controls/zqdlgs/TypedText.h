@@ -1,0 +1,20 @@
+#pragma once
+// Long texts that the user types.
+class QPlainTextEdit;
+class QWidget;
+
+namespace zqdlgs {
+
+// For the reject() of a dialog: what has been typed there goes only with the user's consent.
+//
+//     void reject() override
+//     {
+//         if (MayDrop(this, m_memo->document()->isModified()))
+//             TdlgSimple3::reject();
+//     }
+[[nodiscard]] bool MayDrop(QWidget *dialog, bool isTyped);
+
+// Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is.
+void LimitLength(QPlainTextEdit *memo, int most);
+
+} // namespace zqdlgs
