@@ -8,6 +8,7 @@
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QMessageBox>
 #include <QSocketNotifier>
@@ -32,6 +33,15 @@ void showAsText(QObject *receiver)
         box->setTextFormat(Qt::PlainText);
 }
 
+// A click elsewhere ends the editing of a list's cell; a command's key has to as well, or it would work without what was typed last.
+void endCellEditing()
+{
+    const QWidget *editor = QApplication::focusWidget(), *place = editor ? editor->parentWidget() : nullptr;
+    auto *list = place ? qobject_cast<QAbstractItemView *>(place->parentWidget()) : nullptr;
+    if (list && list->viewport() == place)
+        list->setFocus();
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -43,6 +53,8 @@ public:
         try {
             if (event->type() == QEvent::Polish)
                 showAsText(receiver);
+            else if (event->type() == QEvent::Shortcut)
+                endCellEditing();
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {

@@ -2,6 +2,7 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "modal.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -15,6 +16,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QStatusBar>
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
@@ -272,6 +274,10 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     const TPage home = m_data.Pages(m_site, false)[0];
     EXPECT_EQ(home.priority, 7);
     EXPECT_EQ(home.modified.date(), QDate(2014, 5, 1));
+
+    answer("Sitemaps settings", QDialogButtonBox::Ok);
+    find<QPushButton>("btnExploreOptions")->click();
+    EXPECT_TRUE(m_frame->findChild<QStatusBar *>()->currentMessage().startsWith("Generated sitemaps will be saved to")) << "other files, perhaps elsewhere";
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)
