@@ -207,10 +207,10 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     readRanks(transaction, sites.places);
 
     // A domain that the profile has left out since the compared scan isn't lost.
-    std::vector<bool> isLeftOut(size_t(Sites.size()));
-    std::ranges::transform(Sites, isLeftOut.begin(), [masks = Crawlcommon::ReadMasks(record.DomainFilter, false)](const QString &site) {
-        return Crawlcommon::MatchesAny(site, masks);
-    });
+    const auto masks = Crawlcommon::ReadMasks(record.DomainFilter, false);
+    std::vector<bool> isLeftOut;
+    for (const QString &site : std::as_const(Sites))
+        isLeftOut.push_back(Crawlcommon::MatchesAny(site, masks));
     for (TDayLinks &day : read) {
         if (!day)
             continue;
