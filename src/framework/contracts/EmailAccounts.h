@@ -42,6 +42,7 @@ public:
     virtual void SetDefault(const Ref<IjxEmailAccount> &account) = 0;
     virtual Ref<IjxEmailAccount> NewAccount() = 0; // listed at once; whoever doesn't keep it deletes it
     virtual void Save() = 0;
+    virtual void Restore() = 0; // all are as they were last saved
     virtual int Count() const = 0;
     virtual Ref<IjxEmailAccount> Item(int index) const = 0;
     virtual Ref<IjxEmailAccount> ById(int id) const = 0; // none when unknown

@@ -91,6 +91,17 @@ static bool isPrivate(const QString &host, const std::function<bool()> &stopped)
     return host.isEmpty() || (!found.error && !isPublicAddress(found.addresses.first())); // a local file has no host
 }
 
+// The page that sent us there tells nobody how its address is logged in to.
+static void dropLogin(QByteArray &referrer)
+{
+    const QString line = QString::fromLatin1(referrer);
+    UrlParts page = splitUrl(QStringView(line).sliced(line.indexOf(u':') + 1)).value_or(UrlParts());
+    if (page.user.isEmpty() && page.password.isEmpty())
+        return;
+    page.user = page.password = {};
+    referrer = "Referer: " + joinUrl(page).toLatin1();
+}
+
 static std::atomic<bool> s_online = true;
 
 void SetHTTPEngineOnline(bool online)
@@ -267,9 +278,11 @@ void Fetch::exchange()
     HttpHead head = composeHead();
     if (m_request.onSend)
         m_request.onSend(head);
-    for (const QByteArray &line : std::as_const(head.lines)) {
+    for (QByteArray &line : head.lines) {
         if (line.contains('\n') || line.contains('\r') || line.contains('\0'))
             throw Exception(tr("A line of the request has a line break: %1").arg(QString::fromUtf8(nameOf(line))));
+        if (hasName(line, "Referer"))
+            dropLogin(line);
     }
     const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
     if (part)

@@ -102,7 +102,7 @@ TEST(Http, FollowsRedirects)
 
     QStringList targets;
     QByteArray data;
-    HttpRequest request{.url = server.url("/1"), .lines = {"Authorization: Basic x"}, .body = "a=1"};
+    HttpRequest request{.url = server.url("/1"), .lines = {"Authorization: Basic x", "Referer: http://me:secret@a.test/?x"}, .body = "a=1"};
     request.onData = [&](QByteArrayView bytes) { data += bytes; return true; };
     request.onRedirect = [&](QString &target) { targets += target; return true; };
     HttpAnswer answer = fetch(request);
@@ -113,6 +113,7 @@ TEST(Http, FollowsRedirects)
     EXPECT_EQ(server.requests()[1].method, "GET");
     EXPECT_EQ(server.requests()[1].value("Authorization"), "Basic x");
     EXPECT_EQ(other.requests()[0].value("Authorization"), "");
+    EXPECT_EQ(other.requests()[0].value("Referer"), "http://a.test/?x");
     EXPECT_EQ(answer.sent.count("\r\n\r\n"), 3);
 
     server.forgetRequests();

@@ -103,7 +103,8 @@ FileAnswer TFrm_WarnDelete(QWidget *parent, const QString &path, const QString &
 OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne)
 {
     const auto line = [](const QString &label, const FileState &file) {
-        return tr("%1 %2 bytes, %3").arg(label, QLocale().toString(file.size), QLocale().toString(file.date, QLocale::ShortFormat));
+        const QString date = file.date.isValid() ? QLocale().toString(file.date, QLocale::ShortFormat) : tr("date unknown");
+        return tr("%1 %2 bytes, %3").arg(label, QLocale().toString(file.size), date);
     };
     FileQuestion box(QMessageBox::Question, tr("Overwrite file(s)?"), tr("The file already exists:") + '\n' + name,
         folder + "\n\n" + line(tr("New:"), newOne) + '\n' + line(tr("Existing:"), existing), {}, parent);

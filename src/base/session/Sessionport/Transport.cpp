@@ -49,11 +49,13 @@ HttpRequest TTransport::prepare(const TRequest &request) const
         http.connection.proxyMode = platform::Connection::Direct; // only so it stays on this machine
     else if (request.secure || Sessionxml::MayCarrySecret(request.data))
         address.setScheme("https");
+    else if (address.scheme() == u"http")
+        http.cookies = std::make_shared<platform::CookieJar>(); // who reads the session's on the way has the session
     if (address.path().isEmpty())
         address.setPath("/");
     http.url = address.toString(QUrl::FullyEncoded);
-    if (const QByteArray value = zqBase::ServiceKey(zqBase::Cookie); m_cookies->value(http.url, "Sessionport").isEmpty() && !value.isEmpty())
-        m_cookies->set(http.url, "Sessionport=" + QString::fromUtf8(value) + "; path=/");
+    if (const QByteArray value = zqBase::ServiceKey(zqBase::Cookie); http.cookies->value(http.url, "Sessionport").isEmpty() && !value.isEmpty())
+        http.cookies->set(http.url, "Sessionport=" + QString::fromUtf8(value) + "; path=/");
 
     const QString fields = "command=" + request.command + QString::asprintf("&client=soft&language=%04X&", profile.Language) + request.data;
     if (request.post) {

@@ -109,6 +109,12 @@ TEST(Session, SendsSecretsOnlyEncrypted)
         failureOf([&] { Ask("echo /NOSES", c.data); });
         EXPECT_EQ(proxy.requests().value(0).method, c.method) << c.data;
     }
+    TSessionport host;
+    host.Communicate("open /OFFLINE", "SessionStatus=0,CommandConfirm=open");
+    proxy.forgetRequests();
+    failureOf([] { Ask("echo", "&ids=1"); });
+    EXPECT_EQ(proxy.requests().value(0).method, "CONNECT") << "the session's cookie is a secret";
+    host.Communicate("vs:close");
     platform::Registry::removeValue(profile, "Proxy_Mode");
 }
 

@@ -33,7 +33,6 @@ private:
     HttpRequest m_http;
     TLoadResult m_soFar;
     qint64 m_received = 0;
-    QByteArray m_cachedHead;
     QString m_key;
 };
 
@@ -66,8 +65,8 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
     if (request.onlyHead || !head.value("If-Modified-Since").isNull())
         m_cache = nullptr; // the caller doesn't want the page, or knows it already
     if (m_cache) {
-        m_cachedHead = head.lines.join('\n') + '\n' + options.connection.userAgent.toUtf8();
-        m_key = TLoaderCache::MakeKey(m_http.url, request.body.value_or(QByteArray()), m_cachedHead);
+        m_key = TLoaderCache::MakeKey(m_http.url, request.body.value_or(QByteArray()),
+                                      head.lines.join('\n') + '\n' + options.connection.userAgent.toUtf8());
     }
 }
 
@@ -166,8 +165,7 @@ void HttpLoad::store(const TLoadResult &result, bool complete)
     const int status = result.head.status();
     if (status < 200 || status > 299 || result.body.isEmpty() || (!complete && !m_options.update))
         return;
-    m_cache->WriteItem(m_key, {.interrupted = !complete, .location = result.location, .head = result.head, .body = result.body},
-                       m_request.body.value_or(QByteArray()), m_cachedHead);
+    m_cache->WriteItem(m_key, {.interrupted = !complete, .location = result.location, .head = result.head, .body = result.body});
 }
 
 bool HttpLoad::goesOn(int attempts) const

@@ -63,13 +63,12 @@ std::optional<TCacheItem> TLoaderCache::FindItem(const QString &key) const
     return item;
 }
 
-void TLoaderCache::WriteItem(const QString &key, const TCacheItem &item, const QByteArray &requestBody, const QByteArray &requestHead)
+void TLoaderCache::WriteItem(const QString &key, const TCacheItem &item)
 {
-    const QByteArray head = item.head.lines.join('\n');
+    QList<QByteArray> lines = item.head.lines;
+    lines.removeIf([](const QByteArray &line) { return line.toLower().startsWith("set-cookie:"); }); // as good as a password
+    const QByteArray head = lines.join('\n');
     const std::lock_guard lock(m_guard);
-    writeQuickly(file(key % u".reqvhead"), requestHead);
-    if (!requestBody.isEmpty())
-        writeQuickly(file(key % u".reqvbody"), requestBody);
     writeQuickly(file(key % u".resphead"), head);
     writeQuickly(file(key % u".respbody"), item.body);
     Entry &entry = m_entries[key];

@@ -27,7 +27,7 @@ public:
 
     static QString MakeKey(const QString &url, const QByteArray &requestBody, const QByteArray &requestHead);
     std::optional<TCacheItem> FindItem(const QString &key) const; // none when its files are damaged
-    void WriteItem(const QString &key, const TCacheItem &item, const QByteArray &requestBody, const QByteArray &requestHead);
+    void WriteItem(const QString &key, const TCacheItem &item);
     void ClearCache();
 
 private:

@@ -262,6 +262,19 @@ TEST(Loader, LoadsOnlyWhatHasChanged)
     EXPECT_EQ(server.requests().last().value("If-Modified-Since"), QByteArray());
 }
 
+TEST(Loader, KeepsNoSecretsInItsCache)
+{
+    WebServer server;
+    server.set("/login", {.lines = {"Set-Cookie: session=secret"}, .body = "welcome"});
+    LoadManager()->Load({.url = server.url("/login"), .body = "password=secret", .lines = {"Cookie: old=secret"}, .options = cached("log-ins")});
+    int count = 0;
+    for (QDirIterator files(platform::programFolder() + "/Cache/LoadManager/cache", QDir::Files, QDirIterator::Subdirectories); files.hasNext(); ++count) {
+        const QString file = files.next();
+        EXPECT_FALSE(platform::readFile(file).contains("secret")) << file.toStdString();
+    }
+    EXPECT_GT(count, 0);
+}
+
 TEST(Loader, GoesOnWhereAnAnswerBrokeOff)
 {
     const QByteArray body = QByteArray(5000, 'a') + QByteArray(5000, 'b');

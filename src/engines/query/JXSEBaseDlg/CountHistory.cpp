@@ -96,12 +96,12 @@ private:
             const QList<TDayCount> days = history[{engine.Id, site}];
             lines.append({engine.Name, {}});
             for (int i = 0; i < days.size(); ++i) {
+                if (days[i].Count >= 0)
+                    lines.last().Points.append({days[i].Day, days[i].Count});
                 if (m_changesOnly->isChecked() && !changed.contains(days[i].Day))
                     continue;
                 addDay(table, days[i].Day);
                 cells.put(engine, days, i);
-                if (days[i].Count >= 0)
-                    lines.last().Points.append({days[i].Day, days[i].Count});
             }
         }
         BuildChartByInt(lines);

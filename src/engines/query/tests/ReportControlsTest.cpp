@@ -1,8 +1,10 @@
 #include "JXSEBaseDlg/ColumnOrder.h"
 #include "JXSEBaseDlg/CompFrame.h"
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "JXSEBaseDlg/SummaryInfo.h"
 #include "JXSEDlg/ReportNodes.h"
 #include "JXSEDlg/TreeCommon.h"
+#include "PlotwiseImpl/Chart.h"
 #include "print.h"
 #include <QApplication>
 #include <QMenu>
@@ -133,4 +135,28 @@ TEST(Changes, HaveTheirPictures)
         {5'000'000'000, 5, false, ciUp}, {4, 5, false, ciDown}, {4, 5, true, ciUp}, {6, 5, true, ciDown}};
     for (const auto &c : cases)
         EXPECT_EQ(GetChangesImageIndex(c.value, c.compare, c.lowerIsBetter), c.expected) << c.value << " after " << c.compare;
+}
+
+TEST(ComparedBars, CountTheSameQueriesOfBothScans)
+{
+    using Counts = QList<TComparedCount>;
+    const TComparedDays previous{.Mode = rcPrev}, none;
+    const struct { const char *what; TComparedDays days; Counts bar, other; QString drawn; } cases[] = {
+        {"both known", previous, {{5, 3}, {7, 0}}, {{1, 1}, {1, 1}}, "bar 3 12"},
+        {"a query is new", previous, {{5, 3}, {100, -1}}, {{1, 1}, {1, -1}}, "bar (incomplete) 3 5"},
+        {"one failed this time", previous, {{5, 3}, {-1, 100}}, {{1, 1}, {1, 1}}, "bar (incomplete) 3 5"},
+        {"a new site", previous, {{5, -1}, {7, -1}}, {{1, 1}, {1, 1}}, "bar - 12"},
+        {"an engine that never tells", none, {{5}, {-1}}, {{1}, {-1}}, "bar 5"},
+        {"an engine that failed for one site", none, {{5}, {-1}}, {{1}, {1}}, "bar (incomplete) 5"},
+        {"nothing known", none, {{-1}}, {{-1}}, "bar -"}};
+    for (const auto &c : cases) {
+        PlotwiseImpl::TXChart chart;
+        BuildComparedBars(chart, c.days, {{"bar", c.bar}, {"other", c.other}});
+        QString drawn = chart.Series(0).points[0].label;
+        for (int i = 0; i < chart.SeriesCount(); ++i) {
+            const PlotwiseImpl::TXPoint &point = chart.Series(i).points[0];
+            drawn += u' ' + (point.color == PlotwiseImpl::NoColor ? QString("-") : QString::number(point.y));
+        }
+        EXPECT_EQ(drawn, c.drawn) << c.what;
+    }
 }

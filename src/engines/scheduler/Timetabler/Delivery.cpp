@@ -95,6 +95,8 @@ void Delivery::mail()
     } catch (const jxEMail::EEMailPartlySent &) {
         sent.result |= Mailed;
         throw;
+    } catch (const jxEMail::EEMailInvalidAccount &) {
+        throw Exception(tr("This task's e-mail account no longer exists. Please choose another one in the task's settings."));
     }
     sent.result |= Mailed;
 }

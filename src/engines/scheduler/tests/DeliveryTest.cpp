@@ -105,6 +105,10 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     EXPECT_EQ(run(mailing(server, HowToSend::AttachedXls, "page")), "3 0");
     testing_reports::useShippedDefinitions();
     EXPECT_THAT(errors(), HasSubstr("has no form &quot;Attached .xls&quot;"));
+    const auto orphaned = mailing(server, HowToSend::Embedded);
+    core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->ById(ReadJobMail(orphaned->JobId())->account)->Delete();
+    EXPECT_EQ(run(orphaned), "3 0");
+    EXPECT_THAT(errors(), HasSubstr("account no longer exists"));
     EXPECT_TRUE(server.commands().isEmpty());
 }
 

@@ -404,11 +404,14 @@ void TdbmSettings::replaceSettings(const QString &file, const QByteArray &others
     const platform::Registry::Transaction noOtherWriter;
     const QJsonObject now = QFile::exists(file) ? QJsonDocument::fromJson(platform::readFile(file)).object() : QJsonObject();
     QJsonObject keys = document.object();
+    const auto isOwn = [&](const QString &key) { // also with a doubled backslash, which the registry reads as one
+        return ownKeys.contains(key.split(u'\\', Qt::SkipEmptyParts).join(u'\\'), Qt::CaseInsensitive);
+    };
     for (const QString &key : keys.keys())
-        if (ownKeys.contains(key, Qt::CaseInsensitive))
+        if (isOwn(key))
             keys.remove(key);
     for (const QString &key : now.keys())
-        if (ownKeys.contains(key, Qt::CaseInsensitive))
+        if (isOwn(key))
             keys.insert(key, now.value(key));
     ReplaceFile(file, [&](const QString &fresh) { TJXFileStream(fresh, QIODevice::WriteOnly, events()).write(QJsonDocument(keys).toJson()); });
     LogOk();

@@ -5,6 +5,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqExport/WrappedDataKBMT.h"
+#include <QJsonDocument>
 #include <csignal>
 #include <fcntl.h>
 #include <unistd.h>
@@ -279,6 +280,18 @@ TEST_F(Vault, RegistryValuesTravelAsTags)
     engine()->Rollback(config());
     EXPECT_EQ(Registry::value(key, "Key"), QByteArray("x"));
     EXPECT_THAT(Registry::valueNames(key), ElementsAre("Gone", "Key"));
+}
+
+TEST_F(Vault, SettingsOfAnotherLeaveWhatIsThisInstallations)
+{
+    const QString settings = data + "/registry.json";
+    configure(R"(<ENTITY TYPE="SETTINGS" NAME="Settings" FILEMASK="@/registry.json"/>)");
+    writeFile(settings, R"({"Software\\Sorvane\\\\core": {"LoaderMode": 3}, "Software\\Sorvane\\User": {"Name": "Other"}})");
+    ASSERT_EQ(errorOfRun(Backup), "");
+    writeFile(settings, R"({"Software\\Sorvane\\Core": {"LoaderMode": 0}, "Software\\Sorvane\\User": {"Name": "Mine"}})");
+    ASSERT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(QJsonDocument::fromJson(readFile(settings)),
+              QJsonDocument::fromJson(R"({"Software\\Sorvane\\Core": {"LoaderMode": 0}, "Software\\Sorvane\\User": {"Name": "Other"}})"));
 }
 
 TEST_F(Vault, ATransactionMaySpanRuns)

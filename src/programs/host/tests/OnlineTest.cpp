@@ -531,7 +531,13 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
     EXPECT_FALSE(isOffered("miInstallUpdateKB") || isOffered("miUpdateKB"));
     log();
     check();
-    EXPECT_TRUE(soon([&] { return std::ranges::any_of(log(), [](const std::string &line) { return line.ends_with("No update is required."); }); }));
+    const auto isTold = [this](std::string_view words) {
+        return std::ranges::any_of(log(), [&](const std::string &line) { return line.find(words) != line.npos; });
+    };
+    EXPECT_TRUE(soon([&] { return isTold("No update is required."); }));
+    service.web().set("/cgi-bin/update81.pl", {.body = "<html>Log in to use this network"});
+    check();
+    EXPECT_TRUE(soon([&] { return isTold("A connection error occurred"); }));
 
     platform::writeFile(platform::programFile("DB/sekb.qdb"), shipped);
     platform::Registry::setValue(zqBase::RegCoreKey(), "DBRevision", 998);

@@ -2,6 +2,7 @@
 // An empty journal with a clock in the test's hand, the projects Alder (2) and Birch (3) beside the first one, and these tools:
 // "Ranking" and "Audit" are recorded, "Mailer" only has notes, "Silent" says no to both.
 #include "Logbookmgr/Recording.h"
+#include "ToolWindow.h"
 #include "ToyTasks.h"
 #include "platform/system/Application.h"
 #include "print.h"
@@ -39,43 +40,12 @@ private:
         {"Silent", std::make_shared<Tool>("Silent", Marks{{"JournalTracking", "False"}, {"AllowJournalNotes", "True"}})}};
 };
 
-// A tool's window as the host tells of it; it has just opened.
-class ToolWindow : public core::TPluginExtension<core::IPluginForm, core::IPluginFormHelper>
+using toys::ToolWindow;
+
+inline void post(const Ref<ToolWindow> &window, JournalEvent event, const QVariant &data = {})
 {
-public:
-    static Ref<ToolWindow> open(const QString &tool, int project = NoProject)
-    {
-        const auto window = std::make_shared<ToolWindow>(core::PluginManager()->ByName(tool));
-        window->m_project = core::SiteManager()->ById(project);
-        window->tell(core::FormOpened);
-        return window;
-    }
-    void switchTo(int project)
-    {
-        tell(core::FormProjectChanging);
-        m_project = core::SiteManager()->ById(project);
-        tell(core::FormProjectChanged);
-    }
-    void close() { tell(core::FormGoing); }
-    void post(JournalEvent event, const QVariant &data = {}) { core::EventManager()->Channel(JournalChannel)->Post(self(), event, data); }
-
-    using TPluginExtension::TPluginExtension;
-    QWidget *GetWindow() const override { return nullptr; }
-    bool CanClose() override { return true; }
-    void Terminate() override {}
-    Ref<core::ISiteGeneric> GetSite() const override { return m_project; }
-    Ref<core::IPluginForm> GetForm() const override { return const_cast<ToolWindow *>(this)->self<core::IPluginForm>(); }
-    void SetForm(const Ref<core::IPluginForm> &) override {}
-    Ref<core::ICapturedSiteLock> GetLock() const override { return {}; }
-    void SetLock(const Ref<core::ICapturedSiteLock> &) override {}
-    QAbstractButton *GetButton() const override { return nullptr; }
-    void SetButton(QAbstractButton *) override {}
-    bool OpenProject(const Ref<core::ISiteGeneric> &) override { return false; }
-
-private:
-    void tell(core::PluginFormUIEvent event) { core::EventManager()->Channel(core::CHANNEL_CTX_PLUGIN_FORM_UI)->Post(self(), event); }
-    Ref<core::ISiteGeneric> m_project;
-};
+    core::EventManager()->Channel(JournalChannel)->Post(window, event, data);
+}
 
 class Journal : public testing::Test
 {

@@ -151,7 +151,7 @@ TEST_F(Journal, ForgetsADeletedProjectWholeOrNotAtAll)
 {
     for (const int project : {Alder, Birch, NoProject}) {
         work("Audit", project, 1000);
-        ToolWindow::open("Mailer", project)->post(NoteGiven, project);
+        post(ToolWindow::open("Mailer", project), NoteGiven, project);
     }
     const auto collector = core::create<core::IGarbageCollector>(core::PluginManager()->ByName("journal"));
     execute("CREATE TRIGGER STAYS FOR JOB_NOTES BEFORE DELETE AS BEGIN EXCEPTION IDENT; END");

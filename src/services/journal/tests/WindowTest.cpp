@@ -155,7 +155,7 @@ TEST_F(JournalWindow, ShowsADayOfWork)
     pass(10 * Minute);
     setClock("2026-03-10 08:30"); // an hour back
     pass(5 * Minute);
-    ranking->post(NoteGiven, "Ask about prices");
+    post(ranking, NoteGiven, "Ask about prices");
     ranking->close();
 
     setClock("2026-03-10 12:00");
@@ -290,9 +290,9 @@ TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
 {
     const QString text = QString::fromUtf8("Цены 価格\nราคา سعر 🙂\u00a0<b>&");
     const auto mailer = ToolWindow::open("Mailer", Alder);
-    mailer->post(NoteGiven, "first");
+    post(mailer, NoteGiven, "first");
     pass(Minute);
-    mailer->post(NoteGiven, "second\r\nline");
+    post(mailer, NoteGiven, "second\r\nline");
     addProfile(1, "Mine", "2");
     open();
     choose(journal::Notes);
@@ -345,10 +345,10 @@ TEST_F(Journal, NewNotesMayBeginWithToolAndProject)
         prefixed.click();
         press(dialog, QDialogButtonBox::Cancel);
     });
-    window->post(NoteRequested);
+    post(window, NoteRequested);
     answer("Sorvane Journal :: Create Note", QDialogButtonBox::Ok);
-    ToolWindow::open("Mailer")->post(NoteRequested);
-    ToolWindow::open("Silent")->post(NoteRequested);
+    post(ToolWindow::open("Mailer"), NoteRequested);
+    post(ToolWindow::open("Silent"), NoteRequested);
     EXPECT_THAT(notes(), ElementsAre("Mailer\n\n"));
 }
 
@@ -364,7 +364,7 @@ TEST_F(Journal, ANoteThatFailsComesBack)
         });
         press(dialog, QDialogButtonBox::Ok);
     });
-    ToolWindow::open("Mailer")->post(NoteRequested);
+    post(ToolWindow::open("Mailer"), NoteRequested);
     EXPECT_THAT(notes(), ElementsAre("An hour's thoughts"));
 }
 

@@ -13,6 +13,7 @@
 #include <QMessageBox>
 #include <QStyledItemDelegate>
 #include <QTableWidget>
+#include <QUrl>
 
 namespace Settingshub {
 
@@ -286,6 +287,19 @@ struct Proxy
         port = colon < 0 ? QString() : stored.mid(colon + 1);
     }
     QString text() const { return address.trimmed().isEmpty() || port.isEmpty() ? QString() : address.trimmed() + u':' + port; }
+
+    // One that was typed with the address goes to the others, which nobody else can read.
+    void storeLogin()
+    {
+        const qsizetype scheme = address.indexOf(u"://"), start = scheme < 0 ? 0 : scheme + 3, length = address.lastIndexOf(u'@') - start;
+        if (length < 0 || text().isEmpty())
+            return;
+        const QString login = address.sliced(start, length).trimmed();
+        address.remove(start, length + 1);
+        const auto decoded = [](const QString &part) { return QUrl::fromPercentEncoding(part.toUtf8()); };
+        platform::saveLogin({.proxy = true, .server = "http://" + text().section(u'/', -1), .user = decoded(login.section(u':', 0, 0)),
+                             .password = decoded(login.section(u':', 1))});
+    }
 };
 
 class TProxyPage : public TSettingsPage
@@ -347,6 +361,8 @@ public:
     }
     void Save() override
     {
+        for (Proxy &proxy : m_proxies)
+            proxy.storeLogin();
         m_saved = values();
         for (const auto &[name, value] : m_saved)
             Store(name.constData(), value);

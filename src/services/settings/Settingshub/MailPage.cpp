@@ -1,4 +1,4 @@
-// The user's mail accounts. Changes reach the senders at once and are kept when the settings are saved.
+// The user's mail accounts. Changes reach the senders at once; they go again unless the settings are saved.
 #include "Settingshub/ImportAccount.h"
 #include "Settingshub/NewAccount.h"
 #include "Settingshub/Pages.h"
@@ -37,6 +37,7 @@ public:
                        column({addButton, importButton, m_needAccount[0], m_needAccount[1], m_needAccount[2], stretch})}));
         fill();
     }
+    ~TMailPage() override { m_accounts->Restore(); }
     void Save() override
     {
         m_accounts->Save();
@@ -101,7 +102,9 @@ private:
     void remove()
     {
         const auto account = current();
-        if (!account || QMessageBox::question(this, tr("Confirm"), tr("Do you really want to delete this Email Account?"),
+        const QString question = tr("Do you really want to delete this Email Account?") + "\n\n"
+            + tr("Scheduled tasks that send their reports with it will need another one.");
+        if (!account || QMessageBox::question(this, tr("Confirm"), question,
                                               QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) != QMessageBox::Ok)
             return;
         const auto standard = m_accounts->GetDefault();

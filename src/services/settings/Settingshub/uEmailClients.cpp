@@ -52,7 +52,8 @@ static QList<TEmailData> thunderbirdAccounts(const QString &text)
             const bool logsIn = !smtp("authMethod").isEmpty() ? smtp("authMethod").toInt() > 1
                 : !smtp("auth_method").isEmpty()              ? smtp("auth_method").toInt() > 0
                                                               : !account.UserName.isEmpty();
-            account.AuthFlags = logsIn ? ServerNeedsLogin : 0;
+            const bool hidesPassword = QStringList{"4", "6"}.contains(smtp("authMethod")); // "encrypted password", NTLM
+            account.AuthFlags = !logsIn ? 0 : hidesPassword ? ServerNeedsLogin | SecurePasswordAuthentication : ServerNeedsLogin;
             if (!account.Server.isEmpty() && !account.Address.isEmpty())
                 accounts += {account, std::exchange(isDefault, false)};
         }

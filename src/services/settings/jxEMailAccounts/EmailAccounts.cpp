@@ -81,10 +81,14 @@ private:
 class Manager : public core::TBaseManager<IjxEmailAccountManager>
 {
 public:
-    Manager()
+    Manager() { Manager::Restore(); }
+
+    void Restore() override
     {
+        const std::lock_guard lock(m_list->mutex);
+        m_list->entries.clear();
         m_list->defaultId = Registry::value(accountsKey(), "Default", 0).toInt();
-        m_list->lastId = Registry::value(accountsKey(), "LastId", 0).toInt();
+        m_list->lastId = std::max(m_list->lastId, Registry::value(accountsKey(), "LastId", 0).toInt());
         for (const QString &id : Registry::subkeys(accountsKey())) {
             const QString key = accountsKey() + '\\' + id;
             List::Entry entry{id.toInt(), {}};
@@ -98,7 +102,6 @@ public:
         }
         std::ranges::sort(m_list->entries, {}, &List::Entry::id);
     }
-
     Ref<IjxEmailAccount> GetDefault() const override
     {
         const std::lock_guard lock(m_list->mutex);

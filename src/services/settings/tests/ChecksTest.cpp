@@ -138,7 +138,7 @@ user_pref("mail.identity.id2.useremail", "shop@a.test");
 user_pref("mail.server.server1.type", "imap");
 user_pref("mail.server.server2.type", "none");
 user_pref("mail.smtp.defaultserver", "smtp2");
-user_pref("mail.smtpserver.smtp1.authMethod", 3);
+user_pref("mail.smtpserver.smtp1.authMethod", 4);
 user_pref("mail.smtpserver.smtp1.hostname", "smtp.a.test");
 user_pref("mail.smtpserver.smtp1.try_ssl", 3);
 user_pref("mail.smtpserver.smtp1.username", "ann");
@@ -165,7 +165,7 @@ user_pref("mail.smtpserver.smtp2.hostname", "relay.a.test");
     ASSERT_EQ(accounts->Count(), 2);
     const EmailAccount first = accounts->GetDefault()->Get(), second = accounts->Item(1)->Get();
     EXPECT_EQ(QStringList({first.Name, first.SenderName, first.UserName, first.Password}).join(u'|'), "ann@a.test (smtp.a.test:465)|Änn \"Tea\" (Lee)|ann|secret");
-    EXPECT_EQ(std::pair(first.Security, first.AuthFlags), std::pair(int(Ssl), int(ServerNeedsLogin)));
+    EXPECT_EQ(std::pair(first.Security, first.AuthFlags), std::pair(int(Ssl), ServerNeedsLogin | SecurePasswordAuthentication));
     EXPECT_EQ(second.Name, "shop@a.test (relay.a.test:25)");
     EXPECT_EQ(std::pair(second.Security, second.AuthFlags), std::pair(int(Plain), 0));
 

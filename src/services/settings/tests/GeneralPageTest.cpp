@@ -152,17 +152,18 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
 
     EXPECT_EQ(proxy().timeout, std::chrono::seconds(25));
     EXPECT_EQ(proxy().userAgent, "Robot/1");
-    EXPECT_EQ(proxy().httpProxy, "anna:secret@proxy.test:8080");
+    EXPECT_EQ(proxy().httpProxy, "proxy.test:8080");
     EXPECT_EQ(proxy().socksProxy, proxy().httpProxy);
     EXPECT_EQ(proxy().bypass, "intern.test;<local>");
     EXPECT_EQ(Crawlcfg::ConfigManager()->GetRoot()->GetValue("Timeout"), 25);
     EXPECT_EQ(platform::readFile(platform::programFile("BIN/useragents.txt")), "Browser/1\nRobot/1\nRobot/1.5\n");
-    ASSERT_EQ(platform::savedLogins().size(), 1);
+    ASSERT_EQ(platform::savedLogins().size(), 2);
     EXPECT_EQ(platform::savedLogins()[0].server + platform::savedLogins()[0].user, shop.address() + "ben");
+    EXPECT_EQ(platform::savedLogins()[1].server + platform::savedLogins()[1].password, "http://proxy.test:8080secret");
     EXPECT_EQ(platform::fetch({.url = shop.url()}).status, 200);
 
     reopen();
-    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "anna:secret@proxy.test");
+    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "proxy.test");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
     EXPECT_EQ(find("proxy", "edExclude")->text(), "intern.test");
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());
@@ -227,6 +228,27 @@ TEST_F(GeneralPage, EditsMailAccounts)
     EXPECT_TRUE(accounts->GetDefault());
     while (accounts->Count())
         accounts->Item(0)->Delete();
+}
+
+TEST_F(GeneralPage, CancelGivesBackTheMailAccounts)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const auto shop = accounts->NewAccount();
+    shop->Set({.Name = "Shop", .Server = "mail.test", .Password = "swordfish"});
+    accounts->SetDefault(shop);
+    accounts->Save();
+    const int before = accounts->Count();
+    reopen();
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).button(QMessageBox::Ok)->click(); });
+    find<QPushButton>("mail_transfer", "btnRemove")->click();
+    EXPECT_EQ(accounts->Count(), before - 1);
+
+    m_page.reset(); // cancelled
+    ASSERT_TRUE(accounts->GetDefault());
+    EXPECT_EQ(accounts->GetDefault()->Get().Password, "swordfish");
+    while (accounts->Count())
+        accounts->Item(0)->Delete();
+    accounts->Save();
 }
 
 TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)

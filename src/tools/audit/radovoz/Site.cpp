@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
+#include "radovoz/reports/Reports.h"
 #include "radovoz/scan/ScanRun.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
@@ -261,6 +262,7 @@ void TSite::SaveSession()
     m_config.FlushReference(!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood);
     m_modified = false;
     m_savedIsOwn = true;
+    BuildDashboardReports(*this);
 }
 
 bool TSite::IsPartial() const

@@ -95,6 +95,18 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_FALSE(dialog.isVisible());
 }
 
+TEST(OptionsDialog, KeepsTheAccessThatTheUploaderHasChanged)
+{
+    Audit audit("http://a.test/");
+    core::WriteGroups(audit->SiteID, {{zqVaxoUtils::FtpGroup, zqVaxoUtils::StoredValuesOf({.Host_Name = "new.a.test", .Pass = "fresh"})}});
+    TInspectcfgFrm dialog(*audit);
+    show(dialog);
+    click(dialog, "btSave");
+    audit.open();
+    EXPECT_EQ(audit->Config().Options()->Host_Name, "new.a.test");
+    EXPECT_EQ(audit->Config().Options()->Pass, "fresh");
+}
+
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
 {
     Audit audit("http://a.test/");

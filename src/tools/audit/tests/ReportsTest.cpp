@@ -153,6 +153,18 @@ TEST(AuditReports, NeverCallUncheckedThingsFine)
         EXPECT_TRUE(messageOf(audit, id).endsWith("performed")) << id;
 }
 
+TEST(AuditReports, CallNoPageYoungWhoseDateIsUnknown)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<p>From a script"});
+    Audit audit(server.url());
+    audit.scan();
+    buildAll(audit);
+    EXPECT_THAT(rowsOf(fileOf(audit, 25)), Contains("Old pages|Not checked"));
+    for (const int id : {105, 110})
+        EXPECT_EQ(messageOf(audit, id), "The server doesn't tell when the pages were last changed");
+}
+
 TEST(AuditReports, TellHowTheSearchForOrphansWent)
 {
     WebServer server;

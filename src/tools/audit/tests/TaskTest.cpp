@@ -131,6 +131,18 @@ TEST(AuditTask, TellsTheDashboardWhatIsFineAndWhatIsUnknown)
     EXPECT_FALSE(audit.feed()->GetDataTime(audit.newReport("dash_a10")).isValid()) << "so that the dashboard scans anew";
 }
 
+TEST(AuditTask, TellsTheDashboardWhatTheWindowHasScanned)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"gone.html"})}));
+    Task task(server.url());
+    task.run();
+    EXPECT_THAT(task.block(), Contains("Broken links|1|-"));
+    server.set("/", SampleSite::html({}));
+    Audit(server.url(), task.project).scan();
+    EXPECT_THAT(task.block(), Contains("Broken links|-|+"));
+}
+
 TEST(AuditTask, TellsTheDashboardThatAScanWasStopped)
 {
     SlowSite site;

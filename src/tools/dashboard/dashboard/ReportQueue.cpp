@@ -30,6 +30,11 @@ TReportQueue::TReportQueue(const TDashboardProfile &profile)
         if (const auto job = jobs->ByIndex(jobs->IndexOfTask(task)); job && job->Site() && !job->IsTransient()) // else it is a refresh
             scheduledTaskEnded(*job, task->GetExitCode());
     });
+    m_windows = core::Subscription(core::CHANNEL_CTX_PLUGIN_FORM_UI, [this](const auto &sender, int event, const QVariant &) {
+        const auto window = query<core::IPluginFormHelper>(sender);
+        if (window && (event == core::FormBringForward || event == core::FormProjectChanged))
+            cameForward(*window->GetForm());
+    });
 }
 
 TReportQueue::~TReportQueue()
@@ -78,6 +83,25 @@ void TReportQueue::scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, i
             each.LastRefresh = {};
         requestData(block);
     }
+}
+
+void TReportQueue::cameForward(const core::IPluginForm &window)
+{
+    const auto tool = window.GetPluginHelper();
+    if (const auto project = window.GetSite()) {
+        m_used.insert({tool, project->GetId()});
+        return;
+    }
+    if (tool != core::PluginManager()->ByName("DashBoard"))
+        return;
+    for (int block = 0; block < m_blocks.size(); ++block) {
+        TBlockReport &each = m_blocks[block];
+        if (m_refreshes.contains(block) || !m_used.contains({ToolOf(each.Report.Place().Report.Id), each.Project}))
+            continue;
+        each.LastRefresh = {}; // its failure may be mended
+        requestData(block);
+    }
+    std::erase_if(m_used, [](const auto &used) { return !core::PluginFormManager()->FindByProjectAndPlugin(used.second, used.first); });
 }
 
 void TReportQueue::requestData(int block)

@@ -1,10 +1,12 @@
 #pragma once
 // The blocks of a profile, and the work that is done for them: their data is read one block after the other, refreshes run side by
-// side. What a tool's own scheduled task has brought is read at its end. Main thread. Blocks count row by row: report * projects +
-// project.
+// side. What a tool's own scheduled task has brought is read at its end, what its window may have when the dashboard comes forward
+// again. Main thread. Blocks count row by row: report * projects + project.
 #include "core/Events.h"
+#include "core/Forms.h"
 #include "dashboard/BlockContent.h"
 #include "dashboard/Refresh.h"
+#include <set>
 
 namespace dashboard {
 
@@ -42,6 +44,7 @@ private:
     TRefresh::TEvents eventsOf(int block);
     void requestData(int block);
     void scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode);
+    void cameForward(const core::IPluginForm &window);
     void startNext(const std::shared_ptr<TDashboardBlockData> &before = {});
     void finished(int block, const TBlockContent &content);
     void setState(int block, decltype(TBlockReport::State) state);
@@ -57,7 +60,8 @@ private:
     std::shared_ptr<TReading> m_reading; // its job has only a weak hold of it
     QMap<int, std::shared_ptr<TRefresh>> m_refreshes, m_followed;
     bool m_isBusy = false;
-    core::Subscription m_toolTasks;
+    std::set<std::pair<Ref<core::IPluginHelper>, int>> m_used; // windows that may have brought something: tool and project
+    core::Subscription m_toolTasks, m_windows;
 };
 
 } // namespace dashboard

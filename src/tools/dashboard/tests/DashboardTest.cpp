@@ -1,6 +1,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Scheduling.h"
 #include "Shop.h"
+#include "ToolWindow.h"
 #include "core/Corebase.h"
 #include "dashboard/Export.h"
 #include "dashboard/Task.h"
@@ -395,6 +396,26 @@ TEST_F(Dashboard, OpenPageShowsWhatAScheduledTaskOfTheToolHasBrought)
     EXPECT_TRUE(waitUntil([&] { return block(1).Content.Html.contains("613"); }));
     settle();
     EXPECT_FALSE(block(0).Content.Html.contains("612")) << "another project";
+}
+
+TEST_F(Dashboard, ComingForwardShowsWhatAToolsWindowHasBrought)
+{
+    core::Core()->Register("formmgr", std::make_shared<Forms>());
+    const auto restore = qScopeGuard([] { core::Core()->Register("formmgr", {}); });
+    shop::profile("Two", {12, 13}, {"dash_a10"});
+    show();
+    const auto comeForward = [this] {
+        toys::ToolWindow::open("DashBoard")->bringForward();
+        settle();
+        return meter->fills.load();
+    };
+    const int before = comeForward();
+    toys::ToolWindow::open("Meter", 13)->bringForward();
+    meter->daysOld = 0;
+    meter->base = 600;
+    EXPECT_EQ(comeForward(), before + 1) << "the other project's figures are still the same";
+    EXPECT_TRUE(block(1).Content.Html.contains("613"));
+    EXPECT_EQ(comeForward(), before + 1) << "the window has closed";
 }
 
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)

@@ -3,6 +3,7 @@
 #include "Termcore/Dat.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "core/Dashboard.h"
 #include "jxFactory/Data.h"
 #include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"
@@ -47,12 +48,17 @@ public:
         data->Params()->SetValue("srcbasket", GetCaption());
 
         const QList<TKeyword> keywords = TDat().KeywordsOf(m_basket);
-        const bool withVisits = hasVisits(m_project);
+        bool withVisits = hasVisits(m_project);
         jxReportOnline::TKeywordList visits;
         if (withVisits && !keywords.isEmpty()) {
             for (const TKeyword &keyword : keywords)
                 visits[keyword.Phrase] = 0;
-            jxReportOnline::FillVisits({.project = m_project, .maxKeywords = 2000, .stop = stop}, visits);
+            try {
+                jxReportOnline::FillVisits({.project = m_project, .maxKeywords = 2000, .raiseExceptions = true, .stop = stop}, visits);
+            } catch (const core::ENoData &) { // no keyword has brought any
+            } catch (const Exception &) { // the keywords are what is wanted
+                withVisits = false;
+            }
         }
         if (keywords.isEmpty() || stop.stop_requested())
             return data;

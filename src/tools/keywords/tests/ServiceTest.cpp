@@ -131,9 +131,15 @@ TEST_F(Service, RefreshesFiguresAndVisits)
 
     const auto request = JXSECmn::NewNamedValues();
     request->SetValue("project_id", project);
-    const auto data = query<jxFactory::IjxData>(query<core::IExportExtension>(NewExportExtension({}))->CreateExporter(request)->GetData());
-    const auto row = data->Table("data")->FirstRow();
-    EXPECT_EQ(row->GetValue("visits").toString() + row->NextRow()->GetValue("visits").toString(), "40-");
+    const auto visits = [&] {
+        const auto data = query<jxFactory::IjxData>(query<core::IExportExtension>(NewExportExtension({}))->CreateExporter(request)->GetData());
+        const auto row = data->Table("data")->FirstRow();
+        return row->GetValue("visits").toString() + row->NextRow()->GetValue("visits").toString();
+    };
+    EXPECT_EQ(visits(), "40-");
+    dat.AddPhrases({"one more"}); // or the last answer would do
+    service.next("pomviaView", {.status = 500, .times = 9});
+    EXPECT_EQ(visits(), "") << "nobody knows";
 }
 
 TEST_F(Service, SuggestsWhatHasBroughtVisits)

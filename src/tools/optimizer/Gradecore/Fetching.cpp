@@ -57,14 +57,14 @@ class Loader
 {
 public:
     explicit Loader(const TJobThread &job, bool askLogin = false);
-    void loadPage(TPageSource &page, TBaseThread &worker) const;
+    void loadPage(TPageSource &page, TBaseThread &worker, const QString &sentBy = {}) const;
     std::optional<QString> robotsTxt(const QString &pageAddress, TBaseThread &worker) const;
     std::optional<QString> styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker) const;
 
 private:
     TLoadResult load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers = {},
                      const QString &sentBy = {}) const;
-    void download(TPageSource &page, TBaseThread &worker) const;
+    void download(TPageSource &page, TBaseThread &worker, const QString &sentBy) const;
 
     const TJobThread &m_job;
     const Ref<ILoadManager> m_manager = LoadManager();
@@ -100,10 +100,10 @@ TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vecto
     return result;
 }
 
-void Loader::download(TPageSource &page, TBaseThread &worker) const
+void Loader::download(TPageSource &page, TBaseThread &worker, const QString &sentBy) const
 {
     const auto filter = std::make_shared<OnlyWebPages>();
-    const TLoadResult result = load(page.URL, worker, {filter});
+    const TLoadResult result = load(page.URL, worker, {filter}, sentBy);
     page.LoadedURL = result.location.isEmpty() ? page.URL : result.location;
     if (!filter->otherType.isEmpty()) {
         page.ErrorText = NoWebPageError;
@@ -124,11 +124,11 @@ void Loader::download(TPageSource &page, TBaseThread &worker) const
     }
 }
 
-void Loader::loadPage(TPageSource &page, TBaseThread &worker) const
+void Loader::loadPage(TPageSource &page, TBaseThread &worker, const QString &sentBy) const
 {
     try {
         if (!page.Local)
-            return download(page, worker);
+            return download(page, worker, sentBy);
         const QByteArray bytes = readLocalFile(page.URL);
         page.LoadedURL = page.URL;
         page.Source = zqUTF::MarkupOf(zqUTF::PageToUnicode(bytes), u' ');
@@ -228,7 +228,7 @@ TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, con
     TLinkedPages pages(size_t(addresses.size()));
     job.RunSubJobs(int(addresses.size()), [&](int index, TBaseThread &worker) {
         TPageSource page{addresses[index]};
-        loader.loadPage(page, worker);
+        loader.loadPage(page, worker, readFor.LoadedURL);
         if (!page.HasError() && !job.IsStopped())
             pages[size_t(index)] = THTMLAnaliser(page).AsLinkedPage(readFor);
     });

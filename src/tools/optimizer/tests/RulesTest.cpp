@@ -145,3 +145,21 @@ TEST(Rules, HaveTheirEnginesInTheStoredOrder)
     EXPECT_EQ(engines[0].RobotName(), "Googlebot");
     EXPECT_TRUE(engines[1].IsGeneral());
 }
+
+TEST(LinkedPages, OfAStrangersPageLieInNoPrivateNetwork)
+{
+    WebServer intranet;
+    intranet.set("/", {.body = "<title>Orders</title>"});
+    for (const QString page : {"http://8.8.8.8/", "http://10.0.0.1/"}) {
+        struct : TJobThread
+        {
+            QString address, page;
+            TLinkedPages linked;
+            void Execute() override { linked = FetchLinkedPages(*this, {address}, {.URL = page, .LoadedURL = page}); }
+        } job;
+        job.address = intranet.url();
+        job.page = page;
+        job.Run();
+        EXPECT_EQ(job.linked.size(), page.contains("10.0.0.1")) << page.toStdString();
+    }
+}

@@ -15,15 +15,15 @@ Downloads::~Downloads()
         queue->Cancel(m_group);
 }
 
-const platform::HttpAnswer *Downloads::get(const QString &address)
+const platform::HttpAnswer *Downloads::get(const QString &address, const QString &sentBy)
 {
     if (const auto found = m_answers.constFind(address); found != m_answers.cend())
         return found->get();
     m_answers.insert(address, nullptr);
-    const auto work = [address, connection = Hubcfg::UserConnection()](zqBase::TBaseThread &thread) {
+    const auto work = [address, sentBy, connection = Hubcfg::UserConnection()](zqBase::TBaseThread &thread) {
         try {
             auto answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
-                .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
+                .askLogin = false, .sentBy = sentBy, .stopped = [&thread] { return thread.GetStopped(); }});
             if (answer.outcome != platform::HttpOutcome::Answered)
                 answer.status = 0; // half a page would be edited as a whole one
             return answer;
@@ -45,9 +45,9 @@ void Downloads::forgetFailed()
     m_answers.removeIf([](auto answer) { return *answer && (*answer)->status / 100 != 2; });
 }
 
-QByteArray Downloads::body(const QString &address)
+QByteArray Downloads::body(const QString &address, const QString &sentBy)
 {
-    const platform::HttpAnswer *answer = get(address);
+    const platform::HttpAnswer *answer = get(address, sentBy);
     return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
 }
 

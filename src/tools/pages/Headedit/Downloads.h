@@ -16,10 +16,10 @@ public:
     explicit Downloads(qintptr jobGroup) : m_group(jobGroup) {}
     ~Downloads() override;
 
-    // None while it is on its way; finished() tells when it is there, or isn't to be had.
-    const platform::HttpAnswer *get(const QString &address);
+    // None while it is on its way; finished() tells when it is there, or isn't to be had. `sentBy` as in HttpRequest.
+    const platform::HttpAnswer *get(const QString &address, const QString &sentBy = {});
     void forgetFailed(); // another time they may be there
-    QByteArray body(const QString &address); // of a picture or style sheet; empty unless it is there
+    QByteArray body(const QString &address, const QString &sentBy); // of a picture or style sheet; empty unless it is there
 
 Q_SIGNALS:
     void finished(const QString &address);

@@ -1,4 +1,5 @@
 #include "Headedit/PagePreview.h"
+#include "platform/network/Urls.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/cssColors.h"
@@ -40,7 +41,9 @@ PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
     m_from.isWebPage = true;
-    m_from.web = [downloads](const QString &address) { return downloads->body(address); };
+    m_from.web = [this, downloads](const QString &address) {
+        return downloads->body(address, platform::isWebUrl(m_from.folder) ? m_from.folder : QString());
+    };
     connect(downloads, &Downloads::finished, this, [this] { m_refresh.start(); });
     m_refresh.setSingleShot(true);
     m_refresh.setInterval(LeastInterval);
@@ -221,7 +224,7 @@ void PagePreview::mouseMoveEvent(QMouseEvent *event)
     const auto &words = page().words();
     const auto under = std::ranges::find_if(words,
         [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
-    viewport()->setToolTip(under == words.end() ? QString() : page().links()[size_t(under->link)]);
+    viewport()->setToolTip(under == words.end() ? QString() : plain(page().links()[size_t(under->link)]));
 }
 
 void PagePreview::keyPressEvent(QKeyEvent *event)

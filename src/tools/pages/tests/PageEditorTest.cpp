@@ -88,6 +88,24 @@ TEST(Preview, TakesNoHalfPageForAWholeOne)
     EXPECT_NE(downloads.get(server.url())->status, 200);
 }
 
+TEST(Preview, LeadsNoStrangersPageIntoThePrivateNetwork)
+{
+    for (const QString folder : {"http://8.8.8.8/page.htm", "/home/anna"}) {
+        WebServer router;
+        Downloads downloads(0);
+        SourceEdit source;
+        PagePreview preview(&source, &downloads);
+        bool isOver = false;
+        QObject::connect(&downloads, &Downloads::finished, [&] { isOver = true; });
+        preview.setSources(folder, {});
+        preview.show();
+        source.setSource("<img src='" + router.url("/reset") + "'>");
+        preview.RefreshPreview();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return isOver; }, 60'000));
+        EXPECT_EQ(router.requests().size(), folder.startsWith('/')) << folder;
+    }
+}
+
 TEST(Preview, TypesIntoTheSource)
 {
     Downloads downloads(0);

@@ -4,6 +4,7 @@
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/uRobotsFrame.h"
+#include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAbstractButton>
 #include <QAction>
@@ -164,13 +165,14 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
     EXPECT_FALSE(m_frame.Dirty());
 }
 
-TEST_F(RobotsEditor, KeepsNoSitemapOfACancelledDialog)
+TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
 {
     open();
-    const auto add = [this](QDialog::DialogCode code) {
-        QTimer::singleShot(0, [code] {
+    QString offered = "http://a.test/sitemap.xml";
+    const auto add = [&](QDialog::DialogCode code) {
+        QTimer::singleShot(0, [=] {
             auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-            EXPECT_EQ(dialog->findChild<QPlainTextEdit *>("memSM")->toPlainText(), "http://a.test/sitemap.xml");
+            EXPECT_EQ(dialog->findChild<QPlainTextEdit *>("memSM")->toPlainText(), offered);
             dialog->findChild<QCheckBox *>("cbIncludeSM")->click();
             dialog->done(code);
         });
@@ -180,8 +182,11 @@ TEST_F(RobotsEditor, KeepsNoSitemapOfACancelledDialog)
         return kept.params.sitemaps;
     };
     EXPECT_EQ(add(QDialog::Rejected), "");
-    EXPECT_EQ(add(QDialog::Accepted), "http://a.test/sitemap.xml");
-    EXPECT_TRUE(text().endsWith("Sitemap: http://a.test/sitemap.xml\n"));
+    for (const char *name : {"sitemap1.xml.gz", "sitemap2.xml.gz", "sitemap_index.xml.gz"})
+        zqSitemaps::TSitemapDat().AddSitemap(m_frame.SiteId, {.fileName = name}, {});
+    offered = "http://a.test/sitemap_index.xml.gz";
+    EXPECT_EQ(add(QDialog::Accepted), offered);
+    EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));
 }
 
 TEST_F(RobotsEditor, ListsTheChosenSpiders)

@@ -8,6 +8,7 @@
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/RobotsDialogs.h"
 #include "zqSitemaps/QuickUpload.h"
+#include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUTF/TextFiles.h"
@@ -335,11 +336,22 @@ void TFrameRobots::chooseSpiders()
     modified();
 }
 
+// The name of the site's sitemap: the file that was generated last, of several the index.
+static QString sitemapOf(int site)
+{
+    QString name = QStringLiteral("sitemap.xml");
+    for (const zqSitemaps::TSitemap &file : zqSitemaps::TSitemapDat().Sitemaps(site)) {
+        if (file.type == zqSitemaps::mtXML && !name.startsWith(u"sitemap_index"))
+            name = file.fileName;
+    }
+    return name;
+}
+
 void TFrameRobots::addSitemaps()
 {
     SiteParams edited = m_data->params;
     if (edited.sitemaps.isNull())
-        edited.sitemaps = SiteUrl + QStringLiteral("sitemap.xml");
+        edited.sitemaps = SiteUrl + sitemapOf(SiteId);
     if (!EditSitemaps(edited))
         return;
     m_data->params = edited;

@@ -17,15 +17,25 @@ namespace {
 // Qt's own HTML would carry this machine's fonts into the mail.
 void writeBody(const QTextDocument &document, QString &plain, QString &html)
 {
+    bool isLost = true; // a blank that comes next, as HTML shows none at a line's beginning, and one of several
+    const auto withBlanks = [&isLost](QString text) {
+        for (QChar &c : text.replace('\t', "    ")) {
+            if (c == ' ' && isLost)
+                c = QChar::Nbsp;
+            isLost = c == ' ' || c == '\n';
+        }
+        return text;
+    };
     for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
         if (block != document.begin()) {
             plain += '\n';
             html += "<br>";
+            isLost = true;
         }
         for (auto piece = block.begin(); !piece.atEnd();) {
             const QTextCharFormat format = piece.fragment().charFormat();
             const QString text = piece.fragment().text().replace(QChar::LineSeparator, u'\n'), address = format.anchorHref();
-            QString marked = HtmlEscape(text).replace('\n', "<br>");
+            QString marked = HtmlEscape(withBlanks(text)).replace('\n', "<br>");
             if (format.fontWeight() > QFont::Normal)
                 marked = "<b>" + marked + "</b>";
             if (format.fontItalic())

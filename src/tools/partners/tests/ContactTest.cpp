@@ -98,6 +98,11 @@ TEST(LetterEditor, WritesPlainHtmlAndItsText)
     EXPECT_EQ(editor.Text().BodyHtml, "<html><body><b>See </b><a href=\"http://tea.test/x\">http://tea.test/x</a>!</body></html>");
     editor.SetText({"Subject", "Plain <b>"});
     EXPECT_EQ(editor.Text(), (TLetterText{"Subject", "Plain <b>"}));
+
+    editor.SetText({"Subject", {}, ""});
+    editor.BodyEdit()->setPlainText("  Tea:   10\n\tA pot: 20");
+    editor.SetText(editor.Text());
+    EXPECT_EQ(editor.BodyEdit()->toPlainText(), "  Tea:   10\n    A pot: 20");
 }
 
 TEST_F(Contact, ALetterByHand)
@@ -168,6 +173,7 @@ TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
         pages.setCurrentIndex(0);
         pick(dialog, "cbTemplate3", "Mine");
         control<QSpinBox>(dialog, "edPeriod").setValue(3);
+        control<QPlainTextEdit>(dialog, "edAdditional").setPlainText("  Yours\n\nAnn");
         press(dialog, QDialogButtonBox::Ok);
     });
     ASSERT_TRUE(AllyscoutProfile::ContactProfile(project.Id));
@@ -176,6 +182,7 @@ TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
     EXPECT_EQ(cycle[0].Name + '|' + cycle[0].Subject, "First letter|My question about a link");
     EXPECT_EQ(cycle[1].Subject + '|' + cycle[1].Body, "Tea|Hello");
     EXPECT_EQ(GetEmailOptions(project.Id).CyclePeriod, 3);
+    EXPECT_EQ(GetTemlateVariables(project.Id, true).MyAdditionalText, "  Yours\n\nAnn");
     EXPECT_EQ(GetTemplateForProject(0).size(), 3);
 }
 

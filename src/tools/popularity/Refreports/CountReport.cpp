@@ -1,4 +1,5 @@
 #include "Refreports/CountReport.h"
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "PlotwiseImpl/Chart.h"
 #include "Refreports/Draws.h"
 #include "platform/objects/Text.h"
@@ -63,27 +64,19 @@ JXSEIntf::TChangeSummary TCountReport::Summary() const
 void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
 {
     const bool byEngine = !IsOfCompetitors(Record.ReportCode);
-    QList<TJXSEDescription> bars = byEngine ? ShownEngines(Record) : Record.PhraseDescriptions;
-    bars.removeIf([](const TJXSEDescription &bar) { return SeIsRank(bar.Id); });
-    const auto caption = [](const TJXSEDescription &bar) { return bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName; };
-    const auto addSeries = [&](const QString &title, const std::function<TDayCount(TQueryKey)> &count) {
-        auto &series = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
-        series.title = title;
-        for (const TJXSEDescription &bar : std::as_const(bars)) {
-            const qint64 sum = TLinkCounts::Sum(byEngine ? QList{bar.Id} : Record.SeIds, byEngine ? Record.PhraseIds : QList{bar.Id}, count);
-            series.AddY(double(std::max<qint64>(sum, 0)), caption(bar));
-            if (sum < 0)
-                series.points.last().color = PlotwiseImpl::NoColor;
+    QList<TComparedBar> bars;
+    for (const TJXSEDescription &bar : byEngine ? ShownEngines(Record) : Record.PhraseDescriptions) {
+        if (SeIsRank(bar.Id))
+            continue;
+        bars.append({bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName, {}});
+        for (const int other : byEngine ? Record.PhraseIds : Record.LinkSourceIds()) {
+            const TQueryKey query = byEngine ? TQueryKey{bar.Id, other} : TQueryKey{other, bar.Id};
+            bars.last().Counts.append({Counts->Last(query).Count, Counts->Before(query, Days).Count});
         }
-    };
-    if (Days.Mode != rcNone)
-        addSeries(ComparedBarsTitle(Days), [this](TQueryKey query) { return Counts->Before(query, Days); });
-    addSeries(tr("Last scan"), [this](TQueryKey query) { return Counts->Last(query); });
-
-    qsizetype letters = 0;
-    for (const TJXSEDescription &bar : std::as_const(bars))
-        letters += caption(bar).size();
-    chart.axes.bottom.labelsAngle = !byEngine && (letters > 49 || bars.size() > 3) ? 45 : 0;
+    }
+    BuildComparedBars(chart, Days, bars);
+    if (byEngine)
+        chart.axes.bottom.labelsAngle = 0;
 }
 
 } // namespace Refreports

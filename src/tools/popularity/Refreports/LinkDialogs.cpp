@@ -199,12 +199,12 @@ private:
             AddDrawnColumn(table, column, engine.Name, 150, Draw(fillCount, [countOf](qintptr day) { return countOf(day).Pages; }), Qt::AlignRight);
             THistoryLine line{engine.Name, {}};
             for (qsizetype day = 0; day < days.size(); ++day) {
+                line.Points.append({days[day].Day, countOf(day).Pages});
                 if (changesOnly && !hasChanged(day))
                     continue;
                 addDay(table, days[day].Day);
                 table.Cell(column).SetValue(day);
                 Count(summary, GetChangesImageIndex(countOf(day).Pages, countOf(day).Before, false));
-                line.Points.append({days[day].Day, countOf(day).Pages});
             }
             if (engine.Id)
                 lines += line;

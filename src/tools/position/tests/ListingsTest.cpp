@@ -186,6 +186,16 @@ TEST_F(Listings, IndexationWithBothHistories)
     });
 }
 
+TEST_F(Listings, CountsOfAnEarlierScanAreGray)
+{
+    storeCounts();
+    StoreListings(shop.store, repCompetitorsIndexed, shop.third.addDays(1), {{Alpha, TeaShop::Rival, 500}});
+    const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
+    const TTree &tree = tool.page().View().Tree();
+    const auto style = [&](int column) { return tree.Items().cell(*tree.Root()->shown()[1], column).style; };
+    EXPECT_EQ(style(1) + u'|' + style(2), "|gray_text");
+}
+
 TEST_F(Listings, SnippetsFromTheStartButtonOn)
 {
     engines.show(Alpha, "green tea", {{7, "https://shop.test/green"}, {15, "https://shop.test/gone"}});

@@ -108,6 +108,7 @@ TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
             EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), rows) << action;
             control<QCheckBox>(dialog, "cbChange").click();
             EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), changes) << action;
+            EXPECT_EQ(dialog.findChild<XSvxPack::TXSvxVisualChart *>()->Chart().Series(0).points.size(), rows.size()) << "what stayed is no slope";
             dialog.reject();
         });
         tool.control<QAction>(action).trigger();

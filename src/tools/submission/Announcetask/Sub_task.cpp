@@ -52,9 +52,10 @@ bool TSubTask::FillReport(const QString &id, const Ref<IInterface> &report, int)
     for (const auto &[engine, records] : project.History().All().asKeyValueRange()) {
         if (!project.Settings().CheckedEngine.contains(engine, Qt::CaseInsensitive))
             continue;
-        ++head.Engines;
         QStringList urls = records.keys();
+        urls.removeIf([&records = records](const QString &url) { return !records[url].ADate; }); // a note, and nothing sent
         urls.sort();
+        head.Engines += !urls.isEmpty();
         for (const QString &url : std::as_const(urls)) {
             const TStatistic record = records[url];
             const auto row = table->AddRow();

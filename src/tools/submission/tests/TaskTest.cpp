@@ -154,6 +154,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     EXPECT_EQ(validation->GetInvalidationMessage(), SENotSelected());
     shop.fillIn({"A"}, 2);
     EXPECT_TRUE(validation->IsValid());
+    shop.data().History().SaveComment("A", shop.site.url("/later"), "not yet");
 
     m_jobs->Add(job);
     Timetabstub::WriteJobMail(job->JobId(), {true, "client@a.test", {}, {}, "Submitted", {}, Timetabstub::HowToSend::Embedded, addAccount(post.port())});
@@ -163,4 +164,5 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     const QByteArray text = QByteArray::fromBase64(QString(post.mails()[0].text).section("base64\r\n\r\n", 1).section("\r\n--", 0, 0).toLatin1());
     for (const QByteArray &part : {"Submission Report"_qba, "- successful"_qba, shop.site.url("/p1").toUtf8(), ">OK<"_qba})
         EXPECT_TRUE(text.contains(part)) << part.toStdString();
+    EXPECT_FALSE(text.contains("/later")) << "it has a note, but was never sent";
 }

@@ -202,7 +202,9 @@ void TUpdates::check(bool manual)
         m_splash = zqDialogUtils::ShowSplashDef(tr("Checking for updates, please wait..."), QApplication::activeWindow());
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
-            return Patchcommon::Get(url, stopped, platform::userAgent() + " (Check thread)");
+            const QByteArray answer = Patchcommon::Get(url, stopped, platform::userAgent() + " (Check thread)");
+            const TUpdateAnswer told(answer); // or it is the page on which a network wants a log-in
+            return told.Value("revision").isEmpty() && told.Value("DBrevision").isEmpty() ? std::nullopt : std::optional(answer);
         } catch (const Exception &) {
             return {};
         }

@@ -1,4 +1,4 @@
-// The audit's block on the dashboard: some rows of the last reports that were built.
+// The audit's block on the dashboard: some rows of its reports.
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Dashboard.h"
@@ -61,7 +61,7 @@ public:
 
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
-        const QString overview = fileOf(report, Overview);
+        const QString overview = fileOf(report, OverviewReport);
         try {
             const QVariantMap params = ReadReportFile(overview, {});
             return isOfProject(params) ? params["period::date"].toDateTime() : QDateTime();
@@ -72,8 +72,8 @@ public:
 
     void FillReport(const Ref<IInterface> &report) override
     {
-        const TFigures errors(fileOf(report, Overview), "errors", "value");
-        TFigures redirects(fileOf(report, Redirects), "table", "total");
+        const TFigures errors(fileOf(report, OverviewReport), "errors", "value");
+        TFigures redirects(fileOf(report, RedirectsReport), "table", "total");
         const auto table = dataOf(report)->Table("table");
         const QString warning = errors.params["report::warning"].toString();
         const char *fine = warning.isEmpty() ? "+" : " "; // nobody knows what the rest of the site holds
@@ -116,12 +116,10 @@ public:
     void CreateOptionsEditor(QWidget *, const Ref<core::InamedValues> &) override {}
 
 private:
-    static constexpr char Overview[] = "OverviewForVaxo.xml", Redirects[] = "Redirects.xml"; // as the catalogue names them
-
     static Ref<jxFactory::IjxData> dataOf(const Ref<IInterface> &report) { return query<jxReport::IjxReport>(report)->GetData(); }
-    static QString fileOf(const Ref<IInterface> &report, const char *name)
+    static QString fileOf(const Ref<IInterface> &report, QStringView name)
     {
-        return ReportFolderOf(dataOf(report)->Params()->GetValue("project::localid").toInt()) + u'/' + name;
+        return ReportFolderOf(dataOf(report)->Params()->GetValue("project::localid").toInt()) + u'/' + name.toString();
     }
 };
 

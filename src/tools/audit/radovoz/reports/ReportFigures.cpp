@@ -46,7 +46,7 @@ void TAuditReporter::addOverview()
     const auto add = [&](const QString &name, TAuditCounts::Optional count, TIndent indent = Flush) {
         AddValueRow(errors, name, formatOrDash(count), indent);
     };
-    const auto addWithLimit = [&](const char *name, int limit, int count) {
+    const auto addWithLimit = [&](const char *name, int limit, TAuditCounts::Optional count) {
         errors.AddRow(FormattedValue("name", name, {limit}) + TReportValues{{"value", formatOrDash(count)}});
     };
     add(tr("Broken links"), counts.brokenLinks);

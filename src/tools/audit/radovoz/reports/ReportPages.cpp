@@ -99,8 +99,9 @@ void TAuditReporter::buildDeepPagesReport()
 
 void TAuditReporter::buildPageAgeReport(bool old)
 {
-    addPageRows({m_storage.GetPagesWithFlag(old ? qpOld : qpNew), old ? tr("Old pages") : tr("New pages"),
-                 old ? tr("No old pages were found") : tr("No new pages were found"),
+    const QString none = !m_site.Counts().old ? tr("The server doesn't tell when the pages were last changed")
+        : old                                 ? tr("No old pages were found") : tr("No new pages were found");
+    addPageRows({m_storage.GetPagesWithFlag(old ? qpOld : qpNew), old ? tr("Old pages") : tr("New pages"), none,
                  [](const TPage &page) { return TReportValues{{"PageLastModified", page.LastModified.toUTC().toString(u"yyyy-MM-dd HH:mm:ss")}}; },
                  [](const TPage &page) { return page.LastModified.toSecsSinceEpoch(); }});
     old ? addOptionTable().AddOldPageSetting() : addOptionTable().AddNewPageSetting();

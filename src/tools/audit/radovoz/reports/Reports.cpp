@@ -160,6 +160,14 @@ bool BuildReport(const TSite &site, const TReportEntry &report, TBaseThread &thr
     return build(site, report, false);
 }
 
+void BuildDashboardReports(const TSite &site)
+{
+    for (const TReportEntry &report : LoadReportCatalogue()) {
+        if (report.Template == OverviewReport || report.Template == RedirectsReport)
+            build(site, report, false);
+    }
+}
+
 bool ArchiveReports(const TSite &site)
 {
     const TScanInfo scan = site.ScanInfo();

@@ -13,6 +13,10 @@ inline constexpr int ScanConfigurationReport = 40; // it tells of the user's own
 bool BuildReports(const TSite &site, TBaseThread &thread); // then TDatas::HasReport() is true
 bool BuildReport(const TSite &site, const TReportEntry &report, TBaseThread &thread);
 
+// Those that the dashboard takes its figures from, by their files: built with each scan that is saved, the others when they are wanted.
+inline constexpr QStringView OverviewReport = u"OverviewForVaxo.xml", RedirectsReport = u"Redirects.xml";
+void BuildDashboardReports(const TSite &site);
+
 bool ArchiveReports(const TSite &site); // copies them into the history. False: it has told why not
 
 // A present or archived report, ready to be rendered, printed, exported or mailed. Both throw.

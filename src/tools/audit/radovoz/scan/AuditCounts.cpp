@@ -56,7 +56,7 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         {&c.slow, content(qpSlow)},
         {&c.small, {.all = qpSitePage | qpSmall, .none = qpBroken}},
         {&c.deep, content(qpDeep)},
-        {&c.old, content(qpOld)},
+        {&c.old.emplace(0), content(qpOld)},
         {when(o.ScanCheckTitle, c.missingTitles), content(qpNoTitle)},
         {when(o.ScanCheckTitle, c.longTitles), content(qpLongTitle)},
         {when(o.ScanCheckDesc, c.missingDescriptions), content(qpNoDescription)},
@@ -68,6 +68,7 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         {when(o.ScanCheckAlt || o.ScanCheckSizes, c.missingImageAttributes), badImages},
         {&c.redirects, {.all = qpInternal | qpRedirect}},
     };
+    bool hasDates = false;
     storage.ForEachPage([&](const TPage &page) {
         for (const Counter &counter : counters) {
             if (counter.count && counter.filter.Accepts(page))
@@ -76,7 +77,10 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         if (IsChecked(page))
             countChecked(page, c);
         c.isCutOff |= IsCutOff(page);
+        hasDates |= page.LastModified.isValid() && content(0).Accepts(page);
     });
+    if (!hasDates)
+        c.old.reset();
     if (c.isCutOff)
         c.externalChecked = c.brokenExternalAnchors = {};
     if (!c.externalChecked && !*c.brokenExternal) // mail addresses are checked all the same

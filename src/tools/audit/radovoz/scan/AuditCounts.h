@@ -32,7 +32,8 @@ struct TAuditCounts
     Optional brokenExternal{}, brokenAnchors{}, brokenInternalAnchors{}, brokenExternalAnchors{};
 
     // Pages.
-    int slow = 0, small = 0, deep = 0, old = 0;
+    int slow = 0, small = 0, deep = 0;
+    Optional old{}; // none: the server tells no page's date
     Optional missingTitles{}, longTitles{}, missingDescriptions{}, longDescriptions{}, missingKeywords{}, longKeywords{};
     Optional missingAlt{}, missingSizes{}, missingImageAttributes{};
 

@@ -53,7 +53,7 @@ void sendAsForm(TLoadRequest &request, const TFormData &form)
     if (request.body)
         request.body = form.SentPost;
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(*request.options);
-    options->cache.clear(); // it would keep the request
+    options->cache.clear(); // it would keep the address
     request.options = options;
 }
 

@@ -3,6 +3,7 @@
 #include "Inspectcfg/Editors.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "radovoz/Site.h"
 #include "radovoz/window/FTPdirSelect.h"
 #include "zqDialogUtils/uFileDialogs.h"
@@ -33,12 +34,18 @@ QString problemOfMask(const QString &mask)
     }
 }
 
+TAuditOptions storedOptions(TConfig &config)
+{
+    platform::attempt([&] { config.LoadAll(); }); // the uploader has the same access to the server, and may have changed it
+    return *config.Options();
+}
+
 } // namespace
 
 TInspectcfgFrm::TInspectcfgFrm(TSite &site)
     : TdlgSimple1(tr("Options"), tr("Configure the advanced Radovoz options to perform a deeper analysis"), 5001,
                   QDialogButtonBox::Ok | QDialogButtonBox::Apply | QDialogButtonBox::Cancel),
-      m_site(site), m_edited(*site.Config().Options()), m_pages(new zqVaxoNav::TSettingsPages),
+      m_site(site), m_edited(storedOptions(site.Config())), m_pages(new zqVaxoNav::TSettingsPages),
       m_failure(notice(Notice::Error, {}))
 {
     setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, site.InitialURL));

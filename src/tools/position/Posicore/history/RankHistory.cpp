@@ -142,12 +142,14 @@ private:
         const int engine = m_engines->currentData().toInt(), keyword = m_keywords->currentData().toInt();
         for (const TRankHistory::TScan &scan : m_history.Scans) {
             std::optional<THist> row = scan.Engine == engine && scan.Keyword == keyword ? resultOf(scan) : std::nullopt;
-            if (!row || (m_changesOnly && !m_rows.isEmpty() && row->Value == m_rows.last().Value))
+            if (!row)
+                continue;
+            line.Points.append({row->Day, row->Value ? std::optional(row->Value) : std::nullopt});
+            if (m_changesOnly && !m_rows.isEmpty() && row->Value == m_rows.last().Value)
                 continue;
             if (!m_rows.isEmpty())
                 row->Change = changeOf(row->Value, m_rows.last().Value);
             addRow(*row);
-            line.Points.append({row->Day, row->Value ? std::optional(row->Value) : std::nullopt});
         }
         m_table->SortSaved();
         m_kind == hkCompetition ? BuildChartByInt({line}) : BuildChartByPos({line});

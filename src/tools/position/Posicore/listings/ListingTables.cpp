@@ -1,6 +1,6 @@
 // The tables and the chart of indexed pages, competitors' indexation and snippets, and their mailed reports.
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "JXSECmn/Pictures.h"
-#include "PlotwiseImpl/Chart.h"
 #include "Posicore/listings/ListingCells.h"
 #include "Posicore/listings/Listings.h"
 #include "core/Coreinst.h"
@@ -96,6 +96,8 @@ void fillCount(const TListingData &data, int query, TCell &cell)
     }
     const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };
     FillChangesCell(cell, last.Total, before.Total);
+    if (last.Day < data.Compared().Last)
+        cell.style = "gray_text";
     cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), countOf(last)},
                                        {FormatDateShort(before.Day), countOf(before)});
 }
@@ -256,27 +258,15 @@ TListingTable BuildListingTable(const TListingData &data, int view, const QStrin
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart)
 {
     const TSelection &selection = data.Selection();
-    const auto addBars = [&](const QString &title, const TListing &(TListingData::*side)(int) const) {
-        auto &bars = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
-        bars.title = title;
-        for (const TPhrase &site : selection.Competitors) {
-            qint64 sum = -1;
-            for (const TEngine &engine : selection.Engines) {
-                if (const qint64 count = (data.*side)(selection.QueryIndex(engine.Id, site.Id)).Total; count >= 0)
-                    sum = std::max<qint64>(sum, 0) + count;
-            }
-            bars.AddY(double(std::max<qint64>(sum, 0)), site.Caption());
-            if (sum < 0)
-                bars.points.last().color = PlotwiseImpl::NoColor;
+    QList<JXSEBaseDlg::TComparedBar> bars;
+    for (const TPhrase &site : selection.Competitors) {
+        bars.append({site.Caption(), {}});
+        for (const TEngine &engine : selection.Engines) {
+            const int query = selection.QueryIndex(engine.Id, site.Id);
+            bars.last().Counts.append({data.Last(query).Total, data.Before(query).Total});
         }
-    };
-    if (data.Compared().Mode != rcNone)
-        addBars(ComparedBarsTitle(data.Compared()), &TListingData::Before);
-    addBars(tr("Last scan"), &TListingData::Last);
-    qsizetype letters = 0;
-    for (const TPhrase &site : selection.Competitors)
-        letters += site.Caption().size();
-    chart.axes.bottom.labelsAngle = letters >= 50 || selection.Competitors.size() >= 4 ? 45 : 0;
+    }
+    BuildComparedBars(chart, data.Compared(), bars);
 }
 
 void FillListingReport(jxReport::IjxReport &report, const TListingData &data, int view)

@@ -1,6 +1,6 @@
 #include "Posicore/reports/ScoreTables.h"
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "JXSEDlg/ReportNodes.h"
-#include "PlotwiseImpl/Chart.h"
 #include "Posicore/reports/RankDraws.h"
 #include "platform/objects/Text.h"
 
@@ -247,22 +247,14 @@ Ref<ITreeTable> BuildScoreScanTable(const TScoreData &data)
 void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
 {
     const QList<TPhrase> &sites = data.Selection().Competitors;
-    const auto addBars = [&](const QString &title, qint64 TScorePair::*half) {
-        auto &bars = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
-        bars.title = title;
-        for (int site = 0; const TSumData &sum : data.Pub().Sum) {
-            bars.AddY(double(qMax(sum.Score.*half, 0)), sites[site++].Caption());
-            if (sum.Score.*half < 0)
-                bars.points.last().color = PlotwiseImpl::NoColor;
-        }
-    };
-    if (data.Compared().Mode != rcNone)
-        addBars(ComparedBarsTitle(data.Compared()), &TScorePair::ComparedOfBoth);
-    addBars(tr("Last scan"), &TScorePair::Last);
-    qsizetype letters = 0;
+    QList<JXSEBaseDlg::TComparedBar> bars;
     for (const TPhrase &site : sites)
-        letters += site.Caption().size();
-    chart.axes.bottom.labelsAngle = letters < 50 && sites.size() < 4 ? 0 : 45;
+        bars.append({site.Caption(), {}});
+    for (int i = 0; i < data.Details().size(); ++i) {
+        const TScorePair scores = TCmpData{.State = data.State(int(i / sites.size()))}.IsPending() ? TScorePair() : scoresOf(data.Details()[i]);
+        bars[i % sites.size()].Counts.append({scores.Last, scores.Compared});
+    }
+    BuildComparedBars(chart, data.Compared(), bars);
 }
 
 } // namespace Posicore
