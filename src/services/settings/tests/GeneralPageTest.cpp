@@ -106,6 +106,14 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     QFile::remove(logo);
     options->Load();
     EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), "picture") << "of the copy that backups have";
+
+    const QString copies = platform::programFile("Reports/Own");
+    QDir(copies).removeRecursively();
+    platform::writeFile(copies, "in the way");
+    platform::writeFile(logo, "picture");
+    find("logo", "edLogo")->setText(logo);
+    EXPECT_NO_THROW(m_settings->Save()) << "the other pages must be saved, too";
+    QFile::remove(copies);
 }
 
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)
