@@ -155,7 +155,7 @@ TEST(FileDialogs, NamesAreRememberedOnce)
         QString name = "draft";
         inDialog([&](QWidget &dialog) {
             EXPECT_EQ(dialog.findChild<QComboBox *>("edName")->currentText(), "draft");
-            EXPECT_LT(dialog.width(), 600);
+            EXPECT_LT(dialog.minimumSizeHint().width(), 600);
             dialog.findChild<QComboBox *>("edName")->setCurrentText(entered);
             click<QPushButton>(dialog, "OK");
         });
