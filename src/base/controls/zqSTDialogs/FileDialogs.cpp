@@ -45,7 +45,6 @@ QComboBox *historyBox(const QString &text, const QStringList *history)
     auto box = new QComboBox;
     box->setEditable(true);
     box->setCompleter(nullptr); // it would make an earlier "images" of "Image"
-    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     if (history)
         box->addItems(*history);
     box->setCurrentText(text);

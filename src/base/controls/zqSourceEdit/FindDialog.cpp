@@ -50,7 +50,6 @@ QComboBox *history(const char *name)
     auto box = named(name, new QComboBox);
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
-    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     box->setMinimumWidth(320);
     return box;
 }

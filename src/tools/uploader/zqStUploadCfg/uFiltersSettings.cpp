@@ -44,7 +44,6 @@ private:
     {
         const auto masks = new QComboBox;
         masks->setEditable(true);
-        masks->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
         masks->setAccessibleName(caption);
         masks->addItems(m_values.Hist_Filter.split(u'\n', Qt::SkipEmptyParts));
         masks->setCurrentText(side.Filter);
