@@ -8,6 +8,7 @@
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QMessageBox>
 #include <QSocketNotifier>
@@ -18,6 +19,7 @@
 #include <langinfo.h>
 #include <malloc.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace platform {
@@ -31,6 +33,15 @@ void showAsText(QObject *receiver)
         box->setTextFormat(Qt::PlainText);
 }
 
+// A click elsewhere ends the editing of a list's cell; a command's key has to as well, or it would work without what was typed last.
+void endCellEditing()
+{
+    const QWidget *editor = QApplication::focusWidget(), *place = editor ? editor->parentWidget() : nullptr;
+    auto *list = place ? qobject_cast<QAbstractItemView *>(place->parentWidget()) : nullptr;
+    if (list && list->viewport() == place)
+        list->setFocus();
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -42,6 +53,8 @@ public:
         try {
             if (event->type() == QEvent::Polish)
                 showAsText(receiver);
+            else if (event->type() == QEvent::Shortcut)
+                endCellEditing();
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {
@@ -131,6 +144,15 @@ void tell(const QString &text)
         QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
 }
 
+// Who doesn't ask may have 1,024 open. Our threads take several each, for their events and connections.
+void allowManyFiles()
+{
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = std::max(files.rlim_cur, std::min<rlim_t>(files.rlim_max, 65536));
+    setrlimit(RLIMIT_NOFILE, &files);
+}
+
 [[noreturn]] void refuse(const QString &text)
 {
     tell(text);
@@ -141,6 +163,7 @@ void tell(const QString &text)
 
 Application::Application(int &argc, char **argv, Kind kind)
 {
+    allowManyFiles();
     if (const char *home = missingHomeFolder())
         qputenv("HOME", home); // here setenv() is the JavaScript engine's own, which crashes
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.

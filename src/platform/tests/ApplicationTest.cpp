@@ -5,6 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
+#include "platform/threads/Sync.h"
 #include <QApplication>
 #include <QCryptographicHash>
 #include <QDesktopServices>
@@ -17,6 +18,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 using testing::ElementsAre;
 
@@ -213,4 +215,24 @@ TEST(Links, TellWhenNothingOpensThem)
         QFile::remove(opener);
     }
     qputenv("PATH", path);
+}
+
+TEST(Child, DISABLED_HasManyEvents)
+{
+    std::vector<platform::Event> events;
+    for (int i = 0; i < 2000; ++i)
+        events.emplace_back(platform::Event::Manual);
+}
+
+TEST(Application, GetsTheFilesThatItsThreadsNeed)
+{
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    if (usual.rlim_max < 4000)
+        GTEST_SKIP() << "this system allows nobody so many";
+    const rlimit few{1024, usual.rlim_max}; // a desktop session's
+    setrlimit(RLIMIT_NOFILE, &few);
+    const auto child = startChild(QStringLiteral("HasManyEvents"));
+    EXPECT_TRUE(succeeded(child));
+    setrlimit(RLIMIT_NOFILE, &usual);
 }

@@ -117,6 +117,20 @@ TEST(Browser, StartsNoOtherPrograms)
     QDesktopServices::unsetUrlHandler("ssh");
 }
 
+// `act` answers the dialog that the command opens.
+static void choose(const BrowserView &browser, BrowserView::Command command, const std::function<void(QDialog &)> &act)
+{
+    QTimer timer;
+    QObject::connect(&timer, &QTimer::timeout, [&] {
+        if (QWidget *dialog = QApplication::activeModalWidget()) {
+            timer.stop();
+            act(static_cast<QDialog &>(*dialog));
+        }
+    });
+    timer.start(20);
+    browser.action(command)->trigger();
+}
+
 TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
 {
     QTemporaryDir folder;
@@ -126,30 +140,47 @@ TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
     browser.show();
     browser.load(folder.filePath("a.htm"));
     ASSERT_TRUE(loaded.wait(20000));
-    const auto choose = [&](BrowserView::Command command, const std::function<void(QDialog &)> &act) {
-        QTimer timer;
-        QObject::connect(&timer, &QTimer::timeout, [&] {
-            if (QWidget *dialog = QApplication::activeModalWidget()) {
-                timer.stop();
-                act(static_cast<QDialog &>(*dialog));
-            }
-        });
-        timer.start(20);
-        browser.action(command)->trigger();
-    };
     const QString file = folder.filePath("out.pdf");
-    choose(BrowserView::Print, [&](QDialog &dialog) {
+    choose(browser, BrowserView::Print, [&](QDialog &dialog) {
         dialog.findChild<QRadioButton *>("printRange")->click(); // from 1 to 1
         dialog.findChild<QLineEdit *>("filename")->setText(file);
         dialog.accept();
     });
     ASSERT_TRUE(QTest::qWaitFor([&] { return browser.action(BrowserView::Preview)->isEnabled(); }, 20000));
     EXPECT_TRUE(platform::readFile(file).contains("%%EOF"));
-    choose(BrowserView::Preview, [&](QDialog &dialog) {
+    choose(browser, BrowserView::Preview, [&](QDialog &dialog) {
         const auto *pages = dialog.findChild<QPrintPreviewWidget *>();
         EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 3; }, 20000));
         dialog.reject();
     });
+}
+
+TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "<title>First</title>" + QByteArray("<p style='break-after: page'>Page</p>").repeated(3));
+    platform::writeFile(folder.filePath("b.htm"), "<title>Second</title>" + QByteArray("<p style='break-after: page'>Page</p>").repeated(3));
+    auto browser = std::make_unique<BrowserView>();
+    QSignalSpy loaded(browser.get(), &BrowserView::loaded);
+    browser->show();
+    browser->load(folder.filePath("a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    const auto print = [&](const QString &file) {
+        choose(*browser, BrowserView::Print, [&](QDialog &dialog) {
+            dialog.findChild<QLineEdit *>("filename")->setText(file);
+            dialog.accept();
+        });
+    };
+    const auto isWhole = [](const QString &file) { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); };
+    const QString first = folder.filePath("a.pdf"), second = folder.filePath("b.pdf");
+    print(first);
+    browser->load(folder.filePath("b.htm"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return browser->title() == "Second" && browser->action(BrowserView::Print)->isEnabled(); }, 20000));
+    EXPECT_TRUE(isWhole(first));
+    print(second);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(second); }, 20000));
+    browser.reset();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second); }, 20000));
 }
 
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)

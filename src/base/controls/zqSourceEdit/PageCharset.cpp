@@ -49,7 +49,8 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
     m_isGuessed = !declared.isEmpty() && !m_declared;
     const bool isAscii = std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }), isUtf8 = page.isValidUtf8();
     const bool onlyQuotes = !isPage && isUtf8 && !isAscii; // a script that writes pages of another set
-    m_codePage = m_declared && !onlyQuotes ? m_declared : isUtf8 ? Utf8 : Windows1252;
+    const bool isBinary = !isPage && !isUtf8 && page.contains('\0'); // whatever texts it holds
+    m_codePage = m_declared && !onlyQuotes && !isBinary ? m_declared : isUtf8 ? Utf8 : Windows1252;
     // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
     if (isPage && declared.isEmpty() && isAscii)
         m_codePage = Ascii;

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int LineEndProperty = QTextFormat::UserProperty; // of a line whose end before it isn't the page's usual one
 constexpr int Indent = 4;
+constexpr int LongestColoured = 300'000; // each colour in a line makes all of it slower
 
 struct Line
 {
@@ -63,7 +64,7 @@ private:
         for (int i = 0; i < line.size();) {
             const int from = i;
             const int shown = next(line, i, state);
-            if (shown != Text)
+            if (shown != Text && line.size() < LongestColoured)
                 paint(from, i - from, shown);
         }
         if (isLocked) {

@@ -163,6 +163,15 @@ public:
         settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
     }
 
+    // Whoever leaves a page while the engine prints it can never print again.
+    void setPrinting(bool printing)
+    {
+        m_isPrinting = printing;
+        if (const auto next = printing ? std::nullopt : std::exchange(m_next, {}))
+            load(*next);
+    }
+    bool isPrinting() const { return m_isPrinting; }
+
     bool isPreview = false, isWebOnly = false;
     std::function<void(const BrowserView::Submission &)> caught;
 
@@ -180,6 +189,11 @@ protected:
         }
         if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
             return false;
+        if (m_isPrinting && isMainFrame) {
+            if (type != NavigationTypeFormSubmitted)
+                m_next = url;
+            return false;
+        }
         if (isMainFrame && !m_isKept && !isPreview) {
             // Those of a file could read all others. They would also run while the page after it is on its way.
             const bool isFile = url.isLocalFile() || this->url().isLocalFile();
@@ -210,7 +224,8 @@ private:
     }
 
     BrowserView *m_view;
-    bool m_isKept = false;
+    bool m_isKept = false, m_isPrinting = false;
+    std::optional<QUrl> m_next; // when it is printed
 };
 
 // A site's copy names its files as its server does: "/logo.png".
@@ -318,13 +333,25 @@ void startEngine()
 struct BrowserView::Engine
 {
     explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) { profile.setUrlRequestInterceptor(&siteFiles); }
+    ~Engine()
+    {
+        if (page.isPrinting())
+            std::ignore = madePrinter.release(); // a thread of Qt's still writes to it, and tells only the view when it ends
+    }
     // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
     QPrinter *printer()
     {
-        if (!madePrinter)
-            madePrinter.emplace(QPrinter::HighResolution).setResolution(300);
+        if (!madePrinter) {
+            madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
+            madePrinter->setResolution(300);
+        }
         zqHtmlPreview::ForgetPrintChoices(*madePrinter);
-        return &*madePrinter;
+        return madePrinter.get();
+    }
+    void printPage()
+    {
+        page.setPrinting(true);
+        view.print(madePrinter.get());
     }
 
     SiteFiles siteFiles;
@@ -332,7 +359,7 @@ struct BrowserView::Engine
     Page page;
     View view;
     QTemporaryDir folder; // of the kept page
-    std::optional<QPrinter> madePrinter;
+    std::unique_ptr<QPrinter> madePrinter;
     QAction print{tr("&Print...")}, preview{tr("Preview")};
     QTimer formWatch;
     QPointer<QWebEnginePage> scout; // while it is under way,
@@ -363,19 +390,21 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::loadStarted, &m_engine->print, [this] { m_engine->print.setEnabled(false); });
     connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
     connect(&m_engine->print, &QAction::triggered, this, [this] {
-        QPrinter *printer = m_engine->printer();
-        if (QPrintDialog(printer, this).exec() != QDialog::Accepted)
+        if (QPrintDialog(m_engine->printer(), this).exec() != QDialog::Accepted)
             return;
         m_engine->print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
-        m_engine->view.print(printer);
+        m_engine->printPage();
     });
-    connect(&view, &QWebEngineView::printFinished, &m_engine->print, [this] { m_engine->print.setEnabled(true); });
+    connect(&view, &QWebEngineView::printFinished, &m_engine->print, [this] {
+        m_engine->print.setEnabled(true);
+        m_engine->page.setPrinting(false);
+    });
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);
-        connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter *printer) {
+        connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this] {
             QEventLoop printing;
             connect(&m_engine->view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
-            m_engine->view.print(printer);
+            m_engine->printPage();
             printing.exec(QEventLoop::ExcludeUserInputEvents);
         });
         dialog.exec();

@@ -253,6 +253,20 @@ TEST_F(Blocks, PanesShareTheRoomByTheirFactors)
     EXPECT_EQ(kept->sizes()[0], 150);
 }
 
+TEST_F(Blocks, AButtonsKeyEndsTheEditingOfACellAsAClickDoes)
+{
+    auto *names = new QListWidget;
+    auto *item = new QListWidgetItem("old", names);
+    item->setFlags(item->flags() | Qt::ItemIsEditable);
+    QString saved;
+    show({names, button("&Apply", [&] { saved = item->text(); })});
+    names->editItem(item);
+    QTest::keyClicks(window.focusWidget(), "new");
+    press(Qt::Key_A, Qt::AltModifier);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.isEmpty(); }));
+    EXPECT_EQ(saved, "new");
+}
+
 TEST_F(Blocks, EscTakesADragBackAndLeavesTheDialogOpen)
 {
     QSplitter *panes = split(Qt::Horizontal, {new QListWidget, new QListWidget});

@@ -234,6 +234,7 @@ void TSiteScanner::queueStartPages(TBaseThread &thread)
 void TSiteScanner::waitForPages(TBaseThread &thread)
 {
     Fire(&TBaseScannerHandler::OnControlJobRun, *this, thread);
+    const auto place = m_queue->LendPlace();
     Clock::time_point nextCount = Clock::now() + 1s;
     while (m_queue->Counts(m_group).total > 1) {
         // The last page tells that it is done a moment before the queue knows.

@@ -4,12 +4,14 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
 #include "jobqueue/Queue.h"
 #include "print.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDeadlineTimer>
 #include <gmock/gmock.h>
+#include <list>
 
 using namespace Crawlopsintf;
 using scanner::TBaseScannerHandler;
@@ -164,6 +166,23 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
         "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
         "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
         "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
+}
+
+TEST(Crawl, ManyAtOnceEndWithFewConnections)
+{
+    const auto usual = core::Core()->Obtain("jobqueue");
+    core::Core()->Register("jobqueue", jobqueue::CreateQueue(2));
+    const auto restore = qScopeGuard([&] { core::Core()->Register("jobqueue", usual); });
+    WebServer server;
+    server.set("/", page("<a href=/a>a</a>"));
+    server.set("/a", page("x"));
+    std::list<Crawl> crawls;
+    for (int i = 0; i < 4; ++i)
+        crawls.emplace_back(server.url())->Start();
+    for (Crawl &crawl : crawls) {
+        crawl.wait();
+        EXPECT_EQ(crawl.pages(server.url("")), QStringList({"200 0 /", "200 1 /a"}));
+    }
 }
 
 TEST(Crawl, LogsInOnlyAtItsOwnSite)

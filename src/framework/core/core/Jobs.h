@@ -41,6 +41,9 @@ public:
     virtual void Resume(JobGroup group, const QString &job = {}) = 0;
     virtual void Cancel(JobGroup group, const QString &job = {}) = 0;
     virtual JobCounts Counts(JobGroup group) const = 0;
+    // For a job that waits for others of this queue: one more may run meanwhile, until the result goes. Else such jobs could take all
+    // places, and wait for ever.
+    [[nodiscard]] virtual std::shared_ptr<void> LendPlace() = 0;
 };
 
 // Runs the work on the shared queue. False: the group is being cancelled, so there is no job.

@@ -52,12 +52,14 @@ public:
     void Resume(JobGroup group, const QString &job) override;
     void Cancel(JobGroup group, const QString &job) override;
     JobCounts Counts(JobGroup group) const override;
+    std::shared_ptr<void> LendPlace() override;
 
 private:
     using Groups = std::vector<std::unique_ptr<TGroup>>;
     Groups::const_iterator place(const QByteArray &name) const;
     TGroup &groupFor(JobGroup number);
     void removeIfEmpty(const TGroup &group);
+    size_t places() const { return m_capacity + m_lent; }
     TGroup *nextGroup();
     void startWorkers();
     void work(TBaseThread &thread);
@@ -70,7 +72,7 @@ private:
     int m_waiting = 0; // jobs that could start now
     std::set<JobGroup> m_pausedGroups;
     std::vector<std::unique_ptr<TBaseThread>> m_workers;
-    int m_idle = 0;
+    size_t m_idle = 0, m_lent = 0;
     quint64 m_lastId = 0;
     bool m_closing = false;
 };
@@ -138,7 +140,7 @@ void TJobQueue::removeIfEmpty(const TGroup &group)
 // The groups take turns, whether they have something to start or not.
 TGroup *TJobQueue::nextGroup()
 {
-    while (m_waiting) {
+    while (m_waiting && m_workers.size() - m_idle < places()) {
         if (m_current >= m_groups.size())
             m_current = 0;
         TGroup &group = *m_groups[m_current++];
@@ -150,7 +152,7 @@ TGroup *TJobQueue::nextGroup()
 
 void TJobQueue::startWorkers()
 {
-    while (m_waiting > m_idle && m_workers.size() < m_capacity) {
+    while (size_t(m_waiting) > m_idle && m_workers.size() < places()) {
         auto &worker = m_workers.emplace_back(std::make_unique<TBaseThread>());
         worker->StopMode = zqBase::smSuspend;
         worker->OnRun = [this](TBaseThread &thread) {
@@ -269,6 +271,17 @@ JobCounts TJobQueue::Counts(JobGroup number) const
         return {};
     const int running = int((*found)->running.size());
     return {int((*found)->queued.size()) + running, running};
+}
+
+std::shared_ptr<void> TJobQueue::LendPlace()
+{
+    const std::lock_guard lock(m_guard);
+    ++m_lent;
+    startWorkers();
+    return {this, [this](void *) {
+                const std::lock_guard back(m_guard);
+                --m_lent;
+            }};
 }
 
 } // namespace

@@ -95,6 +95,24 @@ TEST_F(JobQueue, TellsTheEndAlsoOfAJobThatHasNoResult)
     EXPECT_THAT(ends, ElementsAre(7, std::nullopt, std::nullopt));
 }
 
+TEST_F(JobQueue, AJobThatWaitsForAnotherLeavesItsPlace)
+{
+    queue->AddJob(1, std::make_shared<Job>(steps, [&](TBaseThread &) {
+        const auto place = queue->LendPlace();
+        for (const int note : {2, 3}) { // side by side they would be in any order
+            add(2, note);
+            for (const auto end = std::chrono::steady_clock::now() + 10s; queue->Counts(2).total && std::chrono::steady_clock::now() < end;)
+                std::this_thread::sleep_for(1ms);
+        }
+        steps.push_back(1);
+    }));
+    waitUntilEmpty({1, 2});
+    add(1, 4);
+    add(1, 5);
+    waitUntilEmpty({1});
+    EXPECT_THAT(steps, ElementsAre(2, 3, 1, 4, 5));
+}
+
 TEST_F(JobQueue, StepsComeInOrderAndTheLastAlsoAfterAnError)
 {
     queue->AddJob(1, std::make_shared<Job>(steps, [](auto &) { throw Exception(QStringLiteral("broken")); }), 1, 2, 3);

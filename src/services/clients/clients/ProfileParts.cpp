@@ -61,10 +61,14 @@ TProfileText LoadProfileText(const QString &fileName, const QString &section)
 void LimitLength(QPlainTextEdit *editor, int most)
 {
     QObject::connect(editor, &QPlainTextEdit::textChanged, editor, [=] {
+        const QString text = editor->toPlainText();
         QTextCursor added = editor->textCursor();
-        const int excess = int(editor->toPlainText().size()) - most;
-        if (excess > 0 && added.movePosition(QTextCursor::Left, QTextCursor::KeepAnchor, std::min(excess, added.position())) && added.hasSelection())
-            added.removeSelectedText();
+        const int excess = std::min(int(text.size()) - most, added.position());
+        if (excess <= 0)
+            return;
+        const int from = added.position() - excess;
+        added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
+        added.removeSelectedText();
     });
 }
 

@@ -144,7 +144,7 @@ TEST_F(Branding, MakesAProfileAndShowsIt)
         control<QLineEdit>(editor, "edCompany").setText("Tea <b>Ltd</b>");
         control<QLineEdit>(editor, "edPomvia").setText("Our, \"visitors\"");
         control<QLineEdit>(editor, "edOffline").clear();
-        control<QPlainTextEdit>(editor, "MemoAbout").insertPlainText(QString(300, u'x'));
+        control<QPlainTextEdit>(editor, "MemoAbout").insertPlainText(QString("😀").repeated(150));
         control<QCheckBox>(control(editor, "Header"), "chkUse").click();
         control<QPlainTextEdit>(control(editor, "Header"), "edText").setPlainText("<b>Tea & Co</b><script>evil()</script>");
         picture("seal.png", {20, 20});
@@ -159,7 +159,7 @@ TEST_F(Branding, MakesAProfileAndShowsIt)
     EXPECT_EQ(changes, 1);
     const TProfile profile = chosen();
     EXPECT_EQ(profile.email, "tea@example.org");
-    EXPECT_EQ(profile.about.size(), 215);
+    EXPECT_EQ(profile.about, QString("😀").repeated(107)); // of 215
     EXPECT_EQ(QImage::fromData(profile.splash.data).width(), 300);
     EXPECT_TRUE(profile.reportLogo.data.isEmpty());
     EXPECT_EQ(profile.footer.pictures.keys(), QStringList{"seal.png"});

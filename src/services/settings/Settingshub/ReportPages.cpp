@@ -141,6 +141,7 @@ public:
         : m_name("Rpt_" + name), m_enabled(option(m_name + "_Enabled").toBool()), m_isFile(option(m_name + "_File").toBool())
     {
         (m_isFile ? m_file : m_text) = option(m_name).toString();
+        (m_isFile ? m_text : m_file) = Stored(qPrintable(m_name + Unused), QString());
         const QString pages = "*.html *.htm *.xhtml *.shtml";
         const QString filter = tr("HTML pages") + " (" + pages + ");;" + tr("Text files") + " (*.txt);;"
             + tr("All supported files") + " (*.txt " + pages + ')';
@@ -167,10 +168,12 @@ public:
         setOption(m_name + "_Enabled", m_enabled);
         setOption(m_name + "_File", m_isFile);
         setOption(m_name, m_isFile ? m_file : m_text);
+        Store(qPrintable(m_name + Unused), m_isFile ? m_text : m_file);
         zqVaxoUtils::KeepReportFile(m_file);
     }
 
 private:
+    static constexpr QLatin1StringView Unused{"_Unused"}; // what the other choice takes up again
     const QString m_name;
     bool m_enabled, m_isFile;
     QString m_text, m_file;

@@ -71,6 +71,7 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     find<QCheckBox>("header", "cbUse")->setChecked(true);
     find("header", "edFile")->setText("/home/anna/header.html");
     find("header", "edText")->setText("<b>Anna</b>");
+    find("footer", "edText")->setText("Fennick & Co");
     find("footer", "edFile")->setText("/home/anna/footer.html");
     m_page->findChild<QWidget *>("footer")->findChildren<QRadioButton *>().last()->click();
     auto *scheme = find<QComboBox>("color_scheme", "cbScheme");
@@ -93,6 +94,7 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
 
     reopen();
     EXPECT_EQ(find("footer", "edFile")->text(), "/home/anna/footer.html");
+    EXPECT_EQ(find("footer", "edText")->text(), "Fennick & Co"); // though the file is used
     EXPECT_EQ(find<QComboBox>("color_scheme", "cbScheme")->currentText(), "Blue sky");
     EXPECT_TRUE(find<QCheckBox>("language", "cbLocalize")->isChecked());
 

@@ -11,6 +11,8 @@
 #include <QDateEdit>
 #include <QLineEdit>
 #include <QTest>
+#include <QTextBlock>
+#include <QTextLayout>
 #include <gmock/gmock.h>
 
 using namespace Headedit;
@@ -66,6 +68,16 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     edit.undo();
     edit.undo();
     EXPECT_EQ(edit.source(), page);
+}
+
+TEST(SourceEdit, ColoursTheLineAfterAHugeOne)
+{
+    SourceEdit edit;
+    edit.setSource("<!-- " + QString("tea ").repeated(100'000) + "\ntea --> tea");
+    const auto colours = [](const QTextBlock &line) { return line.layout()->formats(); };
+    EXPECT_TRUE(colours(edit.document()->firstBlock()).isEmpty());
+    ASSERT_EQ(colours(edit.document()->lastBlock()).size(), 1);
+    EXPECT_EQ(colours(edit.document()->lastBlock())[0].length, 7);
 }
 
 TEST(Preview, LoadsThroughTheUsersProxy)

@@ -226,7 +226,7 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     fetch(server.url("/"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
     answer(QMessageBox::Ok, "Robots.txt not found");
-    fetch(server.url("/gone/"));
+    fetch(server.url("/gone/") + QString(10'000, u'x'));
     EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
 }
 

@@ -2,6 +2,7 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "modal.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -15,6 +16,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QStatusBar>
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
@@ -243,7 +245,10 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
 
     // What the user has made of one of them is replaced only with leave, and the site isn't read again for that.
     platform::writeFile(m_folder.filePath("sitemap.html"), "by hand");
-    const qsizetype requests = m_server.requests().size();
+    const auto scanned = [&] { // the preview loads pages as well
+        return std::ranges::count_if(m_server.requests(), [](const WebRequest &request) { return !request.value("User-Agent").contains("QtWebEngine"); });
+    };
+    const auto requests = scanned();
     for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
         bool answered = false;
         QTimer look;
@@ -260,7 +265,7 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
         ASSERT_TRUE(QTest::qWaitFor([&] { return answered && !m_frame->Generating(); }, 10000));
         EXPECT_EQ(file("sitemap.html") == "by hand", answer == QMessageBox::No);
     }
-    EXPECT_LE(m_server.requests().size(), 3 * requests);
+    EXPECT_LE(scanned(), 3 * requests);
 
     find<QTabWidget>("pgcSitemap")->setCurrentIndex(0);
     QTest::qWait(300);
@@ -269,6 +274,10 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     const TPage home = m_data.Pages(m_site, false)[0];
     EXPECT_EQ(home.priority, 7);
     EXPECT_EQ(home.modified.date(), QDate(2014, 5, 1));
+
+    answer("Sitemaps settings", QDialogButtonBox::Ok);
+    find<QPushButton>("btnExploreOptions")->click();
+    EXPECT_TRUE(m_frame->findChild<QStatusBar *>()->currentMessage().startsWith("Generated sitemaps will be saved to")) << "other files, perhaps elsewhere";
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)

@@ -386,7 +386,7 @@ void TFrameRobots::importFromWeb()
         params.importUrl.isNull() ? SiteUrl + QStringLiteral("robots.txt") : params.importUrl, &accepted);
     if (!accepted || m_download)
         return;
-    params.importUrl = WebAddress(typed);
+    params.importUrl = WebAddress(typed).left(4000); // as much as is stored
     m_data->Save();
 
     const core::JobGroup group = platform::handleOf(this);

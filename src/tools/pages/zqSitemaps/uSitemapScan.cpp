@@ -44,6 +44,7 @@ void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGro
     scanner->Start();
     // Not until the crawl tells its end: one that is stopped before its turn in the queue never does.
     const auto queue = core::manager<core::IJobManager>("jobqueue");
+    const auto place = queue->LendPlace();
     while (queue->Counts(jobGroup).total) {
         platform::waitFor({}, 20ms, platform::Serve::Calls);
         if (thread.GetStopped())

@@ -147,7 +147,7 @@ void TFrameSitemaps::Content::options()
         return;
     m_data->SaveSettings(m_project.id, m_settings);
     m_files->Load(m_project);
-    tellFolder(m_files->HasFiles() ? tr("Sitemaps successfully generated and saved to %1") : tr("Generated sitemaps will be saved to %1."));
+    tellFolder(tr("Generated sitemaps will be saved to %1."));
 }
 
 void TFrameSitemaps::Content::generate(bool replacesOthers)

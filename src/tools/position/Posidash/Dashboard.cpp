@@ -16,7 +16,7 @@ using namespace Posicore;
 namespace Posidash {
 namespace {
 
-constexpr int MostDays = 30;
+constexpr int MostDays = 30, EarlierDays = 5; // the latter aren't shown, but have what an engine refused on the first that are
 constexpr int TopLevels[] = {5, 10, 20, 30};
 using TFigures = QMap<QString, qint64>; // by column
 using TFound = QMap<std::tuple<int, int, int>, TFigures>; // by engine, keyword and site
@@ -122,13 +122,16 @@ public:
     {
         const std::stop_token stop = m_cancel.get_token();
         const TBlock block = blockOf(report);
-        QList<QDate> scanned = block.days(stop).mid(0, MostDays);
+        QList<QDate> scanned = block.days(stop).mid(0, MostDays + EarlierDays);
+        qsizetype hidden = scanned.size() - MostDays;
         std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
             last.insert(block.foundOn(day, stop));
+            if (hidden-- > 0)
+                continue;
             TFigures &sums = days[day];
             for (const TFigures &figures : std::as_const(last)) {
                 for (const auto &[column, figure] : figures.asKeyValueRange())

@@ -166,4 +166,18 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "29 120"}));
 }
 
+TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)
+{
+    const auto store = [this](int daysAgo, const QList<int> &keywords) {
+        QList<TQueryResult> results;
+        for (const int keyword : keywords)
+            results.append({.Engine = TeaShop::Alpha, .Keyword = keyword, .Hits = {TeaShop::hit(1, "/")}});
+        shop.store.StoreResults(repMySite, shop.today.addDays(-daysAgo), results);
+    };
+    store(31, {TeaShop::Green, TeaShop::White});
+    for (int daysAgo = 30; daysAgo > 0; --daysAgo)
+        store(daysAgo, {TeaShop::Green});
+    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "2"));
+}
+
 } // namespace

@@ -10,6 +10,7 @@
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMdiArea>
+#include <QMenu>
 #include <QTreeWidget>
 #include <utime.h>
 
@@ -452,6 +453,32 @@ TEST_F(Window, SettingsAreKeptByProjectAndCancelTakesChangesBack)
     EXPECT_EQ(KeysOf(0x6052), QKeySequence("Ctrl+Shift+R"));
     config.LoadParams({++s_projects, "Uploader"});
     EXPECT_TRUE(config.Values.Colors.contains("*.xml fnt_Color"));
+}
+
+TEST_F(Window, AFullHotlistLosesNoFolder)
+{
+    WriteGroups(project, {{"Uploader", {{"Hist_QuickDirLocal", "/b\n/a"}, {"Hist_QuickDirLimit", 2}}}});
+    open();
+    QMenu &menu = *control<QToolButton>(*here, "btn_QuickDir").menu();
+    const auto add = [&] {
+        Q_EMIT menu.aboutToShow();
+        for (QAction *action : menu.actions()) {
+            if (action->text() == u"Add current directory")
+                return action->trigger();
+        }
+    };
+    steps = {push("OK")};
+    add();
+    EXPECT_TRUE(asked.value(0).contains("full"));
+    steps = {[](QDialog &dialog) {
+        auto &local = control(dialog, "grpLocalDirs");
+        local.findChild<QLineEdit *>()->setText("/0");
+        control<QPushButton>(local, "btnAddDir").click();
+        EXPECT_EQ(local.findChild<QListWidget *>()->count(), 2);
+        dialog.accept();
+    }};
+    Q_EMIT here->OnChangeQuickDirs();
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/b\n/a");
 }
 
 TEST(RowColors, MixWhereRulesMeet)

@@ -98,8 +98,7 @@ void Tfrm_BaseDrive::showDrives(const QPoint &place)
 void Tfrm_BaseDrive::fillHotlist(QMenu &menu)
 {
     const QString setting = "Hist_QuickDir" + side(), here = PlaceOf(Folder()).Path;
-    const int limit = OnGetSettings("Hist_QuickDirLimit").toInt();
-    const QStringList folders = history(setting).mid(0, limit);
+    const QStringList folders = history(setting);
     menu.clear();
     for (const QString &folder : folders) {
         menu.addAction(QString(folder).replace(u'&', "&&"), this, [this, folder] {
@@ -109,8 +108,11 @@ void Tfrm_BaseDrive::fillHotlist(QMenu &menu)
         });
     }
     menu.addSeparator();
-    menu.addAction(tr("Add current directory"), this, [=, this] { OnSetSettings(setting, (QStringList{here} + folders).mid(0, limit).join(u'\n')); })
-        ->setEnabled(!here.isEmpty() && !folders.contains(here));
+    menu.addAction(tr("Add current directory"), this, [=, this] {
+        if (folders.size() < OnGetSettings("Hist_QuickDirLimit").toInt())
+            return OnSetSettings(setting, (QStringList{here} + folders).join(u'\n'));
+        Perform([&] { QMessageBox::information(&m_form, tr("Directory hotlist"), tr("The list is full. Delete a folder, or raise the maximum number.")); });
+    })->setEnabled(!here.isEmpty() && !folders.contains(here));
     menu.addAction(tr("Edit directory hotlist ..."), this, &Tfrm_BaseDrive::OnChangeQuickDirs);
 }
 

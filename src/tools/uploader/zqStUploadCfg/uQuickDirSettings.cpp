@@ -50,10 +50,13 @@ private:
         QObject::connect(add, &QPushButton::clicked, [=, this] {
             const QString folder = box->text().trimmed();
             QStringList all = folders();
-            if (!folder.isEmpty() && !all.contains(folder))
-                all += folder;
+            if (folder.isEmpty() || all.contains(folder))
+                return show(all, folder);
+            if (all.size() >= m_values.Hist_QuickDirLimit)
+                return tellWrong(box, tr("The list is full. Delete a folder, or raise the maximum number."));
+            all += folder;
             all.sort();
-            set(all.mid(0, m_values.Hist_QuickDirLimit), folder);
+            set(all, folder);
         });
         QObject::connect(remove, &QPushButton::clicked, [=] {
             QStringList all = folders();

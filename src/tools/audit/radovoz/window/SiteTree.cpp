@@ -176,7 +176,7 @@ QList<TProblemTotals> GetProblemTotals(const IRadovozStorage &storage)
         if (!filter.Accepts(page))
             return;
         const qsizetype errors = bool(page.QP & qpBroken) + brokenChildren(storage, page).size();
-        const qsizetype images = storage.GetImageProblemLinks(page.ID).size();
+        const qsizetype images = page.QP & qpHoldsBadImage ? storage.GetImageProblemLinks(page.ID).size() : 0;
         totals += {page.ID, int(errors), std::popcount(page.QP & qpOwnWarnings) + int(images)};
     });
     return totals;
