@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -170,12 +171,12 @@ public:
         setOption(m_name, m_isFile ? m_file : m_text);
         Store(qPrintable(m_name + Unused), m_isFile ? m_text : m_file);
         zqVaxoUtils::KeepReportFile(m_file);
-        if (m_isFile && !QFileInfo(m_file).isFile())
-            return;
-        const QString html = m_isFile ? zqUTF::PageToUnicode(platform::readFile(m_file)) : m_text;
-        const QDir folder = m_isFile ? QFileInfo(m_file).dir() : platform::programFile("BIN");
-        for (const zqVaxoUtils::TReportPicture &picture : zqVaxoUtils::ReportPictures(html, folder))
-            zqVaxoUtils::KeepReportFile(picture.File);
+        platform::attempt([&] {
+            const QString html = m_isFile ? zqUTF::PageToUnicode(platform::readFile(m_file)) : m_text;
+            const QDir folder = m_isFile ? QFileInfo(m_file).dir() : platform::programFile("BIN");
+            for (const zqVaxoUtils::TReportPicture &picture : zqVaxoUtils::ReportPictures(html, folder))
+                zqVaxoUtils::KeepReportFile(picture.File);
+        });
     }
 
 private:
