@@ -76,7 +76,7 @@ public:
     }
 
 private:
-    static inline const QRegularExpression s_decimals{"^(\\D*\\d*)([.,])(\\d*)(\\D*)$"};
+    static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,])|\\D*(?=[.,]\\d))([.,])(\\d*)(\\D*)$"};
     const bool m_isWhole;
     const QLocale m_locale;
     const QValidator &m_own;

@@ -124,7 +124,7 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Bob");
         EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Links, August");
         EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "Hello\nBob");
-        QTest::keyClicks(form->findChild<QPlainTextEdit *>("memBody"), "!");
+        form->findChild<QPlainTextEdit *>("memBody")->insertPlainText("!");
         answer("Confirmation", QDialogButtonBox::No);
         form->reject();
         EXPECT_TRUE(form->isVisible());

@@ -154,16 +154,16 @@ TEST_F(LinkScan, WhatMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
         const TDezariScanRecord record = shop.record(analysis, {Alpha});
         const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
         const std::vector<TLink> &found = links.Queries.at({Alpha, record.PhraseIds[0]}).Links;
-        return QList{std::ranges::count(found, lpNew, &TLink::Presence), std::ranges::count(found, lpGone, &TLink::Presence)};
+        return QList<int>{int(std::ranges::count(found, lpNew, &TLink::Presence)), int(std::ranges::count(found, lpGone, &TLink::Presence))};
     };
     const QDate today = QDate::currentDate();
     TLinkStore(today.addDays(-1)).StorePages(scanLinkingPages, {Alpha, shop.home}, {"http://many.test/0", "http://early.test/"});
     web.list(Alpha, shop.site, many(1001));
     run(scanLinkingPages, {Alpha});
-    EXPECT_EQ(changes(scanLinkingPages), QList<qsizetype>({999, 0}));
+    EXPECT_EQ(changes(scanLinkingPages), QList<int>({999, 0}));
     web.list(Alpha, shop.site, many(3));
     run(scanLinkingPages, {Alpha});
-    EXPECT_EQ(changes(scanLinkingPages), QList<qsizetype>({2, 1}));
+    EXPECT_EQ(changes(scanLinkingPages), QList<int>({2, 1}));
 
     for (const TScanCode analysis : {scanLinkingPages, scanLinkingSites, scanLinkTexts}) {
         const TQueryKey query{Alpha, shop.record(analysis).PhraseIds[0]};
@@ -176,10 +176,10 @@ TEST_F(LinkScan, WhatMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
         };
         store(-1, "http://a.test/", false);
         store(0, "http://b.test/", true);
-        EXPECT_EQ(changes(analysis), QList<qsizetype>({1, 0})) << analysis;
+        EXPECT_EQ(changes(analysis), QList<int>({1, 0})) << analysis;
         store(-1, "http://a.test/", true);
         store(0, "http://b.test/", false);
-        EXPECT_EQ(changes(analysis), QList<qsizetype>({0, 1})) << analysis;
+        EXPECT_EQ(changes(analysis), QList<int>({0, 1})) << analysis;
     }
 }
 

@@ -1,5 +1,6 @@
 // Indexed pages, competitors' indexation and snippets: from the engines' pages to tables, histories and mailed reports.
 #include "JXSECmn/Tools.h"
+#include "Posicore/scan/ResultReader.h"
 #include "Posicore/listings/Listings.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/reports/RankReports.h"
@@ -169,8 +170,12 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
 TEST_F(Listings, WhatMayStandBeyondTheEndOfAListIsNeitherRemovedNorAdded)
 {
     storePages(shop.first, Alpha, {"/far"});
-    engines.show(Alpha, "www.shop.test", {{1005, "http://shop.test/beyond"}});
-    scan(repIndexed, shop.second);
+    const TResultReader reader(shop.url, shop.store.Select(repIndexed));
+    TPartialQuery query = reader.Begin(Alpha, 0);
+    JXSEJobCmn::TSEDataRecord page;
+    page.Results.fill({.Url = "http://shop.test/near"}, mostIndexedPages);
+    reader.Read(query, page);
+    StoreListings(shop.store, repIndexed, shop.second, {query.Result});
     EXPECT_EQ(summary(repIndexed)[4], 0);
     storePages(shop.third, Alpha, {"/far"});
     EXPECT_EQ(summary(repIndexed)[3], 0);
@@ -178,7 +183,7 @@ TEST_F(Listings, WhatMayStandBeyondTheEndOfAListIsNeitherRemovedNorAdded)
     const ToolWindow tool(shop.url, {{"ZaraziIdxMySiteReport", ZaraziIdxMySiteReport}});
     history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
         control<QComboBox>(dialog, "cbPage").setCurrentText("https://shop.test/far");
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|Found", shownDay(shop.second) + "|-", shownDay(shop.third) + "|Found|-"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|Found", shownDay(shop.second) + "|-", shownDay(shop.third) + "|Found"));
     });
 }
 

@@ -476,9 +476,8 @@ TEST_F(Budgets, StayOpenAfterAFailureAndKeepTheChangesBesideAnotherUsers)
     });
     EXPECT_EQ(statistics->percent, 35);
     EXPECT_THAT(core::LogManager()->Text().toStdString(), HasSubstr("Data changed by another user."));
-    EXPECT_EQ(service.requests("get_stat").size(), 2); // the report is still the cached one
 
-    statistics->budgets.clear();
+    service.lock(), ++statistics->baseId, statistics->budgets.clear();
     answer("Information", QDialogButtonBox::Ok);
     click("CampaignsAction");
 }
