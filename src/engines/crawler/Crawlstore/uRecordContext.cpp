@@ -264,7 +264,7 @@ void TRecordContext::AddWaitedAnchor(int page)
 {
     change([&](TPage &record) {
         const QString id = QString::number(page);
-        if (!SplitCommaText(record.WaitedAnchors).contains(id))
+        if (!QString(u',' % record.WaitedAnchors % u',').contains(QString(u',' % id % u',')))
             AddToCommaText(record.WaitedAnchors, id);
     });
 }

@@ -76,18 +76,30 @@ bool isFtpAddress(const QString &url)
 
 } // namespace
 
+// The links to one page's places are checked in a row.
+std::shared_ptr<const QSet<QString>> TSiteScanner::anchorsIn(const QString &commaText)
+{
+    const std::lock_guard lock(m_anchorsGuard);
+    if (!m_anchors || m_anchorsText != commaText) {
+        const QStringList names = SplitCommaText(commaText);
+        m_anchors = std::make_shared<const QSet<QString>>(names.begin(), names.end());
+        m_anchorsText = commaText;
+    }
+    return m_anchors;
+}
+
 void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
 {
     scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingAnchContent, scanner, page.ID);
     const QString anchor = GetAnchor(page.URL);
     const auto target = store.Page(store.InvokeUrlToScan(CutAnchor(page.URL)));
-    const QStringList anchors = SplitCommaText(target ? target->Anchors : QString());
+    const auto anchors = scanner.anchorsIn(target ? target->Anchors : QString());
     TExcode excode = IsForScripts(anchor) ? exNotLoaded : exNoSuchAnchor;
     if (anchor.isEmpty())
         excode = exAnchorMissing;
     else if (target && target->ErrorSource != esAnswer)
         excode = exNotLoaded;
-    else if (anchors.contains(anchor) || anchors.contains(QString::fromUtf8(QByteArray::fromPercentEncoding(anchor.toUtf8()))))
+    else if (anchors->contains(anchor) || anchors->contains(QString::fromUtf8(QByteArray::fromPercentEncoding(anchor.toUtf8()))))
         excode = exPassed;
     const QString phrase = excode == exPassed ? QStringLiteral(" OK") : excode == exNotLoaded ? tr("Not checked")
                          : excode == exAnchorMissing ? tr("Anchor is missing") : tr("Anchor does not exist");

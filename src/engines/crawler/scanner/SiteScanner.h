@@ -6,6 +6,7 @@
 #include "scanner/Repeats.h"
 #include "scanner/uScanner.h"
 #include <QDeadlineTimer>
+#include <QSet>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -71,6 +72,7 @@ public:
     void waitForPages(TBaseThread &thread);
     void countPage(int change);
     Repeats &repeats() { return m_repeats; }
+    std::shared_ptr<const QSet<QString>> anchorsIn(const QString &commaText);
 
     // These run under the store's lock.
     void reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets, QList<int> &pagesToScan);
@@ -111,6 +113,9 @@ private:
     QDeadlineTimer m_pause; // that the site has asked for
     int m_refusals = 0;     // in a row, right after such a pause
     Repeats m_repeats;
+    std::mutex m_anchorsGuard; // of the last page that was asked for its anchors
+    QString m_anchorsText;
+    std::shared_ptr<const QSet<QString>> m_anchors;
 };
 
 void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page);

@@ -169,6 +169,11 @@ TEST(Requests, GoByMailWithoutAServiceAndKeepTheTextAfterAFailure)
         files.setFocus();
         files.setCurrentRow(0);
         QTest::keyClick(&files, Qt::Key_Return);
+        QTest::keyClicks(&control(dialog, "memBody"), "Each time");
+        answer("Confirmation", QDialogButtonBox::No);
+        dialog.reject();
+        EXPECT_TRUE(dialog.isVisible()) << "with what was typed";
+        answer("Confirmation", QDialogButtonBox::Yes);
         dialog.reject();
     });
     AskHelpwing({sendmgr::ProblemsReport, sendmgr::AllLogs});

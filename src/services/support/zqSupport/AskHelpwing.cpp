@@ -17,6 +17,7 @@
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
+#include <QMessageBox>
 #include <QStandardPaths>
 
 namespace zqSupport {
@@ -256,7 +257,9 @@ void TfmSendMessageToSupport::reject()
 {
     if (m_sending)
         m_sending->request_stop();
-    else
+    else if (!m_text->document()->isModified()
+             || QMessageBox::question(this, tr("Confirmation"), tr("The message has not been sent. Do you want to discard it?"),
+                                      QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
         TdlgSimple3::reject();
 }
 
