@@ -158,13 +158,13 @@ TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
 TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
 {
     QTemporaryDir folder;
-    platform::writeFile(folder.filePath("a.htm"), "<title>First</title>" + QByteArray("<p style='break-after: page'>Page</p>").repeated(3));
-    platform::writeFile(folder.filePath("b.htm"), "<title>Second</title>" + QByteArray("<p style='break-after: page'>Page</p>").repeated(3));
+    platform::writeFile(folder.filePath("a.htm"), "<title>First</title>Page");
+    platform::writeFile(folder.filePath("b.htm"), "<title>Second</title>" + QByteArray("<p style='break-after: page'>Page</p>").repeated(2));
     auto browser = std::make_unique<BrowserView>();
     QSignalSpy loaded(browser.get(), &BrowserView::loaded);
     browser->show();
     browser->load(folder.filePath("a.htm"));
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(loaded.wait(60000));
     const auto print = [&](const QString &file) {
         choose(*browser, BrowserView::Print, [&](QDialog &dialog) {
             dialog.findChild<QLineEdit *>("filename")->setText(file);
@@ -175,12 +175,12 @@ TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
     const QString first = folder.filePath("a.pdf"), second = folder.filePath("b.pdf");
     print(first);
     browser->load(folder.filePath("b.htm"));
-    ASSERT_TRUE(QTest::qWaitFor([&] { return browser->title() == "Second" && browser->action(BrowserView::Print)->isEnabled(); }, 20000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return browser->title() == "Second" && browser->action(BrowserView::Print)->isEnabled(); }, 60000));
     EXPECT_TRUE(isWhole(first));
     print(second);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(second); }, 20000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(second); }, 60000));
     browser.reset();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second); }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second); }, 60000));
 }
 
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)

@@ -1,6 +1,7 @@
 #include "zqVaxoUtils/OwnFiles.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include <QDir>
 
 namespace zqVaxoUtils {
@@ -16,7 +17,7 @@ void KeepReportFile(const QString &file)
     if (!QFileInfo(file).isFile() || copy == QFileInfo(file))
         return;
     QDir().mkpath(copy.path());
-    platform::writeFile(copy.filePath(), platform::readFile(file));
+    platform::attempt([&] { platform::writeFile(copy.filePath(), platform::readFile(file)); }); // the settings are saved without it, too
 }
 
 QString ReportFile(const QString &file)

@@ -2,7 +2,9 @@
 #include "JXSECmn/Pictures.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUtils/Csv.h"
 #include <QButtonGroup>
+#include <QMimeData>
 #include <QPainter>
 #include <QTextBlock>
 
@@ -95,6 +97,12 @@ void TMultiImgEdit::MarkSelectedLines(int mark)
             m_marks[text] = mark;
     }
     m_margin->update();
+}
+
+void TMultiImgEdit::insertFromMimeData(const QMimeData *source)
+{
+    insertPlainText(zqUtils::TextColumn(source->text()));
+    ensureCursorVisible();
 }
 
 void TMultiImgEdit::resizeEvent(QResizeEvent *event)

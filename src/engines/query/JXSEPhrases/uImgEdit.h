@@ -36,6 +36,7 @@ public:
     void MarkSelectedLines(int mark);
 
 protected:
+    void insertFromMimeData(const QMimeData *source) override;
     void resizeEvent(QResizeEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 

@@ -1,5 +1,6 @@
 #include "JXSEPhrases/uPhraseEdit.h"
 #include "platform/objects/Text.h"
+#include "zqUtils/Csv.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QTextBlock>
@@ -131,7 +132,7 @@ QLayout *TPhraseEditForm::singlePage()
 
 void TPhraseEditForm::AddLines(const QString &lines)
 {
-    m_lines->appendPlainText(lines);
+    m_lines->appendPlainText(zqUtils::TextColumn(lines));
 }
 
 void TPhraseEditForm::editMirrors()

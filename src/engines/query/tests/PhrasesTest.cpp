@@ -60,7 +60,7 @@ protected:
 TEST_F(PhraseList, LinesKeepTheirMarksAndSortByThem)
 {
     open({.Dialog = {.MultiEdit = true}}, {{.Text = "stored", .Description = "kept", .Id = 1}});
-    QApplication::clipboard()->setText(" zebra \r\n\r\n<b>緑茶\r\nZebra");
+    QApplication::clipboard()->setText(" zebra \t5,400\r\n\r\n<b>緑茶\r\nZebra");
     inDialog("Phrases", [](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "MultiEdit").moveCursor(QTextCursor::Start);
         control<QAbstractButton>(dialog, "btnMark257").click();

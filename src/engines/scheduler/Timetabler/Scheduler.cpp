@@ -2,6 +2,7 @@
 #include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
 #include "jxplugincommon/jxplugincommon.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -205,6 +206,7 @@ void Scheduler::enqueue(const Ref<TaskDefinition> &definition)
             return;
         m_queue.append(definition);
         definition->queued = true;
+        definition->toldHeld = false;
     }
     postState(*definition, Timetabstub::StatusQueued);
     later(&Scheduler::startQueued);
@@ -248,8 +250,29 @@ void Scheduler::startQueued()
     if (!isInstalling()) {
         while (const auto run = next())
             attempt([&] { start(run); });
+        tellHeld();
     }
     postStatus();
+}
+
+// Whoever leaves a tool open overnight would else find no report and no reason. The dashboard says so where its tasks are set up.
+void Scheduler::tellHeld()
+{
+    Definitions held;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &definition : std::as_const(m_queue)) {
+            const auto holder = definition->Site() && !definition->IsTransient() && !isMultiTask(*definition->PluginHelper())
+                ? core::SiteManager()->Locks()->Held(definition->Site(), definition->PluginHelper()) : nullptr;
+            if (holder && holder->GetHolderIID() == core::IPluginForm::iid && !std::exchange(definition->toldHeld, true))
+                held.append(definition);
+        }
+    }
+    for (const auto &definition : std::as_const(held)) {
+        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(),
+                                  tr("A scheduled task of %1 is due. It starts when you close the tool's window, or choose another project there.")
+                                      .arg(definition->PluginHelper()->Info().shortCaption), core::LogWarning);
+    }
 }
 
 static QString sessionDescription(core::ITask &task)

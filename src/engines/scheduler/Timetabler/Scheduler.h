@@ -58,6 +58,7 @@ private:
     Definitions dequeue(const std::function<bool(const TaskDefinition &)> &which);
     void giveUp(TaskDefinition &definition); // after it left the queue; any thread
     void startQueued();
+    void tellHeld();
     int start(const RunRef &run); // the session
     void finishEnded();
     void deliver(const RunRef &run);

@@ -46,6 +46,7 @@ public:
     void passNextRun(); // when it has come: on to the one after it, saved
 
     std::atomic<bool> queued = false;
+    bool toldHeld = false; // the user knows that an open window keeps it in the queue; of the scheduler's mutex
     std::atomic<bool> deleted = false; // or its project is
     std::atomic<int> session = 0;
 

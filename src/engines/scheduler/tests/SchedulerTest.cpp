@@ -133,6 +133,8 @@ TEST_F(Scheduling, StartsNoMoreThanTheLimit)
 
 TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
 {
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     const auto job = add("audit", "Toy", true);
     auto window = core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid);
     EXPECT_EQ(m_scheduler->RunNow(job, true), IScheduler::NotNow);
@@ -140,8 +142,11 @@ TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
     events();
     EXPECT_TRUE(job->IsQueued());
     EXPECT_EQ(m_scheduler->State(), IScheduler::OffBusy);
+    setConfig("concurrent_activities", 1); // looks at the queue
+    events();
+    EXPECT_EQ(told.filter("close the tool's window").size(), 1) << "once";
     window.reset();
-    setConfig("concurrent_activities", 2); // looks at the queue
+    setConfig("concurrent_activities", 2);
     events();
     EXPECT_THAT(calls, ElementsAre("start audit"));
     EXPECT_FALSE(core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid));

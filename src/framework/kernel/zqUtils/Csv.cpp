@@ -50,4 +50,17 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return fields;
 }
 
+QString TextColumn(const QString &copied)
+{
+    if (!copied.contains(u'\t'))
+        return copied;
+    QStringList lines = copied.split(u'\n');
+    for (QString &line : lines) {
+        const QStringList cells = line.split(u'\t', Qt::SkipEmptyParts);
+        const auto text = std::ranges::find_if(cells, [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); });
+        line = text == cells.end() ? cells.value(0) : *text;
+    }
+    return lines.join(u'\n');
+}
+
 } // namespace zqUtils

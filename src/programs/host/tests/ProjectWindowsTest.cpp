@@ -212,7 +212,10 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
             lock = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(m_alder), plugin, core::ITask::iid);
             click(QMessageBox::Yes)(question);
         },
-        click(QMessageBox::Ok), // "Exit all active tasks …"
+        [&](QWidget &refusal) { // "Exit all active tasks …"
+            EXPECT_TRUE(static_cast<QMessageBox &>(refusal).text().endsWith("In use by: " + plugin->Info().shortCaption));
+            click(QMessageBox::Ok)(refusal);
+        },
         expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
         [&](QWidget &) {
             lock.reset();

@@ -4,10 +4,14 @@
 
 namespace zqVaxoKrnl {
 
-bool IsSiteLocked(int project)
+QStringList ToolsAtWork(int project)
 {
-    const auto plugins = core::PluginManager()->Extensions(core::IPluginExtension::iid);
-    return std::any_of(plugins.begin(), plugins.end(), [&](const auto &plugin) { return zqVaxoCtrls::IsSiteLockedByPlugin(project, plugin); });
+    QStringList names;
+    for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginExtension::iid)) {
+        if (zqVaxoCtrls::IsSiteLockedByPlugin(project, plugin))
+            names += plugin->Info().shortCaption;
+    }
+    return names;
 }
 
 bool OwnsTracking(const core::ISiteGeneric &project)

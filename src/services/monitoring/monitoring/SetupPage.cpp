@@ -225,13 +225,15 @@ void TSetupPage::deleteContact()
     const qsizetype index = focusedContact();
     if (index < 0 || idOf(m_contacts[index]) != idOf(contact))
         return; // somebody else was faster
+    m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus
+    const qsizetype next = focusedContact();
     if (idOf(contact).isEmpty()) {
         m_contacts.removeAt(index);
-        return fillContacts(-1);
+        return fillContacts(next - (next > index));
     }
     m_contacts[index].SetValue("modified", "1");
     m_contacts[index].SetValue("deleted", "1");
-    fillContacts(-1);
+    fillContacts(next);
     apply(false);
 }
 

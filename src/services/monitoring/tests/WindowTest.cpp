@@ -328,8 +328,8 @@ TEST_F(MonitoringWindow, EditsContacts)
     answer("Confirm", QDialogButtonBox::Yes);
     click("acDeleteContact");
     EXPECT_EQ(contacts(), "Ann Miller;Owner|Bob Smith;Bob");
+    EXPECT_EQ(the<TTree>("ContactsTree").currentIndex().row(), 1) << "a further click must not delete the first one";
 
-    focusContact(1);
     inDialog("Contact preferences", [this](QDialog &dialog) {
         atService().services.clear();
         atService().labels.first().children.clear();

@@ -106,6 +106,14 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     QFile::remove(logo);
     options->Load();
     EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), "picture") << "of the copy that backups have";
+
+    const QString copies = platform::programFile("Reports/Own");
+    QDir(copies).removeRecursively();
+    platform::writeFile(copies, "in the way");
+    platform::writeFile(logo, "picture");
+    find("logo", "edLogo")->setText(logo);
+    EXPECT_NO_THROW(m_settings->Save()) << "the other pages must be saved, too";
+    QFile::remove(copies);
 }
 
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)
@@ -136,7 +144,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_THROW(m_settings->Save(), Abort);
     logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
-    find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
+    find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test/");
     QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
     EXPECT_THROW(m_settings->Save(), Abort);
     find("proxy", "edPortHTTP")->setText("8080");
@@ -157,7 +165,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_EQ(platform::fetch({.url = shop.url()}).status, 200);
 
     reopen();
-    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "proxy.test");
+    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "http://proxy.test/");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
     EXPECT_EQ(find("proxy", "edExclude")->text(), "intern.test");
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());

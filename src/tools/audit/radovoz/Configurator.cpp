@@ -14,6 +14,7 @@ using zqVaxoUtils::FtpGroup;
 namespace {
 
 const QString ShowFullPath = QStringLiteral("Show Full Path");
+const QString FtpFolder = QStringLiteral("FTPStartDir"); // kept apart: in the uploader's group it is the folder that was open last
 const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState");
 
 QString hostOf(const QString &url)
@@ -106,12 +107,15 @@ void TConfig::LoadAll()
     options.ShowFullPath = global.value(ShowFullPath).toBool();
     TakeValues<TRadovozSiteOptions>(options, site);
     static_cast<TRadovozFtpOptions &>(options) = zqVaxoUtils::FtpOptionsOf(ftp);
+    options.FTPStartDir = site.value(FtpFolder, options.FTPStartDir).toString();
     setOptions(options);
 }
 
 void TConfig::SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRadovozFtpOptions &ftp)
 {
-    WriteGroups(m_project, {{PluginName, ValuesOf(site)}, {FtpGroup, StoredValuesOf(ftp)}});
+    QVariantMap own = ValuesOf(site);
+    own[FtpFolder] = ftp.FTPStartDir;
+    WriteGroups(m_project, {{PluginName, own}, {FtpGroup, StoredValuesOf(ftp)}});
     TAuditOptions options = *Options();
     static_cast<TRadovozSiteOptions &>(options) = site;
     static_cast<TRadovozFtpOptions &>(options) = ftp;

@@ -95,16 +95,19 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_FALSE(dialog.isVisible());
 }
 
-TEST(OptionsDialog, KeepsTheAccessThatTheUploaderHasChanged)
+TEST(OptionsDialog, SharesTheServerWithTheUploaderButNotTheFolder)
 {
     Audit audit("http://a.test/");
-    core::WriteGroups(audit->SiteID, {{zqVaxoUtils::FtpGroup, zqVaxoUtils::StoredValuesOf({.Host_Name = "new.a.test", .Pass = "fresh"})}});
+    audit.change([](TAuditOptions &options) { options.FTPStartDir = "/www"; });
+    const zqVaxoUtils::TFtpOptions uploaders{.Host_Name = "new.a.test", .Pass = "fresh", .FTPStartDir = "/www/img/"}; // where it was last
+    core::WriteGroups(audit->SiteID, {{zqVaxoUtils::FtpGroup, zqVaxoUtils::StoredValuesOf(uploaders)}});
     TInspectcfgFrm dialog(*audit);
     show(dialog);
     click(dialog, "btSave");
     audit.open();
     EXPECT_EQ(audit->Config().Options()->Host_Name, "new.a.test");
     EXPECT_EQ(audit->Config().Options()->Pass, "fresh");
+    EXPECT_EQ(audit->Config().Options()->FTPStartDir, "/www");
 }
 
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)

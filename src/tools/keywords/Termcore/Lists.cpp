@@ -11,6 +11,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CommaText.h"
+#include "zqUtils/Csv.h"
 #include <QRegularExpression>
 
 namespace Termcore {
@@ -39,7 +40,7 @@ QStringList ParseKeywordText(const QString &text)
 {
     static const QRegularExpression separator("[,\r\n]");
     QStringList keywords;
-    for (const QString &piece : text.split(separator, Qt::SkipEmptyParts)) {
+    for (const QString &piece : zqUtils::TextColumn(text).split(separator, Qt::SkipEmptyParts)) {
         if (const QString keyword = NormalizeSpaces(piece); !keyword.isEmpty())
             keywords += keyword;
     }

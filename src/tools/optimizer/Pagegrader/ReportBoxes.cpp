@@ -15,13 +15,15 @@ namespace Pagegrader {
 using namespace zqStSkinCtrls;
 using namespace zqStSkinTree;
 
-void TReportsView::remove(const QStringList &files)
+void TReportsView::remove(const QStringList &files, const QString &next)
 {
     if (files.isEmpty()
         || QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?")) != QMessageBox::Yes)
         return;
     m_archives.remove(files);
     ShowNewest();
+    if (const TReport *report = m_archives.find(next))
+        m_pane->startWith(report);
     Q_EMIT OnAfterDelete();
 }
 
@@ -162,7 +164,7 @@ TArchiveBox::TArchiveBox(TArchives &archives) : TReportsView(archives), m_tree(n
     m_tree->setAccessibleName(tr("Reports History"));
     m_tree->setFrameShape(QFrame::NoFrame);
     m_tree->setSelectionMode(QAbstractItemView::ExtendedSelection);
-    const auto removeSelected = [this] { remove(selectedFiles()); };
+    const auto removeSelected = [this] { remove(selectedFiles(), nextFile()); };
     QPushButton *remove = named("tbbDelete", button(tr("&Delete"), removeSelected, "main/delete2"));
     auto menu = new QMenu(this);
     menu->addAction(tr("&Delete"), this, removeSelected);
@@ -191,6 +193,26 @@ QStringList TArchiveBox::selectedFiles() const
             files += m_reports[size_t(report->data)].File;
     }
     return files;
+}
+
+// What takes the place of the selected ones on their page: a further Delete must not meet the newest report of all.
+QString TArchiveBox::nextFile() const
+{
+    const QStringList selected = selectedFiles();
+    const TNode *row = m_tree->GetNodeFocused(), *page = row ? row->parent() : nullptr;
+    QString next;
+    bool isBehind = false;
+    for (const TNode *report : page ? page->children() : std::span<TNode *const>()) {
+        const QString &file = m_reports[size_t(report->data)].File;
+        if (selected.contains(file)) {
+            isBehind = true;
+            continue;
+        }
+        next = file;
+        if (isBehind)
+            break;
+    }
+    return next;
 }
 
 void TArchiveBox::markShown()

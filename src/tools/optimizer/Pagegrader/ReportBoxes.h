@@ -26,7 +26,7 @@ Q_SIGNALS:
 
 protected:
     explicit TReportsView(TArchives &archives) : m_archives(archives) {}
-    void remove(const QStringList &files); // asks first
+    void remove(const QStringList &files, const QString &next = {}); // asks first; then shows that one, or the newest
     virtual void ShowNewest() = 0;
 
     TArchives &m_archives;
@@ -61,6 +61,7 @@ public:
 
 private:
     QStringList selectedFiles() const;
+    QString nextFile() const;
     void markShown();
 
     zqStSkinTree::TTree *m_tree;

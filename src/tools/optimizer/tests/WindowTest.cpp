@@ -294,7 +294,11 @@ TEST_F(AnalyserWindow, ShowsAndDeletesReports)
     go(History);
     EXPECT_THAT(shown("FArchive"), HasSubstr("Web page analysis"));
     auto &tree = get<TTree>("htvArc");
-    for (const size_t left : {3u, 0u}) { // the newer page is on top
+    tree.SetNodeFocused(tree.Root()->children()[1]->children()[0]);
+    answer("Confirmation", QDialogButtonBox::Yes);
+    get("tbbDelete").click();
+    EXPECT_THAT(shown("FArchive"), testing::Not(HasSubstr("Web page analysis"))) << "a further click must not delete the newest report";
+    for (const size_t left : {2u, 0u}) { // the newer page is on top
         tree.setSelected({tree.Root()->children().front()});
         answer("Confirmation", QDialogButtonBox::Yes);
         get("tbbDelete").click();

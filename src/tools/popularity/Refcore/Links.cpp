@@ -1,4 +1,5 @@
 #include "Refcore/Links.h"
+#include "Crawlcommon/MasksAdv.h"
 #include "JXSECmn/Values.h"
 #include "platform/objects/Text.h"
 #include "zqTreeTable/uTreeDraws.h"
@@ -205,11 +206,19 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         TextIds[place] = id;
     readRanks(transaction, sites.places);
 
+    // A domain that the profile has left out since the compared scan isn't lost.
+    const auto masks = Crawlcommon::ReadMasks(record.DomainFilter, false);
+    std::vector<bool> isLeftOut;
+    for (const QString &site : std::as_const(Sites))
+        isLeftOut.push_back(Crawlcommon::MatchesAny(site, masks));
     for (TDayLinks &day : read) {
-        for (TLink &link : day ? std::span(*day) : std::span<TLink>()) {
+        if (!day)
+            continue;
+        for (TLink &link : *day) {
             for (const TNames *names : {&sites, &urls, &texts})
                 link.*names->field = names->places.value(link.*names->field);
         }
+        std::erase_if(*day, [&](const TLink &link) { return isLeftOut[size_t(link.Site)]; });
     }
     for (auto day = read.begin(); const TQueryKey key : keys) {
         TDayLinks &last = *day++, &before = *day++;

@@ -93,6 +93,11 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
     EXPECT_THAT(tool.rows(), Not(testing::Contains(" b.test|-")));
     const JXSEIntf::TChangeSummary sinceFirst = viewOf(scanLinkingPages, 0, {}, {.Mode = rcDate, .Day = LinkShop::Day1}).Summary;
     EXPECT_EQ(QList({sinceFirst.UpDown, sinceFirst.Added, sinceFirst.Removed}), QList({1, 2, 2}));
+
+    TDezariScanRecord record = shop.record(scanLinkingPages);
+    record.DomainFilter = {"b.*"};
+    const TLinkView without(std::make_shared<TLinks>(record, DatesCheck(ScanDays(record), {.Mode = rcPrev})), 0, {});
+    EXPECT_EQ(QList({without.Summary.Added, without.Summary.Removed}), QList({1, 0})) << "what the profile leaves out since then isn't lost";
 }
 
 TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)

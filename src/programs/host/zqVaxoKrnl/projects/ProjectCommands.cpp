@@ -122,10 +122,11 @@ static QString activeServices(const core::ISiteGeneric &project)
 
 static bool refuseWhileInUse(int project)
 {
-    const bool locked = IsSiteLocked(project);
-    if (locked)
-        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), core::LogInformation);
-    return locked;
+    const QStringList tools = ToolsAtWork(project); // the dashboard may have it among others
+    if (!tools.isEmpty())
+        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it.") + "\n\n" + tr("In use by: %1").arg(tools.join(", ")),
+                                      tr("Warning"), core::LogInformation);
+    return !tools.isEmpty();
 }
 
 static void removeSettings(int project)
