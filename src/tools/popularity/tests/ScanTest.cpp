@@ -138,7 +138,8 @@ TEST_F(LinkScan, ListsPagesOnceADayAndNotesThatThereAreNone)
     web.list(Alpha, shop.site, {"https://WWW.A.test/1?x", "http://ads.Spam.test/", "https://WWW.A.test/1?x", "http://b.test/" + QString(3000, 'x')});
     web.list(Alpha, shop.site + "/green", {});
     run(scanLinkingPages, {Alpha}, "*.spam.test\r\nother.*");
-    EXPECT_THAT(pages(Alpha, shop.home), UnorderedElementsAre("a.test https://WWW.A.test/1?x", "b.test b.test/" + QString(1986, 'x')));
+    EXPECT_THAT(pages(Alpha, shop.home), UnorderedElementsAre("a.test https://WWW.A.test/1?x", "ads.spam.test ads.Spam.test/", "b.test b.test/" + QString(1986, 'x')))
+        << "other profiles share the result";
     EXPECT_THAT(pages(Alpha, shop.green), ElementsAre("- -"));
 
     web.list(Alpha, "leaf.test", {"http://a.test/1?x", "http://b.test"});
@@ -183,8 +184,8 @@ TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
     web.offerRanks();
     execute(*JXSECmn::ToolDatabase("SEDATA"), "DELETE FROM RANK_DOMAIN"); // all projects share them
     web.ranks.set("/traffic?url=http://b.test", {.status = 500});
-    web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/"});
-    run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank});
+    web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/", "http://forum.test/"});
+    run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank}, "forum.*");
     const char *const ranks = "SELECT DISTINCT S.SITEDOMAIN, R.SE, R.RANK FROM DEZARIADVAN H JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = H.ID "
         "JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID JOIN RANK_DOMAIN R ON R.ID = S.ID AND R.DT = H.DT + 36526";
     EXPECT_THAT(rows(ranks, Alpha, shop.leaf), UnorderedElementsAre("ranked.test -10240 7", "ranked.test -10299 11", "b.test -10240 7"));
@@ -283,7 +284,7 @@ TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
     EXPECT_EQ(count(seIndexHistoric, shop.home), 4);
     EXPECT_EQ(count(seIndexFresh, shop.green), 0);
     run(scanLinkTexts, {seIndexFresh}, "spam.*");
-    EXPECT_THAT(texts(seIndexFresh, shop.home), ElementsAre("a.test/1 1 Banner"));
+    EXPECT_THAT(texts(seIndexFresh, shop.home), UnorderedElementsAre("a.test/1 1 Banner", "spam.test 0 Buy"));
     EXPECT_FALSE(scan->HasNextPhase());
 
     run(scanLinkingPages, {seIndexFresh});
