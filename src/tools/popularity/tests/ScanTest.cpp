@@ -184,8 +184,8 @@ TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
     web.offerRanks();
     execute(*JXSECmn::ToolDatabase("SEDATA"), "DELETE FROM RANK_DOMAIN"); // all projects share them
     web.ranks.set("/traffic?url=http://b.test", {.status = 500});
-    web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/", "http://forum.test/"});
-    run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank}, "forum.*");
+    web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/"});
+    run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank});
     const char *const ranks = "SELECT DISTINCT S.SITEDOMAIN, R.SE, R.RANK FROM DEZARIADVAN H JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = H.ID "
         "JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID JOIN RANK_DOMAIN R ON R.ID = S.ID AND R.DT = H.DT + 36526";
     EXPECT_THAT(rows(ranks, Alpha, shop.leaf), UnorderedElementsAre("ranked.test -10240 7", "ranked.test -10299 11", "b.test -10240 7"));
@@ -200,6 +200,11 @@ TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
     EXPECT_EQ(web.ranks.requests().size(), 1);
     EXPECT_THAT(rows(ranks, Alpha, shop.leaf), testing::Contains("b.test -10299 5"));
     EXPECT_THAT(sites(sePageRank, shop.leaf), IsEmpty());
+
+    web.ranks.forgetRequests();
+    web.list(Alpha, shop.site, {"http://forum.test/", "http://c.test/"});
+    run(scanLinkingPages, {Alpha, seTrafficRank}, "forum.*");
+    EXPECT_EQ(web.ranks.requests().size(), 1) << "of no domain that is left out";
 }
 
 TEST_F(LinkScan, ReadsTheTextsOfLinks)
@@ -284,7 +289,7 @@ TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
     EXPECT_EQ(count(seIndexHistoric, shop.home), 4);
     EXPECT_EQ(count(seIndexFresh, shop.green), 0);
     run(scanLinkTexts, {seIndexFresh}, "spam.*");
-    EXPECT_THAT(texts(seIndexFresh, shop.home), UnorderedElementsAre("a.test/1 1 Banner", "spam.test 0 Buy"));
+    EXPECT_THAT(texts(seIndexFresh, shop.home), UnorderedElementsAre("a.test/1 1 Banner", "spam.test/ 0 Buy"));
     EXPECT_FALSE(scan->HasNextPhase());
 
     run(scanLinkingPages, {seIndexFresh});
