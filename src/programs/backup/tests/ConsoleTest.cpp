@@ -209,7 +209,7 @@ TEST(Manager, UpdatesAHomeOnceForEachBuild)
     Database(robots).executeScript("INSERT INTO SITEPARAMS (ID) VALUES (7)");
     for (const char *column : {"", "ALTER TABLE SITEPARAMS DROP OTHERS;"}) {
         turnBack(column);
-        Registry::removeValue(zqBase::RegCoreKey(), "SchemaRevision");
+        Registry::setValue(zqBase::RegCoreKey(), "SchemaRevision", *column ? 5000 : 0); // of an older and a newer build
         manager->PrepareData();
         EXPECT_EQ(rowsOf(robots, "SELECT ID, OTHERS FROM SITEPARAMS"), "7,");
         EXPECT_NE(rowsOf(robots, revision), "1");

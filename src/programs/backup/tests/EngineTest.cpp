@@ -198,6 +198,23 @@ TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
     EXPECT_EQ(rowsOf(database, "SELECT * FROM GETSVXREVISION"), "3");
 }
 
+TEST_F(Vault, ANewerHomeIsRefused)
+{
+    const QByteArray first = readFile(templates);
+    addUpdate(2, "ALTER TABLE NOTES ADD STARS INT;");
+    const QByteArray second = readFile(templates);
+    addUpdate(3, "UPDATE NOTES SET STARS = 4;");
+    ASSERT_EQ(errorOfRun(Update), "");
+    for (const QByteArray &older : {first, second}) {
+        writeFile(templates, older);
+        EXPECT_THAT(errorOfRun(Update), Has("A newer version of Sorvane has changed the database \"Notes\""));
+        EXPECT_EQ(state(), "saved|saved,4");
+    }
+    configure(QByteArray(DatabaseEntity).replace("/>", R"( REINSTALLONERROR="YES"/>)"));
+    EXPECT_EQ(errorOfRun(Update), "");
+    EXPECT_EQ(rowsOf(database), "") << "what can be had again stops nobody";
+}
+
 TEST_F(Vault, AFailingScriptLeavesTheFileAsItWas)
 {
     ASSERT_EQ(errorOfRun(Backup), "");
