@@ -200,19 +200,27 @@ TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
 
 TEST_F(Vault, ANewerHomeIsRefused)
 {
+    ASSERT_EQ(errorOfRun(Backup), "");
     const QByteArray first = readFile(templates);
     addUpdate(2, "ALTER TABLE NOTES ADD STARS INT;");
     const QByteArray second = readFile(templates);
     addUpdate(3, "UPDATE NOTES SET STARS = 4;");
     ASSERT_EQ(errorOfRun(Update), "");
-    for (const QByteArray &older : {first, second}) {
-        writeFile(templates, older);
-        EXPECT_THAT(errorOfRun(Update), Has("A newer version of Sorvane has changed the database \"Notes\""));
+    const QByteArray newer = readFile(database);
+    const auto errorOfOlder = [&](const QByteArray &build, int actions) {
+        writeFile(templates, build);
+        writeFile(database, newer);
+        return errorOfRun(actions);
+    };
+    for (const QByteArray &build : {first, second}) {
+        EXPECT_THAT(errorOfOlder(build, Update), Has("A newer version of Sorvane has changed the database \"Notes\""));
         EXPECT_EQ(state(), "saved|saved,4");
     }
+    EXPECT_EQ(errorOfOlder(first, Restore | Update), "") << "an earlier backup is the way back";
+    EXPECT_EQ(state(), "saved|saved");
     configure(QByteArray(DatabaseEntity).replace("/>", R"( REINSTALLONERROR="YES"/>)"));
-    EXPECT_EQ(errorOfRun(Update), "");
-    EXPECT_EQ(rowsOf(database), "") << "what can be had again stops nobody";
+    EXPECT_EQ(errorOfOlder(first, Update), "") << "what can be had again stops nobody";
+    EXPECT_EQ(rowsOf(database), "");
 }
 
 TEST_F(Vault, AFailingScriptLeavesTheFileAsItWas)
