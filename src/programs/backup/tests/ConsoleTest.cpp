@@ -200,27 +200,28 @@ TEST(Console, WaitsForTheHost)
 
 static QString schemaOf(const QString &file)
 {
-    return rowsOf(file, "SELECT TRIM(C.RDB$RELATION_NAME), TRIM(C.RDB$FIELD_NAME), F.RDB$FIELD_TYPE, F.RDB$FIELD_SUB_TYPE, F.RDB$FIELD_LENGTH"
+    return rowsOf(file, "SELECT TRIM(C.RDB$RELATION_NAME), TRIM(C.RDB$FIELD_NAME), F.RDB$FIELD_TYPE, COALESCE(F.RDB$FIELD_SUB_TYPE, 0), F.RDB$FIELD_LENGTH"
                         " FROM RDB$RELATION_FIELDS C JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = C.RDB$FIELD_SOURCE"
                         " JOIN RDB$RELATIONS T ON T.RDB$RELATION_NAME = C.RDB$RELATION_NAME"
-                        " WHERE C.RDB$SYSTEM_FLAG = 0 AND T.RDB$VIEW_BLR IS NULL ORDER BY 1, 2");
+                        " WHERE C.RDB$SYSTEM_FLAG = 0 AND T.RDB$VIEW_BLR IS NULL AND F.RDB$COMPUTED_BLR IS NULL ORDER BY 1, 2");
 }
 
-// A row for each table, with 77 in all columns: so it refers to the others.
+// A row for each table, with 2 in all columns: so it refers to the others.
 static QMap<QString, QString> fill(const QString &file)
 {
     QMap<QString, QStringList> columns, values;
     for (const QString &line : schemaOf(file).split(u';')) {
         const QStringList column = line.split(u',');
-        columns[column[0]] << column[1];
+        columns[column[0]] << u"\"%1\""_s.arg(column[1]);
         const bool isTime = column[2] == u"12" || column[2] == u"35";
-        values[column[0]] << (isTime ? "'2026-07-07'" : "'77'");
+        values[column[0]] << (isTime ? "'2026-02-02'" : "'2'");
     }
+    Database database(file);
     QStringList waiting = columns.keys();
     for (qsizetype tries = waiting.size(); tries > 0 && !waiting.isEmpty(); --tries) {
         waiting.removeIf([&](const QString &table) {
             const QString insert = u"INSERT INTO %1 (%2) VALUES (%3)"_s.arg(table, columns[table].join(u','), values[table].join(u','));
-            return errorOf([&] { Database(file).executeScript(insert); }).isEmpty();
+            return errorOf([&] { platform::execute(database, insert); }).isEmpty();
         });
     }
     EXPECT_THAT(waiting, ElementsAre()) << qPrintable(file);
@@ -236,12 +237,14 @@ TEST_F(Vault, ShippedDatabasesOfAnyAgeReachTodaysSchemaWithTheirData)
     const auto archive = NewArchive(shipped.first().toString(), jxFactory::ReadOnly);
     QByteArray entities;
     QMap<QString, QMap<QString, QString>> queries;
-    for (auto first = archive->SelectObject("I[@item_type='FIRST']"); first; first = first->Next()) {
+    for (auto first = archive->FindObject({}); first; first = first->Next()) {
+        if (first->GetAttrValue("item_type") != u"FIRST")
+            continue;
         const QString name = first->GetAttrValue("filename");
         first->SaveToFile(root.filePath("first"));
         Database::restore(root.filePath("first"), data + u'/' + name);
         queries[name] = fill(data + u'/' + name);
-        entities += u"<ENTITY TYPE='QDB' NAME='%1' FILEMASK='@/%2' FORMAT='firebird'/>"_s.arg(first->GetAttrValue("storage_objid"), name).toUtf8();
+        entities += uR"(<ENTITY TYPE="QDB" NAME="%1" FILEMASK="@/%2" FORMAT="firebird"/>)"_s.arg(first->GetAttrValue("storage_objid"), name).toUtf8();
     }
     ASSERT_GE(queries.size(), 7);
     configure(entities);
