@@ -7,6 +7,8 @@
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <thread>
 
 using namespace platform;
@@ -147,6 +149,17 @@ TEST(Connections, GoThroughProxies)
     EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
+bool isInANetwork()
+{
+    ifaddrs *all = nullptr;
+    getifaddrs(&all);
+    bool found = false;
+    for (const ifaddrs *one = all; one; one = one->ifa_next)
+        found |= one->ifa_addr && one->ifa_addr->sa_family == AF_INET && !(one->ifa_flags & IFF_LOOPBACK);
+    freeifaddrs(all);
+    return found;
+}
+
 TEST(Connections, AskAScript)
 {
     WebServer server, proxy;
@@ -166,6 +179,7 @@ TEST(Connections, AskAScript)
                 && !dateRange('DEC', 'JAN') && !dateRange(1999) && !dateRange(0) && !dateRange('jan') && dateRange(new Date().getFullYear()),
             time: () => timeRange(new Date().getHours()) && timeRange(0, 0, 0, 23, 59, 59) && !timeRange(22, 0, 6, 0) && !timeRange(24),
             resolve: () => dnsResolve('localhost') == '127.0.0.1' && !isResolvable('nowhere.invalid'),
+            own: () => myIpAddress().startsWith('127.') != )" + QByteArray(isInANetwork() ? "true" : "false") + R"(,
             number: () => { try { dnsDomainIs('a', 1); } catch (e) { return true; } },
         };
         function FindProxyForURL(url, host) {
@@ -183,7 +197,7 @@ TEST(Connections, AskAScript)
     EXPECT_EQ(proxyFor("http://socks.test/", request.connection), u"socks5://s.test:1080");
     EXPECT_EQ(proxyFor("http://wrong.test/", request.connection), u"");
     for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve",
-                             "number"})
+                             "own", "number"})
         EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
     EXPECT_EQ(proxyFor("http://me:secret@told.test/a?b#c", request.connection), u"http://told.test/a?b:1");
     EXPECT_EQ(proxyFor("https://me:secret@told.test/a?b#c", request.connection), u"https://told.test/:1");

@@ -228,7 +228,7 @@ Event sharedEvent()
 
 TEST(Child, DISABLED_Broadcasts)
 {
-    broadcast(QStringLiteral("other"), 1, 2);
+    EXPECT_TRUE(broadcast(QStringLiteral("other"), 1, 2));
     broadcast(QStringLiteral("SORVANE"), 3, -4);
     sharedEvent().set();
 }
@@ -239,7 +239,7 @@ TEST(Events, AndBroadcastsReachOtherProcesses)
     QObject window;
     std::vector<qintptr> seen;
     listen(&window, QStringLiteral("SORVANE"), [&](qintptr wParam, qintptr lParam) { seen = {wParam, lParam}; });
-    broadcast(QStringLiteral("SORVANE"), 5, 6); // not to oneself
+    EXPECT_FALSE(broadcast(QStringLiteral("SORVANE"), 5, 6)) << "to oneself";
     const auto child = startChild(QStringLiteral("Broadcasts"));
     EXPECT_TRUE(waitFor(event, 60s));
     EXPECT_TRUE(succeeded(child));

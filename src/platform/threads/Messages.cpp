@@ -170,10 +170,10 @@ void postMain(std::function<void()> work)
 
 namespace {
 
-// Each process that listens has a named pipe in this folder.
+// Each process that listens has a named pipe in this folder. Computers that share the program folder don't see who reads each other's.
 QString listenersFolder()
 {
-    return programFolder() + QStringLiteral("/.listeners");
+    return programFolder() + QStringLiteral("/.listeners/") + QSysInfo::machineHostName();
 }
 
 class Listener : public QObject
@@ -228,8 +228,9 @@ QPointer<Listener> Listener::instance;
 
 } // namespace
 
-void broadcast(const QString &name, qintptr wParam, qintptr lParam)
+bool broadcast(const QString &name, qintptr wParam, qintptr lParam)
 {
+    bool isHeard = false;
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
     stream << name << qint64(wParam) << qint64(lParam);
@@ -241,12 +242,13 @@ void broadcast(const QString &name, qintptr wParam, qintptr lParam)
             continue;
         const int pipe = open(QFile::encodeName(path).constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
         if (pipe >= 0) {
-            [[maybe_unused]] const auto written = write(pipe, bytes.constData(), bytes.size());
+            isHeard |= write(pipe, bytes.constData(), bytes.size()) > 0;
             close(pipe);
         } else if (errno == ENXIO) {
             QFile::remove(path); // its process is gone
         }
     }
+    return isHeard;
 }
 
 void listen(QObject *object, const QString &name, std::function<void(qintptr, qintptr)> handler)

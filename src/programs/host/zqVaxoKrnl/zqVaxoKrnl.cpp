@@ -25,8 +25,10 @@
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqdlgs/LoginDialog.h"
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QMessageBox>
+#include <QThread>
 #include <QTimer>
 #include <unistd.h>
 
@@ -91,6 +93,19 @@ static void prepareNextStart()
         platform::exported<void()>("Dbprobe", "CheckDbIdentAhead")();
 }
 
+// The one that runs comes forward, as soon as it can if it still starts.
+static void showRunning()
+{
+    const QDeadlineTimer patience(std::chrono::seconds(10));
+    bool isHeard;
+    while (!(isHeard = platform::broadcast(zqBase::HostSignature)) && !patience.hasExpired())
+        QThread::msleep(100);
+    QApplication::beep();
+    if (!isHeard)
+        QMessageBox::warning(nullptr, "Sorvane", tr("Sorvane is running already, but doesn't answer. Perhaps it runs on another computer that uses the "
+                                                    "same folder:\n%1\n\nClose it there first.").arg(platform::programFolder()));
+}
+
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv);
@@ -101,8 +116,7 @@ int main(int argc, char **argv)
     platform::NamedMutex running(zqBase::HostSignature), ending(endSignature);
     if (!platform::hasSwitch("mi") && !running.tryLock()
         && !(platform::NamedMutex::exists(endSignature) && running.lock(std::chrono::seconds(30)))) {
-        platform::broadcast(zqBase::HostSignature); // the one that runs comes forward
-        QApplication::beep();
+        showRunning();
         return 0;
     }
     // In the tray there is no last window: a dialog that closes must not end the program, and "Exit" has to.
