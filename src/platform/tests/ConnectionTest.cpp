@@ -6,12 +6,24 @@
 #include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <netdb.h>
 #include <thread>
 
 using namespace platform;
+
+// The libraries get it from here: a host with addresses of both kinds.
+extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
+{
+    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (qstrcmp(name, "twofold.test") != 0)
+        return ask(name, service, wanted, found);
+    ask("2001:db8::1", service, wanted, found);
+    return ask("10.1.2.3", service, wanted, &(*found)->ai_next);
+}
 
 namespace {
 
@@ -99,6 +111,7 @@ TEST(Connections, ChooseAProxy)
         {"a.test:8080", "http://a.test:8080/", ""},
         {"10.*", "http://10.1.2.3/", ""},
         {"127.0.0.*", "http://localhost/", ""},
+        {"10.*", "http://twofold.test/", ""},
     };
     for (const auto &c : cases) {
         connection.bypass = c.bypass;

@@ -1,6 +1,7 @@
 #include "platform/threads/Messages.h"
 #include "platform/objects/Interface.h"
 #include "platform/system/Application.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/ThreadQueue.h"
 #include <QCoreApplication>
 #include <QDataStream>
@@ -226,15 +227,9 @@ private:
 };
 QPointer<Listener> Listener::instance;
 
-} // namespace
-
-bool broadcast(const QString &name, qintptr wParam, qintptr lParam)
+// Gives the open pipe of each other process that listens.
+void toListeners(const std::function<void(int pipe)> &give)
 {
-    bool isHeard = false;
-    QByteArray bytes;
-    QDataStream stream(&bytes, QIODevice::WriteOnly);
-    stream << name << qint64(wParam) << qint64(lParam);
-    Q_ASSERT(bytes.size() <= PIPE_BUF);
     const QDir folder(listenersFolder());
     for (const QString &other : folder.entryList(QDir::System)) {
         const QString path = folder.filePath(other);
@@ -242,13 +237,30 @@ bool broadcast(const QString &name, qintptr wParam, qintptr lParam)
             continue;
         const int pipe = open(QFile::encodeName(path).constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
         if (pipe >= 0) {
-            isHeard |= write(pipe, bytes.constData(), bytes.size()) > 0;
+            give(pipe);
             close(pipe);
         } else if (errno == ENXIO) {
             QFile::remove(path); // its process is gone
         }
     }
-    return isHeard;
+}
+
+} // namespace
+
+void broadcast(const QString &name, qintptr wParam, qintptr lParam)
+{
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    stream << name << qint64(wParam) << qint64(lParam);
+    Q_ASSERT(bytes.size() <= PIPE_BUF);
+    toListeners([&](int pipe) { [[maybe_unused]] const auto written = write(pipe, bytes.constData(), bytes.size()); });
+}
+
+bool hasListeners()
+{
+    bool found = false;
+    toListeners([&](int) { found = true; });
+    return found;
 }
 
 void listen(QObject *object, const QString &name, std::function<void(qintptr, qintptr)> handler)

@@ -30,8 +30,8 @@ void handleMessages(QObject *object, MessageHandler handler);
 bool postMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0);    // false: no such window
 qintptr sendMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0); // waits, also across threads; 0: nobody answered
 
-// Tells every other process of this program folder that listens to the name. Handlers run on the main thread. False: no other listens at all.
-bool broadcast(const QString &name, qintptr wParam = 0, qintptr lParam = 0);
+// Tells every other process of this program folder that listens to the name. Handlers run on the main thread.
+void broadcast(const QString &name, qintptr wParam = 0, qintptr lParam = 0);
 void listen(QObject *object, const QString &name, std::function<void(qintptr wParam, qintptr lParam)>);
 
 ThreadId currentThreadId();

@@ -10,6 +10,7 @@
 #include "platform/system/EndInOrder.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/Ulogout.h"
 #include "zqBase/uKernelConsts.h"
@@ -97,11 +98,11 @@ static void prepareNextStart()
 static void showRunning()
 {
     const QDeadlineTimer patience(std::chrono::seconds(10));
-    bool isHeard;
-    while (!(isHeard = platform::broadcast(zqBase::HostSignature)) && !patience.hasExpired())
+    while (!platform::hasListeners() && !patience.hasExpired())
         QThread::msleep(100);
+    platform::broadcast(zqBase::HostSignature);
     QApplication::beep();
-    if (!isHeard)
+    if (patience.hasExpired())
         QMessageBox::warning(nullptr, "Sorvane", tr("Sorvane is running already, but doesn't answer. Perhaps it runs on another computer that uses the "
                                                     "same folder:\n%1\n\nClose it there first.").arg(platform::programFolder()));
 }
