@@ -47,7 +47,7 @@ HttpRequest TTransport::prepare(const TRequest &request) const
     http.connection.userAgent.clear(); // the user's own is for web sites
     if (isLoopback(address.host()))
         http.connection.proxyMode = platform::Connection::Direct; // only so it stays on this machine
-    else if (request.secure || Sessionxml::MayCarrySecret(request.data))
+    else if (request.secure)
         address.setScheme("https");
     else if (address.scheme() == u"http")
         http.cookies = std::make_shared<platform::CookieJar>(); // who reads the session's on the way has the session

@@ -245,7 +245,7 @@ void TSessionportMain::Communicate(const QString &command, const QString &data, 
         throw ESessionError(ssNoConnection, tr("This edition of Sorvane has no online service."));
     work.opening = name == u"open";
     work.needsSession = !work.offline && !work.opening && !has(u"/NOSES");
-    work.request.secure |= work.needsSession;
+    work.request.secure |= name != u"nop"; // which only asks whether the service answers
     {
         const std::lock_guard lock(m_mutex);
         m_works.push_back(&work);

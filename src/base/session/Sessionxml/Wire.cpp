@@ -101,12 +101,6 @@ QString FormatDataBlock(const QByteArray &text, const QString &name)
 // passwords; not "errCode".
 static const QString secretName = QStringLiteral(R"((?:[\w:.-]{0,40}?(?:pass|pwd|token|secret)[\w.-]{0,40}|code|(?:new_)?master|guest|ecommerce))");
 
-bool MayCarrySecret(const QString &data)
-{
-    static const QRegularExpression field("(?i)(?:^|&)" + secretName + "=|_DATA=---BEGIN_");
-    return data.contains(field);
-}
-
 QByteArray WithoutSecrets(const QByteArray &text)
 {
     static const QRegularExpression places[] = {

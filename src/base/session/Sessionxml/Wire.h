@@ -61,7 +61,6 @@ QString CrcText(QByteArrayView bytes); // eight upper-case digits
 QString RequestBlock(const QString &name, QByteArrayView base64, std::optional<QByteArrayView> decoded = {});
 QString FormatDataBlock(const QByteArray &text, const QString &name); // such a block of the text, packed with gzip
 
-bool MayCarrySecret(const QString &data);       // a password or token, or a block, into which nobody looks
 QByteArray WithoutSecrets(const QByteArray &text); // of parameters, answers and XML: those are asterisks
 
 } // namespace Sessionxml

@@ -101,20 +101,14 @@ TEST(Session, SendsSecretsOnlyEncrypted)
     platform::Registry::setValue(profile, "Proxy_Mode", 2);
     for (const char *kind : {"HTTP_Proxy", "HTTPS_Proxy"})
         platform::Registry::setValue(profile, kind, proxy.address());
-    const struct { const char *data, *method; } cases[] = {
-        {"&ids=1", "GET"}, {"&password=x", "CONNECT"}, {"pwd_3=x", "CONNECT"}, {"&refresh_token=x", "CONNECT"}, {"a_DATA=---BEGIN_a---", "CONNECT"},
-    };
-    for (const auto &c : cases) {
-        proxy.forgetRequests();
-        failureOf([&] { Ask("echo /NOSES", c.data); });
-        EXPECT_EQ(proxy.requests().value(0).method, c.method) << c.data;
-    }
-    TSessionport host;
-    host.Communicate("open /OFFLINE", "SessionStatus=0,CommandConfirm=open");
-    proxy.forgetRequests();
-    failureOf([] { Ask("echo", "&ids=1"); });
-    EXPECT_EQ(proxy.requests().value(0).method, "CONNECT") << "the session's cookie is a secret";
-    host.Communicate("vs:close");
+    proxy.set("http://service.test/", {.lines = {"Set-Cookie: session=secret"}});
+    for (const char *command : {"echo /NOSES", "nop /NOSES", "nop /NOSES"})
+        failureOf([&] { Ask(command, "&ids=1"); });
+    const auto sent = proxy.requests();
+    ASSERT_GE(sent.size(), 3);
+    EXPECT_EQ(sent.first().method, "CONNECT");
+    EXPECT_EQ(sent.last().method, "GET") << "only whether the service answers";
+    EXPECT_FALSE(sent.last().value("Cookie").contains("secret"));
     platform::Registry::removeValue(profile, "Proxy_Mode");
 }
 

@@ -83,6 +83,10 @@ TEST_F(Skins, TheShippedOneIsWhole)
     QPushButton button("OK");
     button.ensurePolished();
     EXPECT_EQ(button.sizeHint(), QSize(80, 28));
+    QComboBox names;
+    names.addItem(QString(5000, u'x'));
+    names.ensurePolished();
+    EXPECT_LT(names.minimumSizeHint().width(), 600) << "no name makes a window wider than the screen";
     EXPECT_EQ(QApplication::palette().color(QPalette::Window), SkinManager().getColor("window"));
 }
 

@@ -269,8 +269,10 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
                 return atLeast(size + QSize(12, 4), *found);
         break;
     case CT_ComboBox:
-        if (const TCustomSkin *found = skin("combobox", widget))
-            return atLeast(size + QSize(sides(*found) + 20, 4), *found);
+        if (const TCustomSkin *found = skin("combobox", widget)) { // whose entries may be texts of any length
+            constexpr int longest = 480;
+            return atLeast(QSize(std::min(size.width(), longest) + sides(*found) + 20, size.height() + 4), *found);
+        }
         break;
     case CT_SpinBox:
         if (const TCustomSkin *found = skin("edit"))

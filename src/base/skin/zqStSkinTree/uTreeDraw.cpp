@@ -188,7 +188,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     pictures = place(picturesWidth);
     text = place(given);
     change = place(changeWidth).adjusted(changeWidth ? space : 0, 0, 0, 0);
-    end = inner.adjusted(inner.width() - endWidth + 2 * space, 0, 0, 0);
+    if (endWidth)
+        end = inner.adjusted(inner.width() - endWidth + 2 * space, 0, 0, 0);
     if (cell.bar > 0)
         bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar),
             inner.height() - 16);

@@ -68,19 +68,20 @@ std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, Q
     return read(query);
 }
 
+// As an expression, since the index would fetch the rows one by one, in no order.
 QList<QDateTime> PageCache::lastAnswers(const QList<CachedQuestion> &questions)
 {
     const std::lock_guard lock(m_mutex);
     write();
+    QHash<QString, QDateTime> known;
     Transaction transaction(m_database, Transaction::Read);
-    Query last(transaction, "SELECT MAX(LOADED) FROM PAGES WHERE ASKED = :ASKED HAVING MAX(LOADED) < :RECENT");
-    last.bind("RECENT", QDateTime::currentDateTimeUtc().addSecs(-3600));
+    Query last(transaction, "SELECT ASKED || '', MAX(LOADED) FROM PAGES GROUP BY 1 HAVING MAX(LOADED) < :RECENT",
+               QDateTime::currentDateTimeUtc().addSecs(-3600));
+    while (last.next())
+        known.insert(last.text(0), last.dateTime(1));
     QList<QDateTime> answers;
-    for (const CachedQuestion &question : questions) {
-        last.bind("ASKED", digest(question));
-        answers += last.next() ? last.dateTime(0) : QDateTime();
-        last.close();
-    }
+    for (const CachedQuestion &question : questions)
+        answers += known.value(digest(question));
     return answers;
 }
 

@@ -60,7 +60,7 @@ private:
     bool goOn(const QString &server, Lane &lane);
     JXSEPars::TSEQuestion question(int task);
     CachedQuestion cacheKey(int task);
-    void sort(QList<int> &tasks);
+    void sortLanes(const QList<int> &tasks);
     std::shared_ptr<PageRequest> prepared(const Lane &lane);
     bool isWanted(Lane &lane);
     void receive(Lane &lane, PageRequest &request);
@@ -101,25 +101,25 @@ void Run::open(const QList<int> &tasks)
             setState(its, tsFailed, {.message = error.text()});
         }
     }
-    for (auto &[server, lane] : m_lanes)
-        sort(lane.tasks);
+    sortLanes(tasks);
     m_scan.count();
 }
 
 // Where an engine soon refuses, the same first ones would keep all others from being asked in each run. So those come first whose last
 // answer is the oldest, and last those that got a doubted one.
-void Run::sort(QList<int> &tasks)
+void Run::sortLanes(const QList<int> &tasks)
 {
     QHash<int, QDateTime> answers;
     platform::attempt([&] {
         QList<CachedQuestion> questions;
-        for (const int task : std::as_const(tasks))
+        for (const int task : tasks)
             questions += cacheKey(task);
         const QList<QDateTime> found = m_context->cache ? m_context->cache->lastAnswers(questions) : QList<QDateTime>();
         for (qsizetype i = 0; i < found.size(); ++i)
             answers.insert(tasks[i], found[i]);
     });
-    std::ranges::sort(tasks, {}, [&](int task) { return std::tuple(m_scan.tasks[task].isDoubted, answers.value(task), task); });
+    for (auto &[server, lane] : m_lanes)
+        std::ranges::sort(lane.tasks, {}, [&](int task) { return std::tuple(m_scan.tasks[task].isDoubted, answers.value(task), task); });
 }
 
 void Run::nameEngines()

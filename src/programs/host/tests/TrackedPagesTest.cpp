@@ -297,7 +297,6 @@ TEST(TrackingSettings, AreWrittenAsTheServiceReadsThem)
     for (const TUrlMask &each : DefaultMasks("http://WWW.Tea.test/shop/") + DefaultMasks("https://a.test"))
         masks += each.mask;
     EXPECT_EQ(masks.join(u' '), "www.tea.test/shop/* tea.test/shop/* *.tea.test/shop/* a.test/* *.a.test/*");
-    EXPECT_TRUE(Sessionxml::MayCarrySecret(UpdateParams({}, {.master = "new"})));
 }
 
 } // namespace

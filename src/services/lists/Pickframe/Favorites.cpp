@@ -29,6 +29,7 @@ public:
     {
         setWindowTitle(tr("Favorites Manager"));
         m_info->setTextFormat(Qt::PlainText);
+        m_info->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // a name may be longer than the window
         m_rename = named("btnRenameFavorite", zqStSkinCtrls::button(tr("Rename"), [this] { rename(); }, u"main/edit/edit2"_s));
         m_delete = named("btnDeleteFavorite", zqStSkinCtrls::button(tr("Delete"), [this] { remove(); }, u"main/edit/delete"_s));
         auto add = named("btnAddFavorite", zqStSkinCtrls::button(tr("Add"), [this] { this->add(); }, u"main/add3"_s));

@@ -268,6 +268,7 @@ TEST_F(SelectionFrame, KeepsCheckMarksWhenGroupedAnew)
 TEST_F(SelectionFrame, OffersLinksOfCheckedRows)
 {
     add("1", "Majestic", {}, {{"c_action_link", "Configure"}, {"c_action_link_err", "err"}});
+    add("2", "Google", {});
     show();
     const auto end = [this] { return tree().Items().cell(*row("Majestic"), 0).end; };
     EXPECT_TRUE(end().link.isEmpty());
@@ -280,6 +281,12 @@ TEST_F(SelectionFrame, OffersLinksOfCheckedRows)
     m_frame->show();
     const QRect cell = tree().visualRect(tree().Items().index(row("Majestic")));
     QTest::mouseClick(tree().viewport(), Qt::LeftButton, {}, {cell.right() - 20, cell.center().y()});
+    EXPECT_EQ(clicked, u"1");
+
+    press("Google"); // which has none
+    const QRect other = tree().visualRect(tree().Items().index(row("Google")));
+    for (int x = other.right() - 30; x <= other.right(); ++x)
+        QTest::mouseClick(tree().viewport(), Qt::LeftButton, {}, {x, other.center().y()});
     EXPECT_EQ(clicked, u"1");
 }
 

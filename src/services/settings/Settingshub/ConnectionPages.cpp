@@ -297,7 +297,8 @@ struct Proxy
         const QString login = address.sliced(start, length).trimmed();
         address.remove(start, length + 1);
         const auto decoded = [](const QString &part) { return QUrl::fromPercentEncoding(part.toUtf8()); };
-        platform::saveLogin({.proxy = true, .server = "http://" + text().section(u'/', -1), .user = decoded(login.section(u':', 0, 0)),
+        const QString host = address.sliced(start).trimmed().remove(u'/');
+        platform::saveLogin({.proxy = true, .server = "http://" + host + u':' + port, .user = decoded(login.section(u':', 0, 0)),
                              .password = decoded(login.section(u':', 1))});
     }
 };

@@ -144,7 +144,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_THROW(m_settings->Save(), Abort);
     logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
-    find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
+    find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test/");
     QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
     EXPECT_THROW(m_settings->Save(), Abort);
     find("proxy", "edPortHTTP")->setText("8080");
@@ -165,7 +165,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_EQ(platform::fetch({.url = shop.url()}).status, 200);
 
     reopen();
-    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "proxy.test");
+    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "http://proxy.test/");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
     EXPECT_EQ(find("proxy", "edExclude")->text(), "intern.test");
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());

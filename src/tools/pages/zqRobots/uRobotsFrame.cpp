@@ -33,6 +33,7 @@ namespace zqRobots {
 
 static const QString placement = QStringLiteral("Headediter\\UI\\Robots");
 static const QStringList placed{QStringLiteral("spRobots"), QStringLiteral("spRobotsRight")};
+static constexpr int LongestPlace = 4000; // of a folder or an address that is stored
 
 TFrameRobots::TFrameRobots(QWidget *parent) : QWidget(parent)
 {
@@ -66,6 +67,7 @@ QWidget *TFrameRobots::buildSpiders()
 QWidget *TFrameRobots::buildFolders()
 {
     m_root = named("edRoot", new QLineEdit);
+    m_root->setMaxLength(LongestPlace);
     zqctrls::editButton(m_root, "main/folders/browse", tr("Choose a folder"), [this] { chooseRoot(); }, Qt::Key_F4);
     connect(m_root, &QLineEdit::returnPressed, this, &TFrameRobots::RefreshShellTree);
     connect(m_root, &QLineEdit::editingFinished, this, [this] { m_root->setText(m_data ? m_data->params.root : QString()); });
@@ -386,7 +388,7 @@ void TFrameRobots::importFromWeb()
         params.importUrl.isNull() ? SiteUrl + QStringLiteral("robots.txt") : params.importUrl, &accepted);
     if (!accepted || m_download)
         return;
-    params.importUrl = WebAddress(typed).left(4000); // as much as is stored
+    params.importUrl = WebAddress(typed).left(LongestPlace);
     m_data->Save();
 
     const core::JobGroup group = platform::handleOf(this);

@@ -38,9 +38,9 @@ Column reducedColumn(int report)
 }
 
 // DT and the document, oldest first.
-Query selectDays(Transaction &transaction, const Column &column, int project, int first, int last)
+Query selectDays(Transaction &transaction, const Column &column, int project, int first, int last, const QString &order = u"ID, DT"_qs)
 {
-    Query query(transaction, u"SELECT DT, %1 FROM %2 WHERE ID = :ID AND DT BETWEEN :A AND :B ORDER BY ID, DT"_qs.arg(column.name, column.table),
+    Query query(transaction, u"SELECT DT, %1 FROM %2 WHERE ID = :ID AND DT BETWEEN :A AND :B ORDER BY %3"_qs.arg(column.name, column.table, order),
                 project, first, last);
     return query;
 }
@@ -165,14 +165,14 @@ TProfileDocument TProjectStore::ProfileChange(const std::function<void(TProfileD
     return document;
 }
 
-QList<QDate> TProjectStore::Days(const TSelection &selection, std::stop_token stop) const
+QList<QDate> TProjectStore::Days(const TSelection &selection, std::stop_token stop, int most) const
 {
     Transaction transaction(*m_database);
     QList<QDate> days;
-    Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()));
-    while (selection.QueryCount() > 0 && !stop.stop_requested() && query.next()) {
+    Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()), u"DT DESC"_qs);
+    while (selection.QueryCount() > 0 && days.size() < most && !stop.stop_requested() && query.next()) {
         if (HasAnyQuery(query.bytes(1), selection))
-            days.prepend(JXSECmn::DateOfDay(query.integer(0)));
+            days.append(JXSECmn::DateOfDay(query.integer(0)));
     }
     return days;
 }

@@ -42,7 +42,7 @@ struct TBlock
     }
 
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
-    QList<QDate> days(std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop); }
+    QList<QDate> days(int most, std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop, most); }
 
     // False when another profile has asked, and looked less far.
     bool isMeasured(QDate day) const
@@ -111,7 +111,7 @@ public:
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
         const TBlock block = blockOf(report);
-        const QList<QDate> days = block.days(m_cancel.get_token());
+        const QList<QDate> days = block.days(2, m_cancel.get_token());
         const bool isForMeasuring = block.param(core::AsksForMeasuring).toBool();
         const QDateTime scanned = days.value(isForMeasuring && !days.isEmpty() && !block.isMeasured(days[0]) ? 1 : 0).startOfDay();
         const bool changeCounts = !isForMeasuring && block.changed.isValid() && block.changed <= QDateTime::currentDateTime();
@@ -122,7 +122,7 @@ public:
     {
         const std::stop_token stop = m_cancel.get_token();
         const TBlock block = blockOf(report);
-        QList<QDate> scanned = block.days(stop).mid(0, MostDays + EarlierDays);
+        QList<QDate> scanned = block.days(MostDays + EarlierDays, stop);
         qsizetype hidden = scanned.size() - MostDays;
         std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;

@@ -1,7 +1,7 @@
 // The position checker's window with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
 #include "Posicore/ProjectStore.h"
-#include "ToolWindow.h"
+#include "../tests/ToolWindow.h"
 #include "core/Coreinst.h"
 #include "measure.h"
 #include "platform/system/Application.h"

@@ -243,6 +243,8 @@ TEST_F(Window, ChoosesAFolderInTheTree)
     auto &tree = control<QTreeWidget>(*there, "FolderTree");
     ASSERT_EQ(tree.currentItem()->childCount(), 1);
     QTreeWidgetItem *folder = tree.currentItem()->child(0);
+    QTest::keyClick(&tree, Qt::Key_Asterisk);
+    EXPECT_FALSE(folder->isExpanded());
     folder->setExpanded(true);
     tree.setCurrentItem(folder->child(0));
     EXPECT_FALSE(there->ac_Refresh->isEnabled());

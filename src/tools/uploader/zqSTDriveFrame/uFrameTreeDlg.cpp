@@ -27,6 +27,15 @@ void setChecks(TFWVirtualTree &VT, TBaseFiles &file, bool checked)
         setChecks(VT, *AsFile(child), checked);
 }
 
+class TFolderTree : public QTreeWidget
+{
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Asterisk) // which opens all there is, and so would read the whole disk or server
+            QTreeWidget::keyPressEvent(event);
+    }
+};
+
 } // namespace
 
 class Tframe_ShowTree::TItem : public QTreeWidgetItem
@@ -63,7 +72,7 @@ private:
 };
 
 Tframe_ShowTree::Tframe_ShowTree(TKind kind, const TRowColors &colors)
-    : m_kind(kind), m_colors(colors), m_tree(named(kind == tkFolders ? "FolderTree" : "SelectionTree", new QTreeWidget))
+    : m_kind(kind), m_colors(colors), m_tree(kind == tkFolders ? named("FolderTree", new TFolderTree) : named("SelectionTree", new QTreeWidget))
 {
     m_tree->setHeaderHidden(true);
     m_tree->setUniformRowHeights(true);

@@ -238,13 +238,13 @@ void AddAccountCommands(THostForm &form, TOnlineSession &session)
         if (!logOn())
             return;
         if (TfrmChPass dialog; dialog.exec())
-            session.SendAndWait("save_pass", TParams().Add("email", ReadUser().Name).Add("password", dialog.password), true);
+            session.SendAndWait("save_pass", TParams().Add("email", ReadUser().Name).Add("password", dialog.password));
     });
     form.AddCommand("acChangeEmail", {.text = tr("Change E-mail address")}, [=, &session](const QString &) {
         if (!logOn())
             return;
         if (TfrmChangeAdr dialog(ReadUser().Name); dialog.exec())
-            session.SendAndWait("save_user_email", TParams().Add("email", dialog.Address()), true);
+            session.SendAndWait("save_user_email", TParams().Add("email", dialog.Address()));
     });
     form.AddCommand("acForgotPass", {.text = tr("&Forgot password"), .enabled = [&session] { return !session.IsLogged(); }},
                     [&session](const QString &typed) {

@@ -313,13 +313,13 @@ void TOnlineSession::Send(const QString &command, const QString &data)
     m_service.Communicate(command, data);
 }
 
-void TOnlineSession::SendAndWait(const QString &command, const QString &data, bool secure, const QString &waitText)
+void TOnlineSession::SendAndWait(const QString &command, const QString &data, const QString &waitText)
 {
     // First, so that its dialog doesn't stand under a busy cursor.
     if (!m_service.IsLogged() && !m_service.IsLocked() && !command.contains("/NOSES") && !OpenServiceSession())
         return;
     const Waiting waiting(waitText.isEmpty() ? tr("Communicating with the Datacenter... Please wait.") : waitText, m_service);
-    m_service.Communicate(command, data, secure);
+    m_service.Communicate(command, data);
 }
 
 void TOnlineSession::OnAnswer(const QString &command, std::function<void(const TAnswer &)> handler)

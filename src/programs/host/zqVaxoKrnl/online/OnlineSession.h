@@ -31,7 +31,7 @@ public:
 
     // Both return when the answer's handler has run, and throw ESessionError. The second is for what the user waits for.
     void Send(const QString &command, const QString &data = {});
-    void SendAndWait(const QString &command, const QString &data = {}, bool secure = false, const QString &waitText = {});
+    void SendAndWait(const QString &command, const QString &data = {}, const QString &waitText = {});
     void Abort() { m_service.Abort(); } // what these wait for
     void OnAnswer(const QString &command, std::function<void(const TAnswer &answer)> handler);
     void OnLogOn(std::function<void(const TAnswer &answer)> handler) { m_logOnHandlers += std::move(handler); }

@@ -293,7 +293,7 @@ private:
     {
         const QString name = command.section(u' ', 0, 0);
         m_answers.remove(name);
-        m_session.SendAndWait(command, data, false, waitText);
+        m_session.SendAndWait(command, data, waitText);
         if (!m_answers.contains(name))
             throw Abort();
         return m_answers.take(name);
