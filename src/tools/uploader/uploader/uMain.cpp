@@ -209,8 +209,11 @@ QToolBar *Tfrm_Main::makeCommands()
         ofPanel({"ac_Delete", "Delete file(s)", tr("Delete"), tr("Delete file(s)"), "main/edit/delete"}, &Tfrm_BaseDrive::ac_Delete),
         ofPanel({"ac_Properties", "File attributes", tr("Properties"), tr("Change file attributes"), "main/mimetypes/file2"}, &Tfrm_BaseDrive::ac_Property),
     });
-    for (QToolButton *each : bar->findChildren<QToolButton *>())
+    for (QToolButton *each : bar->findChildren<QToolButton *>()) {
         each->setFocusPolicy(Qt::TabFocus);
+        if (each->text().isEmpty()) // Qt's own, for what has no room
+            each->setAccessibleName(tr("More"));
+    }
     return bar;
 }
 
