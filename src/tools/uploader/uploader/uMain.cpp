@@ -4,6 +4,7 @@
 #include "core/Sites.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
@@ -82,7 +83,7 @@ void Tfrm_Main::StartUp()
     m_ftp->OnFTPCanConnect = [this] { return prepareConnection(); };
     connect(m_ftp->ac_Connect, &QAction::triggered, this, [this] { // when it is done: what was found waits to be uploaded
         if (m_local->ShownTree())
-            m_local->setFocus();
+            passFocus(m_local);
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
