@@ -3,6 +3,7 @@
 #include "jxFactory/Data.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
+#include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqDialogUtils/uSplashForm.h"
@@ -161,6 +162,14 @@ TEST(FileDialogs, NamesAreRememberedOnce)
         EXPECT_EQ(name, entered);
     }
     EXPECT_EQ(history, QStringList({"new", "old"}));
+}
+
+TEST(FileDialogs, AFolderIsNoLongerThanCanBeStored)
+{
+    QString folder;
+    const std::unique_ptr<QLineEdit> edit(zqDialogUtils::folderEdit(folder));
+    edit->insert(QString(9000, u'x')); // pasted by mistake
+    EXPECT_EQ(folder.size(), 4000);
 }
 
 TEST(FileDialogs, OnlyAShorterFileIsResumed)

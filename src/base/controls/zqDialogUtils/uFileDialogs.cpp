@@ -32,8 +32,10 @@ QLineEdit *saveFileEdit(QString &fileName, const QString &filter, const QString 
 
 QLineEdit *folderEdit(QString &folder, const QString &caption)
 {
-    return dialogEdit(folder, tr("Choose a folder"),
+    QLineEdit *edit = dialogEdit(folder, tr("Choose a folder"),
         [=](const QString &now) { return QFileDialog::getExistingDirectory(QApplication::activeWindow(), caption, now); });
+    edit->setMaxLength(4000); // as much as is stored
+    return edit;
 }
 
 } // namespace zqDialogUtils

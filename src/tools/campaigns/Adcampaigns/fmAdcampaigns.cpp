@@ -231,7 +231,7 @@ void TfmAdcampaigns::addCommands(QMenu &menu, bool withPages)
     if (withPages && (!account() || console())) {
         QMenu *pages = menu.addMenu(tr("Go to page"));
         for (int index = 0; const QString &name : {tr("Login"), tr("Sign Up"), tr("Learn More")}) {
-            pages->addAction(name, this, [this, index] { goToPage(index); })->setEnabled(index < engine()->Pages.size());
+            pages->addAction(name, this, [this, index] { goToPage(index); })->setEnabled(engine() && index < engine()->Pages.size());
             ++index;
         }
     }
