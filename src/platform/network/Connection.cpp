@@ -5,10 +5,6 @@
 #include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
 #include <QCoreApplication>
-#include <QDir>
-#include <QRegularExpression>
-#include <QSettings>
-#include <QStandardPaths>
 #include <QStringBuilder>
 #include <QStringTokenizer>
 
@@ -20,114 +16,6 @@ static QString plainProxy(const QString &proxy)
     const QString address = proxy.sliced(proxy.indexOf(u"://") < 0 ? 0 : proxy.indexOf(u"://") + 3);
     const qsizetype host = address.lastIndexOf(u'@') + 1;
     return address.first(host) % address.sliced(host).remove(u'/');
-}
-
-// "a.test, .b.test" means the hosts below them as well.
-static QString withSubdomains(const QString &hosts)
-{
-    QStringList masks;
-    for (QString host : hosts.split(u',', Qt::SkipEmptyParts)) {
-        host = host.trimmed();
-        host = host.startsWith(u'.') ? host.sliced(1) : host;
-        masks += host;
-        if (!host.contains(u'*') && !isIpv4(host))
-            masks += u"*." % host;
-    }
-    return masks.join(u';');
-}
-
-// What the desktop tells every program.
-static void readDesktop(Connection &connection)
-{
-    const auto variable = [](const char *name) {
-        const QString value = qEnvironmentVariable(name);
-        return (value.isEmpty() ? qEnvironmentVariable(QByteArray(name).toUpper().constData()) : value).trimmed();
-    };
-    const auto read = [&](const char *name, std::initializer_list<QString *> fields) {
-        const QString value = variable(name);
-        const bool socks = value.startsWith(u"socks");
-        if (socks)
-            connection.socksProxy = value;
-        for (QString *field : fields) {
-            if (!value.isEmpty())
-                *field = socks ? QString() : value;
-        }
-    };
-    read("all_proxy", {&connection.httpProxy, &connection.httpsProxy, &connection.ftpProxy});
-    read("http_proxy", {&connection.httpProxy});
-    read("https_proxy", {&connection.httpsProxy});
-    read("ftp_proxy", {&connection.ftpProxy});
-    connection.bypass = withSubdomains(variable("no_proxy"));
-}
-
-static QString firefoxFolder()
-{
-    for (const char *folder : {"/.mozilla/firefox", "/.config/mozilla/firefox", "/snap/firefox/common/.mozilla/firefox"}) {
-        const QString path = QDir::homePath() + QLatin1String(folder);
-        if (QFile::exists(path + QStringLiteral("/profiles.ini")))
-            return path;
-    }
-    return {};
-}
-
-QString mozillaProfile(const QString &folder)
-{
-    QSettings profiles(folder + QStringLiteral("/profiles.ini"), QSettings::IniFormat);
-    QString chosen = QStringLiteral("Profile0");
-    for (const QString &group : profiles.childGroups()) {
-        if (group.contains(u"Profile") && profiles.value(group + QStringLiteral("/Default")).toBool()) {
-            chosen = group;
-            break;
-        }
-    }
-    const QString path = profiles.value(chosen + QStringLiteral("/Path")).toString();
-    const int relative = profiles.value(chosen + QStringLiteral("/IsRelative"), -1).toInt();
-    return path.isEmpty() || relative < 0 || relative > 1 ? QString() : relative ? QDir(folder).filePath(path) : path;
-}
-
-static void readFirefox(Connection &connection)
-{
-    QFile file(mozillaProfile(firefoxFolder()) + QStringLiteral("/prefs.js"));
-    QMap<QString, QString> values;
-    static const QRegularExpression setting(
-        QStringLiteral("pref\\(\\s*\"network\\.proxy\\.([^\"]+)\"\\s*,\\s*(?:\"([^\"]*)\"|([^)]*))"));
-    if (file.open(QIODevice::ReadOnly)) {
-        for (auto it = setting.globalMatch(QString::fromUtf8(file.readAll())); it.hasNext();) {
-            const QRegularExpressionMatch match = it.next();
-            values[match.captured(1)] = match.captured(2) + match.captured(3).trimmed();
-        }
-    }
-    const int type = values.value(QStringLiteral("type"), QStringLiteral("5")).toInt();
-    if (type == 5) // the system's
-        return readDesktop(connection);
-    connection.script = values.value(QStringLiteral("autoconfig_url"));
-    connection.useScript = type == 2;
-    connection.detect = type == 4;
-    if (type == 0)
-        return;
-    connection.bypass = withSubdomains(values.value(QStringLiteral("no_proxies_on")));
-    if (type != 1) // those of an earlier choice stay in the file
-        return;
-    const auto proxy = [&](const QString &name) {
-        const QString host = values.value(name);
-        return host.isEmpty() ? QString() : host + u':' + values.value(name + QStringLiteral("_port"));
-    };
-    connection.httpProxy = proxy(QStringLiteral("http"));
-    connection.httpsProxy = proxy(QStringLiteral("ssl"));
-    connection.ftpProxy = proxy(QStringLiteral("ftp"));
-    connection.socksProxy = proxy(QStringLiteral("socks"));
-}
-
-QStringList installedBrowsers()
-{
-    QStringList browsers{QStringLiteral("Default")};
-    if (!firefoxFolder().isEmpty())
-        browsers += QStringLiteral("Firefox");
-    if (!QStandardPaths::findExecutable(QStringLiteral("google-chrome")).isEmpty())
-        browsers += QStringLiteral("Google Chrome");
-    if (!QStandardPaths::findExecutable(QStringLiteral("opera")).isEmpty())
-        browsers += QStringLiteral("Opera");
-    return browsers;
 }
 
 Connection readConnection(const QString &profileKey)
@@ -145,9 +33,7 @@ Connection readConnection(const QString &profileKey)
         connection.bypass = value("Proxy_Exclude").toString();
     } else if (connection.proxyMode == Connection::Browser) {
         const QString defaultKey = profileKey.first(profileKey.lastIndexOf(u'\\') + 1) + QStringLiteral("default");
-        const QString browser = Registry::value(defaultKey, QStringLiteral("Proxy_Name")).toString();
-        const bool firefox = browser.compare(u"Firefox", Qt::CaseInsensitive) == 0 && !firefoxFolder().isEmpty();
-        firefox ? readFirefox(connection) : readDesktop(connection);
+        readBrowser(connection, Registry::value(defaultKey, QStringLiteral("Proxy_Name")).toString());
     } else if (connection.proxyMode == Connection::Automatic) {
         connection.detect = value("Proxy_AutoDetect_Enabled", true).toBool();
         connection.useScript = value("Proxy_AutoScript_Enabled", false).toBool();
@@ -195,6 +81,12 @@ static bool bypasses(const QString &list, const UrlParts &url, const std::functi
     for (QStringView mask : QStringTokenizer(entries.replace(u',', u';'), u';', Qt::SkipEmptyParts)) {
         if (mask == u"<local>") {
             if (!url.host.contains(u'.'))
+                return true;
+            continue;
+        }
+        const qsizetype slash = mask.indexOf(u'/');
+        if (const int bits = slash < 0 ? 0 : mask.sliced(slash + 1).toInt(); bits > 0 && isIpv4(mask.first(slash))) { // "10.0.0.0/8"
+            if (isInNetwork(url.host.toString(), mask.first(slash).toString(), bits))
                 return true;
             continue;
         }

@@ -49,6 +49,13 @@ bool isPublicAddress(const QString &number)
         && std::ranges::none_of(special, holdsIt);
 }
 
+bool isInNetwork(const QString &number, const QString &network, int bits)
+{
+    std::array<uchar, 16> address{};
+    const QByteArray first = network.toLatin1();
+    return inet_pton(AF_INET, number.toLatin1().constData(), address.data()) == 1 && Range{first.constData(), std::min(bits, 32)}.contains(AF_INET, address);
+}
+
 static HostLookup lookUp(const QByteArray &host)
 {
     // Always this machine (RFC 6761), also where no hosts file says so or one names the IPv6 address first.

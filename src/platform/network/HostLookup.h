@@ -15,5 +15,6 @@ QString unknownHostText(const QString &host); // the same words wherever it matt
 // Serves messages while it waits.
 HostLookup lookUpHost(const QString &host, QDeadlineTimer end = QDeadlineTimer::Forever, const std::function<bool()> &stopped = {});
 bool isPublicAddress(const QString &number); // of IPv4 or IPv6; else of this computer, its network or nobody
+bool isInNetwork(const QString &number, const QString &network, int bits); // of IPv4: "10.0.0.0", 8
 
 } // namespace platform

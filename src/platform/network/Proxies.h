@@ -9,4 +9,8 @@ namespace platform {
 // May wait for a proxy script, and then asks ten times a second whether it is stopped.
 QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped = {});
 
+// The proxies that a browser uses, by its name or "Default".
+void readBrowser(Connection &connection, const QString &browser);
+bool followsDesktop(const QString &browser); // has no settings of its own
+
 } // namespace platform

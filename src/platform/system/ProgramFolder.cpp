@@ -5,6 +5,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/IniFile.h"
 #include "platform/system/LockFile.h"
+#include "platform/system/Registry.h"
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
@@ -128,7 +129,7 @@ QStringList updateProgramFolder(const QString &shipped)
     QMultiHash<QString, QByteArray> brought;
     for (const Sum &file : sums(last))
         brought.insert(file.path, file.sum);
-    const bool isUpdatedFurther = contents(folder + QStringLiteral("DB/sekb.revision")).toInt()
+    const bool isUpdatedFurther = Registry::value(QStringLiteral("Software\\Sorvane\\Core"), QStringLiteral("DBRevision")).toInt()
         > IniFile(shipped + QStringLiteral("/BIN/revisions.ini")).value(QStringLiteral("Core"), QStringLiteral("DBRevision")).toInt();
     QStringList copied, lost;
     const auto copyOf = [](const QString &target) { return QString(target + QStringLiteral(".new")); };

@@ -5,6 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
+#include "platform/system/Registry.h"
 #include "platform/threads/Sync.h"
 #include <QApplication>
 #include <QCryptographicHash>
@@ -101,13 +102,15 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
     // A knowledge base that an update has made newer than the shipped one stays.
     write(inFolder(names[4]), "updated");
     write(inFolder(names[5]), "updated");
-    write(inFolder("DB/sekb.revision"), "5000");
+    write(shipped.filePath("BIN/revisions.ini"), "[Core]\nDBRevision=1200");
+    const QString core = QStringLiteral("Software\\Sorvane\\Core"), revision = QStringLiteral("DBRevision");
+    platform::Registry::setValue(core, revision, 5000);
     ship("3b");
     EXPECT_THAT(found(), ElementsAre("3b", "edited", "mine", "3b", "updated", "updated"));
-    write(shipped.filePath("BIN/revisions.ini"), "[Core]\nDBRevision=5000");
+    platform::Registry::setValue(core, revision, 998); // a restored backup has brought older rules
     ship("3");
     EXPECT_THAT(found(), ElementsAre("3", "edited", "mine", "3", "3", "3"));
-    QFile::remove(inFolder("DB/sekb.revision"));
+    platform::Registry::removeValue(core, revision);
 
     // A start that brought version 4 was killed after its first file.
     const QByteArray four = QCryptographicHash::hash("4", QCryptographicHash::Sha1).toHex() + "  plain\n";

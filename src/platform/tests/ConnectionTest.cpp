@@ -1,9 +1,11 @@
 #include "WebServer.h"
+#include "child.h"
 #include "platform/network/Http.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include <QDir>
 #include <QElapsedTimer>
+#include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
@@ -78,6 +80,44 @@ TEST(Connections, ShareABrowsersSettings)
     qputenv("HOME", oldHome);
     qunsetenv("http_proxy");
     qunsetenv("no_proxy");
+}
+
+TEST(Child, DISABLED_FollowsTheDesktop)
+{
+    setProfile({{"Proxy_Mode", 3}});
+    const Connection connection = readConnection(key);
+    EXPECT_EQ(proxyFor("http://b.test/", connection), u"desk.test:82");
+    EXPECT_EQ(proxyFor("https://b.test/", connection), u"socks5://s.test:1080");
+    EXPECT_EQ(proxyFor("http://www.a.test/", connection), u"");
+    EXPECT_EQ(proxyFor("http://10.1.2.3/", connection), u"");
+    EXPECT_EQ(proxyFor("http://11.1.2.3/", connection), u"desk.test:82");
+}
+
+TEST(Connections, FollowTheDesktop)
+{
+    const struct { const char *desktop; QString file; QByteArray settings; } cases[] = {
+        {"KDE", "kioslaverc", "[Proxy Settings]\nNoProxyFor=a.test,10.0.0.0/8\nProxyType=1\nhttpProxy=http://desk.test 82\nsocksProxy=socks://s.test 1080\n"},
+        {"GNOME", "glib-2.0/settings/keyfile", "[system/proxy]\nmode='manual'\nignore-hosts=['a.test', '10.0.0.0/8']\n"
+                                               "[system/proxy/http]\nhost='desk.test'\nport=82\n[system/proxy/socks]\nhost='s.test'\nport=1080\n"},
+    };
+    const QByteArray oldFolder = qgetenv("XDG_CONFIG_HOME"), oldDesktop = qgetenv("XDG_CURRENT_DESKTOP");
+    qputenv("GSETTINGS_BACKEND", "keyfile");
+    for (const auto &c : cases) {
+        if (c.desktop == QByteArray("GNOME") && !QFile::exists("/usr/share/glib-2.0/schemas/org.gnome.system.proxy.gschema.xml"))
+            continue;
+        QTemporaryDir folder;
+        QDir(folder.path()).mkpath(QFileInfo(c.file).path());
+        QFile file(folder.filePath(c.file));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(c.settings);
+        file.close();
+        qputenv("XDG_CONFIG_HOME", folder.path().toUtf8());
+        qputenv("XDG_CURRENT_DESKTOP", c.desktop);
+        EXPECT_TRUE(succeeded(startChild("FollowsTheDesktop"))) << c.desktop;
+    }
+    qunsetenv("GSETTINGS_BACKEND");
+    qputenv("XDG_CONFIG_HOME", oldFolder);
+    oldDesktop.isNull() ? qunsetenv("XDG_CURRENT_DESKTOP") : qputenv("XDG_CURRENT_DESKTOP", oldDesktop);
 }
 
 TEST(Connections, ChooseAProxy)

@@ -40,9 +40,8 @@ void EngineProxy::readSettings()
     m_asking.reset();
     const QString profile = zqBase::RegDefaultProfileKey();
     const Connection connection = platform::readConnection(profile);
-    const bool isFirefoxs = platform::Registry::value(profile, "Proxy_Name").toString().compare(u"Firefox", Qt::CaseInsensitive) == 0
-        && platform::installedBrowsers().contains("Firefox");
-    if (connection.proxyMode == Connection::Browser && !isFirefoxs) { // the desktop's, which the engine reads itself
+    if (connection.proxyMode == Connection::Browser && platform::followsDesktop(platform::Registry::value(profile, "Proxy_Name").toString())) {
+        // The engine reads the desktop's settings itself.
         m_proxy = {};
         if (!QNetworkProxyFactory::usesSystemConfiguration()) {
             QNetworkProxyFactory::setUseSystemConfiguration(true);

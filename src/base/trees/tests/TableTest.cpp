@@ -275,12 +275,17 @@ TEST_F(Table, SlicesBecomeCellsThatReportsCanRead)
     EXPECT_EQ(cell(0).value, 3);
 }
 
-TEST(TableTexts, CompareWithoutRegardToCase)
+TEST(TableTexts, StandInTheOrderOfTheUsersLanguage)
 {
-    const QStringList texts{"", "a", "B", "_", "https://a.test/x", "https://a.test/X1", "HTTPS://a.test/x", "abcÄ", "abcä", "abc𐐀", "abc𐐨", "abcz"};
-    for (const QString &a : texts)
-        for (const QString &b : texts)
-            EXPECT_EQ(CompareText(a, b) <=> 0, a.compare(b, Qt::CaseInsensitive) <=> 0) << (a + ' ' + b).toStdString();
+    const QLocale before;
+    QLocale::setDefault(QLocale(QLocale::German));
+    std::thread([] { // each has its own order, made when it is first asked
+        QStringList texts{"Zebra", "https://a.test/c", "https://a.test/B", "https://a.test/\u00e4", "\u00c4rzte", "apfel"};
+        std::ranges::sort(texts, [](const QString &a, const QString &b) { return CompareText(a, b) < 0; });
+        EXPECT_EQ(texts.join(' '), "apfel \u00c4rzte https://a.test/\u00e4 https://a.test/B https://a.test/c Zebra");
+        EXPECT_EQ(CompareText(u"HTTPS://a.test/X", u"https://a.test/x"), 0);
+    }).join();
+    QLocale::setDefault(before);
 }
 
 TEST_F(Table, MapPaintersShowNamesWithTheirMarks)

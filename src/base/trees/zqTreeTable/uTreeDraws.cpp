@@ -3,6 +3,7 @@
 #include "zqDataStore/uMultiMaps.h"
 #include "zqTreeTable/uTreeSlices.h"
 #include "zqUtils/ValueFormat.h"
+#include <QCollator>
 #include <cstring>
 
 using zqDataStore::TIntMultiMap;
@@ -61,18 +62,19 @@ Ref<ITreeDraw> CellDraw(TFillCell fill, TCompareValues compare)
 
 int CompareText(QStringView a, QStringView b)
 {
+    thread_local const QCollator collator = [] {
+        QCollator ofUser;
+        ofUser.setCaseSensitivity(Qt::CaseInsensitive);
+        return ofUser;
+    }();
     constexpr qsizetype step = 4; // one machine word
     const qsizetype common = qMin(a.size(), b.size());
     qsizetype same = 0;
     while (same + step <= common && !std::memcmp(a.data() + same, b.data() + same, step * sizeof(QChar)))
         same += step;
-    const auto lower = [](char16_t c) { return c >= u'A' && c <= u'Z' ? c - u'A' + u'a' : c; };
-    for (; same < common && (a[same].unicode() | b[same].unicode()) < 128; ++same)
-        if (const int order = lower(a[same].unicode()) - lower(b[same].unicode()))
-            return order;
-    if (same && a[same - 1].isHighSurrogate())
+    while (same && a[same - 1] != u'/' && a[same - 1] != u' ') // some languages have letters of two signs
         --same;
-    return a.sliced(same).compare(b.sliced(same), Qt::CaseInsensitive);
+    return collator.compare(a.sliced(same), b.sliced(same));
 }
 
 Ref<ITreeDraw> DateDraw()

@@ -58,7 +58,7 @@ using TFillCell = std::function<void(qintptr value, TCell &cell)>;
 using TCompareValues = std::function<int(qintptr a, qintptr b, TSortType type)>;
 Ref<ITreeDraw> CellDraw(TFillCell fill, TCompareValues compare = {});
 
-// Compares without regard to case, and much faster than QString for texts that begin alike, as addresses do.
+// In the order of the user's language, without regard to case. Texts may begin alike at length, as addresses do.
 int CompareText(QStringView a, QStringView b);
 
 Ref<ITreeDraw> DateDraw(); // the value counts days since 30 December 1899; 0 shows nothing

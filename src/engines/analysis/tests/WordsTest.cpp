@@ -11,6 +11,9 @@ TEST(Words, AreSplitInAnyScript)
     const struct { const char *what; QString text; QStringList words; } cases[] = {
         {"punctuation", u"Red shoes, don't (wait)!"_s, {u"Red"_s, u"shoes"_s, u"don't"_s, u"wait"_s}},
         {"host and number", u"www.red-shoes.test 3.5"_s, {u"www"_s, u"red"_s, u"shoes"_s, u"test"_s, u"3.5"_s}},
+        {"elisions", u"L'h\u00f4tel d\u2019un ami, O'Reilly's, we'll"_s,
+         {u"L"_s, u"h\u00f4tel"_s, u"d"_s, u"un"_s, u"ami"_s, u"O"_s, u"Reilly's"_s, u"we'll"_s}},
+        {"apostrophes within words", u"п'ять"_s, {u"п'ять"_s}},
         {"Cyrillic", u"Купить обувь"_s, {u"Купить"_s, u"обувь"_s}},
         {"Chinese", u"鞋子。"_s, {u"鞋"_s, u"子"_s}},
         {"none", u" - \U0001F600 "_s, {}},
@@ -27,6 +30,7 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"in a row", u"shoes"_s, u"shoes, shoes, shoes"_s, 3, 2},
         {"no phrase", u""_s, u"shoes"_s, 0, 0},
         {"two spellings of a letter", u"caf\u00e9"_s, u"Cafe\u0301 caf&eacute;"_s, 2, 1},
+        {"after an article", u"h\u00f4tel"_s, u"L'h\u00f4tel, l\u2019H\u00f4tel"_s, 2, 0},
         {"apostrophes", u"don't"_s, u"Don\u2019t"_s, 1, 0},
     };
     for (const auto &c : cases) {

@@ -21,6 +21,15 @@ static bool hasLetterOrNumber(QStringView text)
     return false;
 }
 
+// "L'hôtel" and "İstanbul'da" are two words, "hotel's" and "don't" one. In Ukrainian the sign stands within words.
+static bool beginsWord(QStringView text)
+{
+    static constexpr QStringView endings[] = {u"s", u"t", u"d", u"m", u"ll", u"re", u"ve"};
+    return text[0].script() == QChar::Script_Latin && std::ranges::none_of(endings, [text](QStringView ending) {
+        return text.startsWith(ending, Qt::CaseInsensitive) && (text.size() == ending.size() || !text[ending.size()].isLetter());
+    });
+}
+
 // Views into the text.
 static Words split(const QString &text)
 {
@@ -33,7 +42,9 @@ static Words split(const QString &text)
     for (qsizetype begin = 0, end; (end = finder.toNextBoundary()) >= 0; begin = end) {
         // Unicode keeps "shop.test" and "end.Next" together; only numbers such as 3.5 are one word.
         for (qsizetype i = begin + 1; i + 1 < end; ++i) {
-            if ((text[i] == u'.' || text[i] == u':') && !text[i + 1].isDigit()) {
+            const bool isApostrophe = text[i] == u'\'' || text[i] == u'\u2019';
+            if (isApostrophe ? beginsWord(QStringView(text).sliced(i + 1, end - i - 1))
+                             : (text[i] == u'.' || text[i] == u':') && !text[i + 1].isDigit()) {
                 add(QStringView(text).sliced(begin, i - begin));
                 begin = i + 1;
             }

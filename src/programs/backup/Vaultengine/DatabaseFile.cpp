@@ -65,11 +65,11 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
             makeAnew();
         } else if (actions & Update) {
             const auto scripts = templatesOf(file, u"SQL"_s);
-            if (!scripts.isEmpty()) {
+            if (!scripts.isEmpty())
                 SaveLiveFile(file); // even asking for its revision changes the file
-                TdbmFirebirdDatabase(*this, file).UpdateByScript(file, scripts);
-                platform::syncToDisk(file); // not every database writes through
-            }
+            refuseNewer(file, scripts);
+            TdbmFirebirdDatabase(*this, file).UpdateByScript(file, scripts);
+            platform::syncToDisk(file); // not every database writes through
         }
 
         if (actions & Validate) {
@@ -83,6 +83,16 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
         LogText(tr("error\r\n%1\r\n").arg(error.text()));
         reinstall(file);
     }
+}
+
+void TdbmDatabaseFile::refuseNewer(const QString &file, const ArchiveObjects &scripts)
+{
+    int known = 1;
+    for (const auto &script : scripts)
+        known = std::max(known, RevisionOf(*script));
+    if (TdbmFirebirdDatabase(*this, file).ReadRevision(file) > known)
+        throw EKVError(tr("A newer version of Sorvane has changed the database \"%1\", and this one can't work with it. Please start the newer one, or "
+                          "restore a backup from before its installation.").arg(ShortName(file)));
 }
 
 void TdbmDatabaseFile::backUp(const QString &file, const QString &copy, bool intoArchive)

@@ -69,8 +69,10 @@ public:
     {
         RunSelected(0, {}, {}); // this may bring other settings back
         const int revision = RevisionOf(*TdbmContext(CreateStandardConfig(), {}, {}).GetTemplates());
-        if (revision <= platform::Registry::value(zqBase::RegCoreKey(), "SchemaRevision", 0).toInt())
+        if (revision == platform::Registry::value(zqBase::RegCoreKey(), "SchemaRevision", 0).toInt())
             return;
+        // An older build that is refused here has already brought its unused databases: the newer one has to look again.
+        platform::Registry::removeValue(zqBase::RegCoreKey(), "SchemaRevision");
         RunSelected(Update, {}, {});
         platform::Registry::setValue(zqBase::RegCoreKey(), "SchemaRevision", revision);
     }

@@ -198,6 +198,73 @@ TEST(Console, WaitsForTheHost)
     EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Rolling back"));
 }
 
+static QString schemaOf(const QString &file)
+{
+    return rowsOf(file, "SELECT TRIM(C.RDB$RELATION_NAME), TRIM(C.RDB$FIELD_NAME), F.RDB$FIELD_TYPE, COALESCE(F.RDB$FIELD_SUB_TYPE, 0), F.RDB$FIELD_LENGTH"
+                        " FROM RDB$RELATION_FIELDS C JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = C.RDB$FIELD_SOURCE"
+                        " JOIN RDB$RELATIONS T ON T.RDB$RELATION_NAME = C.RDB$RELATION_NAME"
+                        " WHERE C.RDB$SYSTEM_FLAG = 0 AND T.RDB$VIEW_BLR IS NULL AND F.RDB$COMPUTED_BLR IS NULL ORDER BY 1, 2");
+}
+
+// A row for each table, with 2 in all columns: so it refers to the others.
+static QMap<QString, QString> fill(const QString &file)
+{
+    QMap<QString, QStringList> columns, values;
+    for (const QString &line : schemaOf(file).split(u';')) {
+        const QStringList column = line.split(u',');
+        columns[column[0]] << u"\"%1\""_s.arg(column[1]);
+        const bool isTime = column[2] == u"12" || column[2] == u"35";
+        values[column[0]] << (isTime ? "'2026-02-02'" : "'2'");
+    }
+    Database database(file);
+    QStringList waiting = columns.keys();
+    for (qsizetype tries = waiting.size(); tries > 0 && !waiting.isEmpty(); --tries) {
+        waiting.removeIf([&](const QString &table) {
+            const QString insert = u"INSERT INTO %1 (%2) VALUES (%3)"_s.arg(table, columns[table].join(u','), values[table].join(u','));
+            return errorOf([&] { platform::execute(database, insert); }).isEmpty();
+        });
+    }
+    EXPECT_THAT(waiting, ElementsAre()) << qPrintable(file);
+    QMap<QString, QString> queries;
+    for (const auto &[table, names] : columns.asKeyValueRange())
+        queries[table] = u"SELECT %1 FROM %2"_s.arg(names.join(u','), table);
+    return queries;
+}
+
+TEST_F(Vault, ShippedDatabasesOfAnyAgeReachTodaysSchemaWithTheirData)
+{
+    const QVariantMap shipped{{"storage_templates", platform::programFile("DB/Vaultry/Vaultconsole.dat")}};
+    const auto archive = NewArchive(shipped.first().toString(), jxFactory::ReadOnly);
+    QByteArray entities;
+    QMap<QString, QMap<QString, QString>> queries;
+    for (auto first = archive->FindObject({}); first; first = first->Next()) {
+        if (first->GetAttrValue("item_type") != u"FIRST")
+            continue;
+        const QString name = first->GetAttrValue("filename");
+        first->SaveToFile(root.filePath("first"));
+        Database::restore(root.filePath("first"), data + u'/' + name);
+        queries[name] = fill(data + u'/' + name);
+        entities += uR"(<ENTITY TYPE="QDB" NAME="%1" FILEMASK="@/%2" FORMAT="firebird"/>)"_s.arg(first->GetAttrValue("storage_objid"), name).toUtf8();
+    }
+    ASSERT_GE(queries.size(), 7);
+    configure(entities);
+    const auto rows = [&] {
+        QStringList all;
+        for (const auto &[name, tables] : queries.asKeyValueRange())
+            for (const QString &query : tables)
+                all << name + u": "_s + rowsOf(data + u'/' + name, query);
+        return all;
+    };
+    const QStringList before = rows();
+    ASSERT_EQ(errorOfRun(Backup, shipped), "");
+    for (const int actions : {int(Update), Restore | Update}) {
+        ASSERT_EQ(errorOfRun(actions, shipped), "");
+        EXPECT_EQ(rows(), before) << actions;
+        for (const QString &name : queries.keys())
+            EXPECT_EQ(schemaOf(data + u'/' + name), schemaOf(platform::programFile("DB/" + name))) << qPrintable(name);
+    }
+}
+
 TEST(Manager, UpdatesAHomeOnceForEachBuild)
 {
     const auto manager = core::manager<Vaultengine::IVaultryManager>("Vaultengine");
@@ -209,7 +276,7 @@ TEST(Manager, UpdatesAHomeOnceForEachBuild)
     Database(robots).executeScript("INSERT INTO SITEPARAMS (ID) VALUES (7)");
     for (const char *column : {"", "ALTER TABLE SITEPARAMS DROP OTHERS;"}) {
         turnBack(column);
-        Registry::removeValue(zqBase::RegCoreKey(), "SchemaRevision");
+        Registry::setValue(zqBase::RegCoreKey(), "SchemaRevision", *column ? 5000 : 0); // of an older and a newer build
         manager->PrepareData();
         EXPECT_EQ(rowsOf(robots, "SELECT ID, OTHERS FROM SITEPARAMS"), "7,");
         EXPECT_NE(rowsOf(robots, revision), "1");

@@ -198,6 +198,31 @@ TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
     EXPECT_EQ(rowsOf(database, "SELECT * FROM GETSVXREVISION"), "3");
 }
 
+TEST_F(Vault, ANewerHomeIsRefused)
+{
+    ASSERT_EQ(errorOfRun(Backup), "");
+    const QByteArray first = readFile(templates);
+    addUpdate(2, "ALTER TABLE NOTES ADD STARS INT;");
+    const QByteArray second = readFile(templates);
+    addUpdate(3, "UPDATE NOTES SET STARS = 4;");
+    ASSERT_EQ(errorOfRun(Update), "");
+    const QByteArray newer = readFile(database);
+    const auto errorOfOlder = [&](const QByteArray &build, int actions) {
+        writeFile(templates, build);
+        writeFile(database, newer);
+        return errorOfRun(actions);
+    };
+    for (const QByteArray &build : {first, second}) {
+        EXPECT_THAT(errorOfOlder(build, Update), Has("A newer version of Sorvane has changed the database \"Notes\""));
+        EXPECT_EQ(state(), "saved|saved,4");
+    }
+    EXPECT_EQ(errorOfOlder(first, Restore | Update), "") << "an earlier backup is the way back";
+    EXPECT_EQ(state(), "saved|saved");
+    configure(QByteArray(DatabaseEntity).replace("/>", R"( REINSTALLONERROR="YES"/>)"));
+    EXPECT_EQ(errorOfOlder(first, Update), "") << "what can be had again stops nobody";
+    EXPECT_EQ(rowsOf(database), "");
+}
+
 TEST_F(Vault, AFailingScriptLeavesTheFileAsItWas)
 {
     ASSERT_EQ(errorOfRun(Backup), "");

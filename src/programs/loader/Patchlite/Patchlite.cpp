@@ -240,7 +240,6 @@ TResult install(const TCall &call)
         tellProgress(call, ++done, update->files.size());
     }
     // Last, so that an update that was cut off is offered again.
-    platform::writeFile(platform::programFile("DB/sekb.revision"), QByteArray::number(update->revision));
     Registry::setValue(zqBase::RegCoreKey(), "DBRevision", update->revision);
     Registry::setValue(zqBase::RegCoreKey(), "revision_name", update->answer.Value("revision_name"));
     QDir(updateFolder()).removeRecursively();

@@ -43,7 +43,7 @@ bool AddProject(int globalId, const QString &projectUrl)
     const int id = FindProject(globalId, projectUrl);
     if (id == 0)
         ExecSql("INSERT INTO PROJECT (GLOBAL_ID, URL) VALUES (:G, :URL)", {{"G", globalId}, {"URL", projectUrl}});
-    else
+    else if (GetProjectGlobalId(id) != globalId || GetProjectUrl(id) != projectUrl) // else a window or a task would wait for searches that write
         ExecSql("UPDATE PROJECT SET GLOBAL_ID = :G, URL = :URL WHERE ID = :ID", {{"G", globalId}, {"URL", projectUrl}, {"ID", id}});
     return id == 0;
 }

@@ -9,6 +9,7 @@
 #include "PartnerEngines.h"
 #include "PartnerProject.h"
 #include "print.h"
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace Allycore;
@@ -83,6 +84,18 @@ TEST(Projects, SurviveANewAddress)
     EXPECT_FALSE(AddProject(project.GlobalId, "https://new.test/"));
     EXPECT_EQ(GetProjectID("https://new.test/"), project.Id);
     EXPECT_EQ(GetProfileInfo(project.Id, "Teas")->Competitors, "leaf.test\r\nnew.test\r\n");
+}
+
+TEST(Projects, OpenWhileASearchWrites)
+{
+    const PartnerProject project;
+    const QString url = GetProjectUrl(project.Id);
+    std::future<int> opened;
+    Write([&] {
+        opened = std::async(std::launch::async, [&] { return OpenProject(project.GlobalId, url); });
+        EXPECT_EQ(opened.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    });
+    EXPECT_EQ(opened.get(), project.Id);
 }
 
 TEST(Projects, ShareSitesButNotTheirStanding)

@@ -56,7 +56,7 @@ struct TDezariScanRecord
     QList<JXSECmn::TJXSEDescription> SeDescriptions{}, PhraseDescriptions{};
     QList<QIcon> SeImages{};       // of both
     QHash<int, int> PhraseMarks{}; // by id, of those that have one
-    QStringList DomainFilter{};    // masks of linking domains that scans leave out
+    QStringList DomainFilter{};    // masks of linking domains that aren't shown
 
     bool IsDataPresent() const;         // there is something to ask, and somebody to answer
     QList<int> LinkSourceIds() const;   // SeIds without the ranks

@@ -47,6 +47,11 @@ void rewriteRankRequest(int engine, const QString &phrase, THTTPReqRecord &reque
     }
 }
 
+bool hasNoDomain(const QString &url)
+{
+    return GetSiteDomain(url).isEmpty();
+}
+
 QStringList urlsOf(const QList<TStoredLink> &links)
 {
     QStringList urls;
@@ -308,22 +313,19 @@ void TDezariTasksDataModule::storeRank(const TScanItem &item, qint64 rank)
         m_store.StoreUrlRank(item.Key.SeId, item.Text, rank);
 }
 
-bool TDezariTasksDataModule::isWanted(const QString &url) const
-{
-    const QString domain = GetSiteDomain(url);
-    return !domain.isEmpty() && !Crawlcommon::MatchesAny(domain, m_ignored);
-}
-
-// All pages that a query has named.
+// All pages that a query has named. Profiles share its result, so what this one leaves out is stored too; TLinks doesn't show it.
 void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls)
 {
-    urls.removeIf([this](const QString &url) { return !isWanted(url); });
+    urls.removeIf(hasNoDomain);
     if (m_record.ReportCode != scanLinkTexts) {
         m_store.StorePages(m_record.ReportCode, query, urls);
         const std::lock_guard lock(m_guard);
         for (const QString &url : std::as_const(urls)) {
+            const QString domain = GetSiteDomain(url);
+            if (Crawlcommon::MatchesAny(domain, m_ignored))
+                continue;
             m_foundUrls.insert(url);
-            m_foundDomains.insert(GetSiteDomain(url));
+            m_foundDomains.insert(domain);
         }
         return;
     }
@@ -369,7 +371,7 @@ void TDezariTasksDataModule::askIndex(const TSources &sources, int source)
 {
     QMap<int, QList<TStoredLink>> links = sources.IndexLinks(source);
     for (const int phrase : m_record.PhraseIds) {
-        links[phrase].removeIf([this](const TStoredLink &link) { return !isWanted(link.Url); });
+        links[phrase].removeIf([](const TStoredLink &link) { return hasNoDomain(link.Url); });
         if (m_record.ReportCode == scanLinkTexts)
             m_store.StoreLinks({source, phrase}, links[phrase]);
         else

@@ -49,7 +49,6 @@ private:
     void readPages(const TSources &sources, const QList<int> &places);
     void storeCompleteTexts();
 
-    bool isWanted(const QString &url) const;
     void takePages(TQueryKey query, QStringList urls);
     QList<int> phrasesOf(TQueryKey query) const { return query.PhraseId ? QList{query.PhraseId} : m_record.PhraseIds; }
 

@@ -206,7 +206,7 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         TextIds[place] = id;
     readRanks(transaction, sites.places);
 
-    // A domain that the profile has left out since the compared scan isn't lost.
+    // Other profiles that ask the same share the stored links.
     const auto masks = Crawlcommon::ReadMasks(record.DomainFilter, false);
     std::vector<bool> isLeftOut;
     for (const QString &site : std::as_const(Sites))
@@ -273,10 +273,12 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
             results[headers.integer(0)] = &days[headers.integer(1)][key].emplace();
         headers.close();
     }
-    const auto read = [&](const QString &condition, TLinkType kind) {
-        Query rows(transaction, "SELECT DEZARIRESULTTEXT_ID, URLCACHE_ID FROM DEZARIRESULTTEXT_DETAIL WHERE " + condition);
+    const auto read = [&, masks = Crawlcommon::ReadMasks(record.DomainFilter, false)](const QString &condition, TLinkType kind) {
+        Query rows(transaction, "SELECT D.DEZARIRESULTTEXT_ID, D.URLCACHE_ID, S.SITEDOMAIN FROM DEZARIRESULTTEXT_DETAIL D "
+                                "LEFT JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID WHERE " + condition);
         while (!stop.stop_requested() && rows.next()) {
-            if (std::vector<TLink> *links = results.value(rows.integer(0)))
+            std::vector<TLink> *links = results.value(rows.integer(0));
+            if (links && !Crawlcommon::MatchesAny(rows.text(2), masks))
                 links->push_back({.Url = rows.integer(1), .Type = kind});
         }
     };

@@ -111,8 +111,6 @@ QStringList TSources::WebmasterPages() const
         addTargets(request->GetChild(ukSite), m_record);
     else
         request->SetValue(ukSite, m_record.ProjectUrl);
-    for (int i = 0; i < m_record.DomainFilter.size(); ++i)
-        request->GetChild(ukIgnored)->SetValue(i, m_record.DomainFilter[i]);
     request->SetValue(ukEachPage, 0);
     request.execute(ucBackLinks);
     QStringList urls;

@@ -173,6 +173,10 @@ TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
     const auto counts = TextHistory(texts.Links->Record, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts;
     EXPECT_EQ(counts[0].Pages, counts[0].Before);
     EXPECT_FALSE(counts.contains(Beta));
+
+    TDezariScanRecord without = texts.Links->Record;
+    without.DomainFilter = {"a.*"};
+    EXPECT_EQ(TextHistory(without, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts[0].Pages, 0);
 }
 
 TEST_F(LinkPages, FiltersChooseTheLinks)

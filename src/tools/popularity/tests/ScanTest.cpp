@@ -138,7 +138,8 @@ TEST_F(LinkScan, ListsPagesOnceADayAndNotesThatThereAreNone)
     web.list(Alpha, shop.site, {"https://WWW.A.test/1?x", "http://ads.Spam.test/", "https://WWW.A.test/1?x", "http://b.test/" + QString(3000, 'x')});
     web.list(Alpha, shop.site + "/green", {});
     run(scanLinkingPages, {Alpha}, "*.spam.test\r\nother.*");
-    EXPECT_THAT(pages(Alpha, shop.home), UnorderedElementsAre("a.test https://WWW.A.test/1?x", "b.test b.test/" + QString(1986, 'x')));
+    EXPECT_THAT(pages(Alpha, shop.home), UnorderedElementsAre("a.test https://WWW.A.test/1?x", "ads.spam.test ads.Spam.test/", "b.test b.test/" + QString(1986, 'x')))
+        << "other profiles share the result";
     EXPECT_THAT(pages(Alpha, shop.green), ElementsAre("- -"));
 
     web.list(Alpha, "leaf.test", {"http://a.test/1?x", "http://b.test"});
@@ -199,6 +200,11 @@ TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
     EXPECT_EQ(web.ranks.requests().size(), 1);
     EXPECT_THAT(rows(ranks, Alpha, shop.leaf), testing::Contains("b.test -10299 5"));
     EXPECT_THAT(sites(sePageRank, shop.leaf), IsEmpty());
+
+    web.ranks.forgetRequests();
+    web.list(Alpha, shop.site, {"http://forum.test/", "http://c.test/"});
+    run(scanLinkingPages, {Alpha, seTrafficRank}, "forum.*");
+    EXPECT_EQ(web.ranks.requests().size(), 1) << "of no domain that is left out";
 }
 
 TEST_F(LinkScan, ReadsTheTextsOfLinks)
@@ -283,7 +289,7 @@ TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
     EXPECT_EQ(count(seIndexHistoric, shop.home), 4);
     EXPECT_EQ(count(seIndexFresh, shop.green), 0);
     run(scanLinkTexts, {seIndexFresh}, "spam.*");
-    EXPECT_THAT(texts(seIndexFresh, shop.home), ElementsAre("a.test/1 1 Banner"));
+    EXPECT_THAT(texts(seIndexFresh, shop.home), UnorderedElementsAre("a.test/1 1 Banner", "spam.test/ 0 Buy"));
     EXPECT_FALSE(scan->HasNextPhase());
 
     run(scanLinkingPages, {seIndexFresh});
