@@ -11,6 +11,7 @@
 #include "zqxml/Xml.h"
 #include <QAction>
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDir>
 #include <QHeaderView>
@@ -375,6 +376,22 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             box.selectAll();
             QTest::keyClicks(&box, typed);
             EXPECT_EQ(box.value(), 10.5) << typed;
+        }
+        for (const auto &[typed, expected] : {std::pair("10.50", 10), {"10,50", 10}, {"7.", 7}, {"1.500", 1500}, {"1,500", 1500}, {"-3.5", -3}, {"42", 42}}) {
+            QSpinBox box;
+            box.setRange(-100, 100'000);
+            box.setSuffix(" s.");
+            box.show();
+            box.selectAll();
+            QTest::keyClicks(&box, typed);
+            EXPECT_EQ(box.value(), expected) << typed;
+            QApplication::clipboard()->setText(typed);
+            box.selectAll();
+            box.findChild<QLineEdit *>()->paste();
+            QFocusEvent leave(QEvent::FocusOut, Qt::TabFocusReason);
+            QApplication::sendEvent(&box, &leave);
+            EXPECT_EQ(box.value(), expected) << typed;
+            EXPECT_EQ(box.cleanText().remove(u'.').remove(u','), QString::number(expected)) << typed;
         }
     }
 }

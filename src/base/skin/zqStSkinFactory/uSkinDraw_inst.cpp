@@ -17,6 +17,7 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScreen>
 #include <QSpinBox>
 #include <QTabBar>
@@ -50,20 +51,35 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
 }
 
-// Takes "." and "," for the decimal sign, whichever the language has. Qt drops the other one, and 2.5 becomes 25.
+// Takes "." and "," for the decimal sign, whichever the language has. Qt drops the other one, or takes it for that of thousands, and 2.5
+// becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands.
 class DecimalSigns : public QValidator
 {
 public:
-    explicit DecimalSigns(QDoubleSpinBox *box) : QValidator(box), m_box(*box) {}
+    explicit DecimalSigns(const QAbstractSpinBox &box, QLineEdit *edit)
+        : QValidator(edit), m_isWhole(qobject_cast<const QSpinBox *>(&box)), m_locale(box.locale()), m_own(*edit->validator())
+    {
+    }
     State validate(QString &text, int &position) const override
     {
-        if (text.count(u'.') + text.count(u',') == 1)
-            text.replace(u'.', m_box.locale().decimalPoint()).replace(u',', m_box.locale().decimalPoint());
-        return m_box.validate(text, position);
+        const auto found = s_decimals.match(text);
+        const bool isThousands = m_isWhole && found.capturedLength(3) == 3;
+        if (found.hasMatch())
+            text.replace(found.capturedStart(2), 1, isThousands ? m_locale.groupSeparator() : m_locale.decimalPoint());
+        const State state = m_own.validate(text, position);
+        return m_isWhole && found.hasMatch() && !isThousands ? Intermediate : state;
+    }
+    void fixup(QString &text) const override
+    {
+        if (m_isWhole)
+            text.replace(s_decimals, "\\1\\4");
     }
 
 private:
-    const QDoubleSpinBox &m_box;
+    static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,])|\\D*(?=[.,]\\d))([.,])(\\d*)(\\D*)$"};
+    const bool m_isWhole;
+    const QLocale m_locale;
+    const QValidator &m_own;
 };
 
 // Does the wheel change its value?
@@ -214,8 +230,11 @@ void TSkinStyle::polish(QWidget *widget)
     // Round corners need a see-through window, which must be asked for before the window exists.
     if (widget->inherits("QMenu") || widget->inherits("QTipLabel"))
         widget->setAttribute(Qt::WA_TranslucentBackground);
-    if (auto *box = qobject_cast<QDoubleSpinBox *>(widget))
-        box->findChild<QLineEdit *>()->setValidator(new DecimalSigns(box));
+    if (qobject_cast<QSpinBox *>(widget) || qobject_cast<QDoubleSpinBox *>(widget)) {
+        auto *edit = widget->findChild<QLineEdit *>();
+        if (!dynamic_cast<const DecimalSigns *>(edit->validator()))
+            edit->setValidator(new DecimalSigns(static_cast<QAbstractSpinBox &>(*widget), edit));
+    }
     if (auto *table = qobject_cast<QTableView *>(widget))
         table->setShowGrid(false);
     if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->defaultAlignment() == Qt::AlignCenter)

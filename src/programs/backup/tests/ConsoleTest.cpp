@@ -112,6 +112,8 @@ TEST(Console, MovesAllToAnotherHome)
     writeFile(to.file("registry.json"), R"({"Software\\Sorvane\\Core": {"Revision": 2, "DBRevision": 5000, "SchemaRevision": 100},
                                             "Software\\Sorvane\\User": {"Name": "Somebody"}})");
     writeFile(from.file("BIN/useragents.txt"), "Mine/1.0");
+    writeFile(from.file("Templates/mine.css"), "/* mine */");
+    writeFile(from.file("Templates/default.css"), "/* of another version */");
     QDir().mkpath(from.file("Reports/Radovoz/2/Reports"));
     writeFile(from.file("Reports/Radovoz/2/Reports/Redirects.xml"), "<report/>");
     Database(from.file("DB/zqdatas.qdb")).executeScript("INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION) VALUES (77, 'Clients');");
@@ -129,6 +131,8 @@ TEST(Console, MovesAllToAnotherHome)
     }
     EXPECT_EQ(QDir(to.file("DB")).entryList(), QDir(from.file("DB")).entryList());
     EXPECT_EQ(readFile(to.file("BIN/useragents.txt")), "Mine/1.0");
+    EXPECT_EQ(readFile(to.file("Templates/mine.css")), "/* mine */");
+    EXPECT_NE(readFile(to.file("Templates/default.css")), "/* of another version */");
     EXPECT_EQ(readFile(to.file("Reports/Radovoz/2/Reports/Redirects.xml")), "<report/>");
     const int knowledge = rowsOf(to.file("DB/sekb.qdb"), "SELECT VARVALUE FROM VARS WHERE VARNAME = 'DBRevision'").toInt();
     EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}}},

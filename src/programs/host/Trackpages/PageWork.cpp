@@ -57,8 +57,10 @@ void TPageWork::write(TPage &page, const QByteArray &old, const QByteArray &byte
 {
     const QString path = m_options.homeFolder + page.file, copy = path + ".bak";
     if (bytes != old) {
-        if (backup && !((!QFileInfo::exists(copy) || QFile::remove(copy)) && QFile::copy(path, copy)))
-            throw Exception(tr("Cannot write %1").arg(copy));
+        if (backup) {
+            platform::writeFile(copy, old);
+            QFile::setPermissions(copy, QFile::permissions(path));
+        }
         platform::writeFile(path, bytes);
         written += page.file;
     }

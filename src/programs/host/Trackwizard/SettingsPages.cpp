@@ -77,8 +77,11 @@ private:
     void choose(TPlan plan)
     {
         m_site.edited.plan = plan;
-        if (plan == PowerPlan)
-            m_site.edited.commercePassword.clear();
+        QString &password = m_site.edited.commercePassword;
+        if (plan == PowerPlan && !password.isEmpty())
+            m_commercePassword = std::exchange(password, {});
+        else if (plan == CommercePlan && password.isEmpty())
+            password = std::exchange(m_commercePassword, {});
         m_wizard.Changed();
         if (!m_site.IsActivated())
             return;
@@ -105,6 +108,7 @@ private:
 
     QLabel *m_current = named("lbCurrentPlan", text({}, "bold"));
     QWidget *m_todo = nullptr, *m_deactivate = nullptr;
+    QString m_commercePassword; // for the way back to that plan
 };
 
 class TPasswordField : public QWidget
@@ -183,8 +187,7 @@ public:
             m_change->setChecked(false);
         }
         m_change->setVisible(m_site.IsActivated());
-        if (m_site.edited.commercePassword.isEmpty())
-            m_useCommerce->setChecked(false);
+        m_useCommerce->setChecked(!m_site.edited.commercePassword.isEmpty());
         enable();
     }
 

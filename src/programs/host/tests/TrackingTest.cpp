@@ -154,6 +154,10 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         type(wizard, "edGuestPass", "guest");
         EXPECT_FALSE(control(wizard, "btnNext").isEnabled());
         type(wizard, "edCommercePass", "not wanted");
+        click(wizard, "btnBack"), click(wizard, "rbPower"), click(wizard, "btnNext");
+        EXPECT_FALSE(control<QCheckBox>(wizard, "cbCommercePass").isChecked());
+        click(wizard, "btnBack"), click(wizard, "rbEcommerce"), click(wizard, "btnNext");
+        EXPECT_TRUE(control<QCheckBox>(wizard, "cbCommercePass").isChecked());
         click(wizard, "cbCommercePass");
         shoot(wizard, "tracking-password");
         service.next("active_stat", {.status = 5, .message = "Not now"});

@@ -2,6 +2,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include <QDropEvent>
 #include <QMimeData>
+#include <QScopeGuard>
 
 namespace Pagelists {
 
@@ -57,8 +58,11 @@ Keywords KeywordFields::keywords() const
 
 void KeywordFields::tell()
 {
-    if (const Keywords now = keywords(); now != std::exchange(m_told, now))
+    const Keywords now = keywords(), before = std::exchange(m_told, now);
+    auto again = qScopeGuard([&] { m_told = before; }); // after a failure
+    if (now != before)
         Q_EMIT edited(now);
+    again.dismiss();
 }
 
 } // namespace Pagelists

@@ -144,7 +144,7 @@ public:
     static radovoz::TAuditCounts counts()
     {
         return {.objects = 51, .checked = 51, .pages = 24, .errors = 9, .internalChecked = 45, .externalChecked = 6,
-                .html = {24, 2}, .images = {6, 0}, .audio = {1, 0}, .video = {1, 0}, .other = {13, 4},
+                .html = {24, 2}, .images = {7, 0}, .audio = {1, 0}, .video = {1, 0}, .other = {12, 4},
                 .brokenLinks = 7, .brokenInternal = 4, .brokenExternal = 3, .brokenAnchors = 2, .brokenInternalAnchors = 1, .brokenExternalAnchors = 1,
                 .slow = 1, .small = 1, .deep = 1, .old = 1,
                 .missingTitles = 1, .longTitles = 1, .missingDescriptions = 1, .longDescriptions = 1, .missingKeywords = 1, .longKeywords = 1,

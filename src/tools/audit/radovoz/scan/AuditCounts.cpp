@@ -1,6 +1,8 @@
+#include "platform/network/Urls.h"
 #include "radovoz/Configurator.h"
 #include "radovoz/RadovozStorage.h"
 #include "radovoz/scan/AuditCounts.h"
+#include <QMimeDatabase>
 
 namespace radovoz {
 
@@ -10,12 +12,20 @@ TRedirectKind RedirectKind(const TPage &redirect)
     return status == 302 || status == 307 ? rkTemporary : status == 301 || status == 308 ? rkPermanent : rkOther;
 }
 
+// What the server sends in place of a missing image is a page or nothing.
+static bool isImage(const TPage &page)
+{
+    const auto address = page.QP & qpBroken ? platform::splitUrl(page.URL) : std::nullopt;
+    return page.ContMimeType == ctImage
+        || (address && QMimeDatabase().mimeTypeForFile(address->path.toString(), QMimeDatabase::MatchExtension).name().startsWith("image/"));
+}
+
 static void countChecked(const TPage &page, TAuditCounts &counts)
 {
     const auto add = [&](TAuditCounts::Kind &kind) { ++(page.QP & qpInternal ? kind.internal : kind.external); };
     if (page.QP & qpWebPage)
         add(counts.html);
-    if (page.ContMimeType == ctImage)
+    if (isImage(page))
         add(counts.images);
     else if (page.ContMimeType == ctAudio)
         add(counts.audio);

@@ -1,0 +1,23 @@
+#include "Pagelists/KeywordFields.h"
+#include "platform/objects/Exception.h"
+#include "print.h"
+#include <QLineEdit>
+
+TEST(KeywordFields, TellAgainWhatCouldNotBeSaved)
+{
+    Pagelists::KeywordFields fields(80);
+    bool isFull = true;
+    QStringList saved;
+    QObject::connect(&fields, &Pagelists::KeywordFields::edited, [&](const Pagelists::Keywords &keywords) {
+        if (isFull)
+            throw Exception("The disk is full.");
+        saved += keywords[0];
+    });
+    fields.findChild<QLineEdit *>("dbedKeyword1")->setText("tea");
+    EXPECT_THROW(fields.tell(), Exception);
+    EXPECT_THROW(fields.tell(), Exception);
+    isFull = false;
+    fields.tell();
+    fields.tell();
+    EXPECT_EQ(saved, QStringList("tea"));
+}
