@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QStringBuilder>
 #include <QStringTokenizer>
+#include <algorithm>
 
 namespace platform {
 
@@ -77,7 +78,7 @@ static bool bypasses(const QString &list, const UrlParts &url, const std::functi
 {
     QString entries = list;
     entries.removeIf([](QChar c) { return c <= u' '; });
-    std::optional<QString> address;
+    std::optional<QStringList> addresses;
     for (QStringView mask : QStringTokenizer(entries.replace(u',', u';'), u';', Qt::SkipEmptyParts)) {
         if (mask == u"<local>") {
             if (!url.host.contains(u'.'))
@@ -105,9 +106,9 @@ static bool bypasses(const QString &list, const UrlParts &url, const std::functi
             return true;
         const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
         const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);
-        if (isAddress && !address && !isIpv4(url.host))
-            address = lookUpHost(url.host.toString(), std::chrono::seconds(10), stopped).addresses.value(0);
-        if (isAddress && address && matches(mask, *address))
+        if (isAddress && !addresses && !isIpv4(url.host))
+            addresses = lookUpHost(url.host.toString(), std::chrono::seconds(10), stopped).addresses;
+        if (isAddress && addresses && std::ranges::any_of(*addresses, [&](const QString &address) { return matches(mask, address); }))
             return true;
     }
     return false;

@@ -225,7 +225,7 @@ bool FtpClient::fail(const QString &why)
 void FtpClient::heard(const QByteArray &line)
 {
     if (line.startsWith("> "))
-        m_reply = {}, m_anyAnswerWillDo = line.startsWith("> OPTS ") || line == "> NOOP";
+        m_reply = {}, m_anyAnswerWillDo = !m_refusal.isEmpty() || line.startsWith("> OPTS ") || line == "> NOOP";
     else
         m_reply.hear(line);
     if (const int code = line.left(3).toInt(); code >= 100) {

@@ -74,7 +74,7 @@ private:
     enum class Upload { None, Asked, Accepted } m_upload = Upload::None;
     bool m_justLoggedIn = false;
     int m_replyCode = 0;
-    QString m_replyText, m_refusal; // the refusal of any of the commands, though others have followed
+    QString m_replyText, m_refusal; // the first one of several commands, though others have followed
     bool m_anyAnswerWillDo = false; // to the last command
     ServerReply m_reply; // as it comes
 };

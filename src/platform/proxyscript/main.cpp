@@ -22,6 +22,26 @@ static QString resolve(const QByteArray &host)
     return QString::fromLatin1(text);
 }
 
+// The one with which this computer goes out: by its name it often finds only itself, at 127.0.1.1. Nothing is sent.
+static QString ownAddress()
+{
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    char text[INET_ADDRSTRLEN] = "127.0.0.1";
+    for (const char *other : {"8.8.8.8", "10.0.0.1", "172.16.0.1", "192.168.0.1"}) { // an office may know no way into the internet
+        address.sin_family = AF_INET;
+        address.sin_port = htons(53);
+        inet_pton(AF_INET, other, &address.sin_addr);
+        if (!connect(probe, reinterpret_cast<sockaddr *>(&address), size) && !getsockname(probe, reinterpret_cast<sockaddr *>(&address), &size)) {
+            inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
+            break;
+        }
+    }
+    close(probe);
+    return QString::fromLatin1(text);
+}
+
 static const char functions[] = R"js(
 function text(value) {
     if (typeof value != 'string')
@@ -132,11 +152,7 @@ int main()
     script.setFunction(QStringLiteral("resolve"), [](const QVariantList &values) {
         return resolve(values.value(0).toString().toUtf8());
     });
-    script.setFunction(QStringLiteral("myIpAddress"), [](const QVariantList &) {
-        char name[256] = "";
-        gethostname(name, sizeof name - 1);
-        return resolve(name);
-    });
+    script.setFunction(QStringLiteral("myIpAddress"), [](const QVariantList &) { return ownAddress(); });
     bool works = true;
     try {
         script.evaluate(QString::fromLatin1(functions));

@@ -51,10 +51,11 @@ LockFile::~LockFile()
 bool LockFile::lock(Timeout timeout)
 {
     using namespace std::chrono;
-    if (!timeout)
-        return control(m_file, F_OFD_SETLKW, F_WRLCK) == 0;
-    const auto end = steady_clock::now() + *timeout;
-    while (control(m_file, F_OFD_SETLK, F_WRLCK) != 0) {
+    const auto end = steady_clock::now() + timeout.value_or(0ms);
+    while (control(m_file, timeout ? F_OFD_SETLK : F_OFD_SETLKW, F_WRLCK) != 0) {
+        if (errno != EAGAIN && errno != EACCES) // some network drives have no locks
+            throw Exception(tr("The disk allows no locks on files, and without them data would get lost:\n%1\n\n%2")
+                                .arg(QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(m_file)), QString::fromLocal8Bit(std::strerror(errno))));
         const auto left = end - steady_clock::now();
         if (left <= 0ms)
             return false;
@@ -75,7 +76,7 @@ bool LockFile::isLocked(const QString &path)
         return false;
     const int type = control(file, F_OFD_GETLK, F_WRLCK);
     close(file);
-    return type != F_UNLCK;
+    return type >= 0 && type != F_UNLCK;
 }
 
 } // namespace platform

@@ -14,7 +14,6 @@
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <filesystem>
-#include <sys/sendfile.h>
 
 namespace platform {
 
@@ -72,14 +71,14 @@ void copyFile(const QString &from, const QString &to)
     QFile source(from), target(to);
     if (!source.open(QIODevice::ReadOnly))
         throw Exception(tr("Cannot read %1: %2").arg(from, source.errorString()));
-    ssize_t more = -1;
-    if (target.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner)) {
-        do
-            more = sendfile(target.handle(), source.handle(), nullptr, 1 << 30);
-        while (more > 0 || (more < 0 && errno == EINTR));
-    }
-    if (more < 0)
-        throw Exception(tr("Cannot write %1: %2").arg(to, qt_error_string()));
+    bool isWritten = target.open(QIODevice::WriteOnly | QIODevice::Unbuffered, QFile::ReadOwner | QFile::WriteOwner);
+    // By hand, since on some encrypted disks the system can't copy between files.
+    for (QByteArray part; isWritten && !(part = source.read(1 << 20)).isEmpty();)
+        isWritten = target.write(part) == part.size();
+    if (!isWritten)
+        throw Exception(tr("Cannot write %1: %2").arg(to, target.errorString()));
+    if (source.error())
+        throw Exception(tr("Cannot read %1: %2").arg(from, source.errorString()));
 }
 
 // Neither what ships as knowledge nor what is made anew by itself.

@@ -8,10 +8,24 @@
 #include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netdb.h>
 #include <thread>
 
 using namespace platform;
+
+// The libraries get it from here: a host with addresses of both kinds.
+extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
+{
+    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (qstrcmp(name, "twofold.test") != 0)
+        return ask(name, service, wanted, found);
+    ask("2001:db8::1", service, wanted, found);
+    return ask("10.1.2.3", service, wanted, &(*found)->ai_next);
+}
 
 namespace {
 
@@ -137,6 +151,7 @@ TEST(Connections, ChooseAProxy)
         {"a.test:8080", "http://a.test:8080/", ""},
         {"10.*", "http://10.1.2.3/", ""},
         {"127.0.0.*", "http://localhost/", ""},
+        {"10.*", "http://twofold.test/", ""},
     };
     for (const auto &c : cases) {
         connection.bypass = c.bypass;
@@ -187,6 +202,17 @@ TEST(Connections, GoThroughProxies)
     EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
+bool isInANetwork()
+{
+    ifaddrs *all = nullptr;
+    getifaddrs(&all);
+    bool found = false;
+    for (const ifaddrs *one = all; one; one = one->ifa_next)
+        found |= one->ifa_addr && one->ifa_addr->sa_family == AF_INET && !(one->ifa_flags & IFF_LOOPBACK);
+    freeifaddrs(all);
+    return found;
+}
+
 TEST(Connections, AskAScript)
 {
     WebServer server, proxy;
@@ -206,6 +232,7 @@ TEST(Connections, AskAScript)
                 && !dateRange('DEC', 'JAN') && !dateRange(1999) && !dateRange(0) && !dateRange('jan') && dateRange(new Date().getFullYear()),
             time: () => timeRange(new Date().getHours()) && timeRange(0, 0, 0, 23, 59, 59) && !timeRange(22, 0, 6, 0) && !timeRange(24),
             resolve: () => dnsResolve('localhost') == '127.0.0.1' && !isResolvable('nowhere.invalid'),
+            own: () => myIpAddress().startsWith('127.') != )" + QByteArray(isInANetwork() ? "true" : "false") + R"(,
             number: () => { try { dnsDomainIs('a', 1); } catch (e) { return true; } },
         };
         function FindProxyForURL(url, host) {
@@ -223,7 +250,7 @@ TEST(Connections, AskAScript)
     EXPECT_EQ(proxyFor("http://socks.test/", request.connection), u"socks5://s.test:1080");
     EXPECT_EQ(proxyFor("http://wrong.test/", request.connection), u"");
     for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve",
-                             "number"})
+                             "own", "number"})
         EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
     EXPECT_EQ(proxyFor("http://me:secret@told.test/a?b#c", request.connection), u"http://told.test/a?b:1");
     EXPECT_EQ(proxyFor("https://me:secret@told.test/a?b#c", request.connection), u"https://told.test/:1");

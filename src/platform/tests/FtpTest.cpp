@@ -37,7 +37,7 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
 {
     const QTemporaryDir remote, local;
     QDir(remote.path()).mkdir("a b");
-    const FtpServer server(remote.path());
+    FtpServer server(remote.path());
     FtpClient client;
     client.host = "127.0.0.1";
     client.port = server.port();
@@ -56,6 +56,10 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_EQ(client.replyCode(), 550);
     EXPECT_FALSE(client.changeFolder("x\r\nDELE y"));
     EXPECT_FALSE(client.command({"SITE CHMOD 644 x"}));
+    server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.say("550 The file is locked"); });
+    EXPECT_FALSE(client.command({"RNFR a", "RNTO b"}));
+    EXPECT_EQ(client.replyText(), "550 The file is locked");
+    server.intercept({});
     EXPECT_EQ(client.folder(), "/a b");
     EXPECT_EQ(lines.count("230 Welcome"), 1) << "a refusal ends no connection";
 

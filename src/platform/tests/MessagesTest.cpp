@@ -1,5 +1,6 @@
 #include "child.h"
 #include "platform/objects/Exception.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include <QAbstractEventDispatcher>
@@ -228,6 +229,7 @@ Event sharedEvent()
 
 TEST(Child, DISABLED_Broadcasts)
 {
+    EXPECT_TRUE(hasListeners());
     broadcast(QStringLiteral("other"), 1, 2);
     broadcast(QStringLiteral("SORVANE"), 3, -4);
     sharedEvent().set();
@@ -239,7 +241,8 @@ TEST(Events, AndBroadcastsReachOtherProcesses)
     QObject window;
     std::vector<qintptr> seen;
     listen(&window, QStringLiteral("SORVANE"), [&](qintptr wParam, qintptr lParam) { seen = {wParam, lParam}; });
-    broadcast(QStringLiteral("SORVANE"), 5, 6); // not to oneself
+    EXPECT_FALSE(hasListeners()) << "oneself";
+    broadcast(QStringLiteral("SORVANE"), 5, 6);
     const auto child = startChild(QStringLiteral("Broadcasts"));
     EXPECT_TRUE(waitFor(event, 60s));
     EXPECT_TRUE(succeeded(child));

@@ -9,9 +9,14 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QScopeGuard>
+#include <cstdarg>
+#include <fcntl.h>
 #include <future>
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
 #include <thread>
+#include <unistd.h>
 
 using platform::NamedMutex;
 using platform::Registry;
@@ -242,4 +247,29 @@ TEST(NamedMutex, HasOneHolderAmongThreadsAndProcesses)
     holder->kill();
     EXPECT_TRUE(NamedMutex(MutexName).lock(std::chrono::seconds(5))) << "a killed process lets go";
     holder->waitForFinished();
+}
+
+// The libraries lock files by this call, which they get from here.
+static bool s_diskHasLocks = true;
+
+extern "C" int fcntl64(int file, int command, ...)
+{
+    va_list more;
+    va_start(more, command);
+    void *const argument = va_arg(more, void *);
+    va_end(more);
+    if (!s_diskHasLocks && (command == F_OFD_SETLK || command == F_OFD_GETLK)) {
+        errno = ENOLCK;
+        return -1;
+    }
+    return int(syscall(SYS_fcntl, file, command, argument));
+}
+
+// Else each start would leave it to another that isn't there.
+TEST(NamedMutex, FailsOnADiskWithoutLocks)
+{
+    const auto back = qScopeGuard([] { s_diskHasLocks = true; });
+    s_diskHasLocks = false;
+    EXPECT_FALSE(NamedMutex::exists(MutexName));
+    EXPECT_THROW(std::ignore = NamedMutex(MutexName).tryLock(), platform::Exception);
 }

@@ -1,6 +1,7 @@
 #include "platform/threads/Messages.h"
 #include "platform/objects/Interface.h"
 #include "platform/system/Application.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/ThreadQueue.h"
 #include <QCoreApplication>
 #include <QDataStream>
@@ -170,10 +171,10 @@ void postMain(std::function<void()> work)
 
 namespace {
 
-// Each process that listens has a named pipe in this folder.
+// Each process that listens has a named pipe in this folder. Computers that share the program folder don't see who reads each other's.
 QString listenersFolder()
 {
-    return programFolder() + QStringLiteral("/.listeners");
+    return programFolder() + QStringLiteral("/.listeners/") + QSysInfo::machineHostName();
 }
 
 class Listener : public QObject
@@ -226,6 +227,24 @@ private:
 };
 QPointer<Listener> Listener::instance;
 
+// Gives the open pipe of each other process that listens.
+void toListeners(const std::function<void(int pipe)> &give)
+{
+    const QDir folder(listenersFolder());
+    for (const QString &other : folder.entryList(QDir::System)) {
+        const QString path = folder.filePath(other);
+        if (Listener::instance && path == Listener::instance->path())
+            continue;
+        const int pipe = open(QFile::encodeName(path).constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+        if (pipe >= 0) {
+            give(pipe);
+            close(pipe);
+        } else if (errno == ENXIO) {
+            QFile::remove(path); // its process is gone
+        }
+    }
+}
+
 } // namespace
 
 void broadcast(const QString &name, qintptr wParam, qintptr lParam)
@@ -234,19 +253,14 @@ void broadcast(const QString &name, qintptr wParam, qintptr lParam)
     QDataStream stream(&bytes, QIODevice::WriteOnly);
     stream << name << qint64(wParam) << qint64(lParam);
     Q_ASSERT(bytes.size() <= PIPE_BUF);
-    const QDir folder(listenersFolder());
-    for (const QString &other : folder.entryList(QDir::System)) {
-        const QString path = folder.filePath(other);
-        if (Listener::instance && path == Listener::instance->path())
-            continue;
-        const int pipe = open(QFile::encodeName(path).constData(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
-        if (pipe >= 0) {
-            [[maybe_unused]] const auto written = write(pipe, bytes.constData(), bytes.size());
-            close(pipe);
-        } else if (errno == ENXIO) {
-            QFile::remove(path); // its process is gone
-        }
-    }
+    toListeners([&](int pipe) { [[maybe_unused]] const auto written = write(pipe, bytes.constData(), bytes.size()); });
+}
+
+bool hasListeners()
+{
+    bool found = false;
+    toListeners([&](int) { found = true; });
+    return found;
 }
 
 void listen(QObject *object, const QString &name, std::function<void(qintptr, qintptr)> handler)

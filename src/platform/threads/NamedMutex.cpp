@@ -64,16 +64,16 @@ bool NamedMutex::lock(Timeout timeout)
     using std::chrono::steady_clock;
     Shared &shared = *d->shared;
     const auto start = steady_clock::now();
+    std::unique_lock threads(shared.threads, std::defer_lock);
     if (!timeout)
-        shared.threads.lock();
-    else if (!shared.threads.try_lock_for(*timeout))
+        threads.lock();
+    else if (!threads.try_lock_for(*timeout))
         return false;
     if (timeout)
         *timeout -= std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start);
-    if (!shared.depth && !shared.processes.lock(timeout)) {
-        shared.threads.unlock();
+    if (!shared.depth && !shared.processes.lock(timeout))
         return false;
-    }
+    threads.release();
     ++shared.depth;
     ++d->depth;
     return true;

@@ -61,6 +61,7 @@ TEST_F(HtmlViews, LinksReachTheHandlerAsWritten)
     view.setFocus();
     QTest::keyClick(&view, Qt::Key_Tab);
     QTest::keyClick(&view, Qt::Key_Tab);
+    EXPECT_EQ(view.accessibleDescription(), "there");
     QTest::keyClick(&view, Qt::Key_Return);
     EXPECT_EQ(followed, QStringList({"Page 2.htm"}));
 }

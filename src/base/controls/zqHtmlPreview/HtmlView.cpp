@@ -59,9 +59,22 @@ void HtmlView::setPage(const QString &html, const PageSources &sources)
     m_from = m_to = {};
     m_pressed = m_focused = -1;
     layOut();
-    setAccessibleDescription(text({}, {int(m_page->words().size()), 0}));
+    describe();
     verticalScrollBar()->setValue(0);
     horizontalScrollBar()->setValue(0);
+}
+
+// A reader of the screen tells the page, and then each link that Tab comes to.
+void HtmlView::describe()
+{
+    QString told;
+    if (m_focused < 0)
+        told = text({}, {int(m_page->words().size()), 0});
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (m_focused >= 0 && word.link == m_focused)
+            told += word.text;
+    }
+    setAccessibleDescription(told);
 }
 
 void HtmlView::layOut()
@@ -230,7 +243,8 @@ void HtmlView::mousePressEvent(QMouseEvent *event)
         return;
     const QPoint point = event->pos() + offset();
     m_pressed = linkAt(point);
-    m_focused = -1;
+    if (std::exchange(m_focused, -1) >= 0)
+        describe();
     m_to = placeAt(point);
     if (!(event->modifiers() & Qt::ShiftModifier))
         m_from = m_to;
@@ -302,6 +316,7 @@ bool HtmlView::focusNextPrevChild(bool next)
 {
     const int count = int(m_page->links().size()), link = m_focused < 0 && !next ? count - 1 : m_focused + (next ? 1 : -1);
     m_focused = link >= 0 && link < count ? link : -1;
+    describe();
     viewport()->update();
     if (m_focused < 0)
         return QAbstractScrollArea::focusNextPrevChild(next);

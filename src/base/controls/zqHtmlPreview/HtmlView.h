@@ -60,6 +60,7 @@ protected:
 private:
     QString text(Place from, Place to) const;
     void layOut();
+    void describe();
     QPoint offset() const;
     Place placeAt(QPoint point) const;
     int linkAt(QPoint point) const;

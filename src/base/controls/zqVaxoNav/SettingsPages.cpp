@@ -8,6 +8,7 @@ using namespace zqStSkinCtrls;
 TSettingsPages::TSettingsPages(QWidget *parent)
     : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
 {
+    m_tree->setAccessibleName(tr("Pages"));
     m_tree->setHeaderHidden(true);
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);

@@ -70,12 +70,14 @@ TEST(Layouts, AWindowOfFieldsIsFilledInByKeyboard)
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Down);
     QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
     QTest::keyClicks(dialog.focusWidget(), "c");
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Return);
     EXPECT_EQ(dialog.edited.depth, 4);
     EXPECT_EQ(dialog.edited.site, "a.test");
     EXPECT_FALSE(dialog.edited.robots);
     EXPECT_EQ(dialog.edited.period, Period::Month);
     EXPECT_EQ(dialog.edited.report, Period::Week) << "radio buttons of one sheet stay apart";
-    EXPECT_EQ(dialog.edited.words, QStringList({"ca", "b"}));
+    EXPECT_EQ(dialog.edited.words, QStringList({"c", "a", "b"})) << "an empty word would be in every text";
     QTest::keyClick(depth, Qt::Key_Return);
     EXPECT_EQ(dialog.result(), QDialog::Accepted);
 }

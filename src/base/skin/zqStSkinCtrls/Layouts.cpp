@@ -429,7 +429,7 @@ QPlainTextEdit *editor(QStringList &lines)
 {
     auto edit = new QPlainTextEdit(lines.join('\n'));
     edit->setTabChangesFocus(true);
-    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &lines] { lines = edit->toPlainText().split('\n'); });
+    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &lines] { lines = edit->toPlainText().split('\n', Qt::SkipEmptyParts); });
     return edit;
 }
 

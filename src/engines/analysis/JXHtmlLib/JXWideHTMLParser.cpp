@@ -407,7 +407,8 @@ void TjxWideCustomMLParser::Private::readComment(qsizetype from, bool isShort)
         qsizetype last = end;
         while (last > from && m_text[last - 1] <= u' ')
             --last;
-        return text(from, last).endsWith(u"--");
+        const bool hasOnlyBegun = last < end && last <= from + 2; // "<!-- >> menu -->"
+        return !hasOnlyBegun && text(from, last).endsWith(u"--");
     };
     while (end < m_size && !isShort && !isClosed())
         end = find(u'>', end + 1);

@@ -69,6 +69,7 @@ TEST(HtmlParser, BuildsTrees)
         {"end tag of nothing", u"a</b>c"_s, u"(\"a\" \"c\")"_s},
         {"end tag closes what is open in it", u"<div><b><i>x</div>y"_s, u"(div(b(i(\"x\"))) \"y\")"_s},
         {"unfinished tag", u"a<b c"_s, u"(\"a\" \"b c\")"_s},
+        {"arrow in a comment", u"<!-- >> <a href=x>c</a> -->d"_s, u"({>> <a href=x>c</a>} \"d\")"_s},
         {"unfinished comment", u"a<!-- c"_s, u"(\"a\" \"-- c\")"_s},
         {"tag in a tag", u"<p <b>x</p>"_s, u"(p[<b](\"x\"))"_s},
         {"table without end tags", u"<table><tr><td>1<td>2<tr><td>3</table>4"_s,

@@ -312,6 +312,7 @@ void TChartsCfgBox::addOverview(const QString &caption, const QString &text)
 TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
 {
     m_tree = named("NavTree", new QTreeWidget);
+    m_tree->setAccessibleName(tr("Pages"));
     m_tree->setHeaderHidden(true);
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);
@@ -331,6 +332,7 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
     {
         QWidget *single = check("cbOneByOne", tr("One-by-one animation"), s.animateOneByOne);
         QWidget *speed = number("edSpeed", 1, 100, 5, s.animationSteps);
+        speed->setAccessibleName(tr("Speed"));
         m_animate = named("btnAnimate", new QPushButton(tr("&Preview")));
         QWidget *text = check("cbAntiAliasText", tr("Anti-alias text"), s.antiAliasText);
         addPage(tr("General"), Bars,

@@ -50,6 +50,7 @@ private:
     {
         if (std::exchange(m_read, true))
             return;
+        QDir(platform::programFolder() % u"/Cache/LoadManager/cache").removeRecursively(); // of a time when caches kept posted passwords
         QDir().mkpath(m_folder);
         QFile file(m_folder % u"/catalog");
         if (!file.open(QIODevice::ReadOnly))
@@ -77,7 +78,7 @@ private:
         platform::writeFile(m_folder % u"/catalog", text);
     }
 
-    const QString m_folder = platform::programFolder() % u"/Cache/LoadManager/cache";
+    const QString m_folder = platform::programFolder() % u"/Cache/LoadManager/pages";
     std::mutex m_guard; // of what follows
     bool m_read = false;
     QMap<QString, QString> m_folders;

@@ -250,7 +250,7 @@ TEST(Loader, LoadsOnlyWhatHasChanged)
     EXPECT_EQ(server.requests().last().value("If-Modified-Since"), modified.sliced(15));
 
     // A damaged entry is as good as none.
-    QDirIterator files(platform::programFolder() + "/Cache/LoadManager/cache", {"*.respbody"}, QDir::Files, QDirIterator::Subdirectories);
+    QDirIterator files(platform::programFolder() + "/Cache/LoadManager/pages", {"*.respbody"}, QDir::Files, QDirIterator::Subdirectories);
     ASSERT_TRUE(files.hasNext());
     platform::writeFile(files.next(), "fir");
     server.set("/", {.lines = {modified}, .body = "second"});
@@ -262,13 +262,25 @@ TEST(Loader, LoadsOnlyWhatHasChanged)
     EXPECT_EQ(server.requests().last().value("If-Modified-Since"), QByteArray());
 }
 
+// The first load of the process finds what an earlier version has kept.
+class OldCache : public testing::Environment
+{
+    void SetUp() override
+    {
+        const QString folder = platform::programFolder() + "/Cache/LoadManager/cache/";
+        QDir().mkpath(folder);
+        platform::writeFile(folder + "1.reqvbody", "password=secret");
+    }
+};
+const auto *const oldCache = testing::AddGlobalTestEnvironment(new OldCache);
+
 TEST(Loader, KeepsNoSecretsInItsCache)
 {
     WebServer server;
     server.set("/login", {.lines = {"Set-Cookie: session=secret"}, .body = "welcome"});
     LoadManager()->Load({.url = server.url("/login"), .body = "password=secret", .lines = {"Cookie: old=secret"}, .options = cached("log-ins")});
     int count = 0;
-    for (QDirIterator files(platform::programFolder() + "/Cache/LoadManager/cache", QDir::Files, QDirIterator::Subdirectories); files.hasNext(); ++count) {
+    for (QDirIterator files(platform::programFolder() + "/Cache/LoadManager", QDir::Files, QDirIterator::Subdirectories); files.hasNext(); ++count) {
         const QString file = files.next();
         EXPECT_FALSE(platform::readFile(file).contains("secret")) << file.toStdString();
     }

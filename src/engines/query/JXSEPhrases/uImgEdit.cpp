@@ -67,7 +67,7 @@ TMultiImgEdit::TMultiImgEdit() : m_margin(new QWidget(this))
 
 void TMultiImgEdit::LoadLines(TPhrases phrases)
 {
-    std::ranges::sort(phrases, {}, &TPhrase::Text);
+    std::ranges::sort(phrases, [](const TPhrase &a, const TPhrase &b) { return a.Text.localeAwareCompare(b.Text) < 0; });
     m_marks.clear();
     QStringList lines;
     for (const TPhrase &phrase : phrases) {

@@ -67,7 +67,12 @@ Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
     });
     m_sender.setMaxThreadCount(1);
 
-    QObject::connect(&m_dueTimer, &QTimer::timeout, &m_loop, [this] { checkDue(); });
+    // A computer that has just woken up has no network yet: what became due meanwhile waits for the next turn.
+    QObject::connect(&m_dueTimer, &QTimer::timeout, &m_loop, [this, last = QDateTime::currentDateTimeUtc()]() mutable {
+        const QDateTime now = QDateTime::currentDateTimeUtc();
+        if (std::exchange(last, now).secsTo(now) < 120)
+            checkDue();
+    });
     QObject::connect(&m_queueTimer, &QTimer::timeout, &m_loop, [this] {
         startQueued();
         for (const auto &run : runs()) {

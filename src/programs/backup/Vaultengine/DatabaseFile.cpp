@@ -47,7 +47,7 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
         const bool intoArchive = actions & Backup && !m_reinstallOnError;
         std::optional<TempFile> copy;
         if ((intoArchive || actions & Optimize) && !m_reinstallAlways && QFile::exists(file))
-            backUp(file, copy.emplace(*this).name(), intoArchive);
+            backUp(file, copy.emplace(*this, file).name(), intoArchive);
 
         if (actions & (Optimize | Restore)) {
             if (copy)
@@ -142,13 +142,13 @@ void TdbmDatabaseFile::RestoreObject(const QString &file, IzqArchiveObject &obje
     const bool isOld = ageOf(object.GetAttrValue("format")) < ageOf(m_format);
     ReplaceFile(file, [&](const QString &fresh) {
         TdbmFirebirdDatabase database(*this, file);
-        std::optional<TempFile> copy(std::in_place, *this);
+        std::optional<TempFile> copy(std::in_place, *this, file);
         Extract(object, copy->name());
         if (source == FromTemplates && !isOld) {
             database.Restore(fresh, copy->name());
             return LogOk();
         }
-        const TempFile rows(*this, QFileInfo(file).dir()); // the folder for temporary files may be small
+        const TempFile rows(*this, file);
         database.RestoreRows(rows.name(), copy->name());
         copy.reset();
         LogOk();
@@ -170,7 +170,7 @@ void TdbmDatabaseFile::takeRows(const QString &file, const QString &rows, const 
     if (!empty)
         throw Exception(tr("Can't find template data (id \"%1\" file \"%2\")").arg(m_name, RelativeName(file)));
     {
-        const TempFile copy(*this);
+        const TempFile copy(*this, file);
         Extract(*empty, copy.name());
         database.Restore(fresh, copy.name());
     }
@@ -191,9 +191,9 @@ void TdbmDatabaseFile::convert(const QString &file, const QString &old, const QS
     for (const auto &match : QRegularExpression(uR"-((?|"([^"]+)"|([^;]+)))-"_s).globalMatch(names)) {
         const QString name = match.captured(1).trimmed();
         if (const auto object = SelectObjects(m_context.GetArchive(), {{"filename", RelativeName(name)}}).value(0)) {
-            const TempFile copy(*this);
+            const TempFile copy(*this, file);
             Extract(*object, copy.name());
-            sources << merged.emplace_back(*this).name();
+            sources << merged.emplace_back(*this, file).name();
             database.RestoreRows(sources.last(), copy.name());
             updateOld(sources.last(), name);
         }

@@ -189,8 +189,8 @@ void TdbmCustomFileObject::RecordUndoDelete(const QString &file)
     log().Save();
 }
 
-TdbmCustomFileObject::TempFile::TempFile(TdbmCustomFileObject &owner, const QDir &place)
-    : m_log(owner.log()), m_folder(place.filePath("tmp" + QUuid::createUuid().toString(QUuid::Id128)))
+TdbmCustomFileObject::TempFile::TempFile(TdbmCustomFileObject &owner, const QString &neighbour)
+    : m_log(owner.log()), m_folder(QFileInfo(neighbour).dir().filePath("tmp" + QUuid::createUuid().toString(QUuid::Id128)))
 {
     m_log.AddAction(Undo, "delete_file", {{"file", m_folder}});
     owner.RecordUndoDelete(name());

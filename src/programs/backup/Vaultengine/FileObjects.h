@@ -27,11 +27,12 @@ public:
     void SafeDeleteFile(const QString &file);
     void RecordUndoDelete(const QString &file); // before the file is made
 
-    // The name for a file that nobody else can read. It is gone with this object, or with the rollback after a kill.
+    // The name for a file that nobody else can read. It is gone with this object, or with the rollback after a kill. It lies beside
+    // `neighbour`: the folder for temporary files is small on many computers, and takes their memory.
     class TempFile
     {
     public:
-        explicit TempFile(TdbmCustomFileObject &owner, const QDir &place = QDir::temp());
+        TempFile(TdbmCustomFileObject &owner, const QString &neighbour);
         TempFile(const TempFile &) = delete;
         ~TempFile();
         QString name() const { return m_folder + "/data"; }

@@ -36,6 +36,19 @@ TEST_F(Vault, BringsBackWhatItSaved)
     WriteInstallationIdentity({});
 }
 
+// On many computers that folder is small, and lies in memory.
+TEST_F(Vault, DatabasesNeedNoFolderForTemporaryFiles)
+{
+    configure(DatabaseEntity);
+    setData("saved");
+    const QByteArray temporary = qgetenv("TMPDIR");
+    const auto back = qScopeGuard([&] { temporary.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", temporary); });
+    qputenv("TMPDIR", QFile::encodeName(root.filePath("missing")));
+    EXPECT_EQ(errorOfRun(Backup), "");
+    EXPECT_EQ(errorOfRun(Optimize), "");
+    EXPECT_EQ(errorOfRun(Restore), "");
+}
+
 TEST_F(Vault, ABadBackupChangesNothing)
 {
     ASSERT_EQ(errorOfRun(Backup, {{"password", "right"}}), "");

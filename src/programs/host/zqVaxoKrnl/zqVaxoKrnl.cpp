@@ -10,6 +10,7 @@
 #include "platform/system/EndInOrder.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/Ulogout.h"
 #include "zqBase/uKernelConsts.h"
@@ -25,8 +26,10 @@
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqdlgs/LoginDialog.h"
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QMessageBox>
+#include <QThread>
 #include <QTimer>
 #include <unistd.h>
 
@@ -91,6 +94,19 @@ static void prepareNextStart()
         platform::exported<void()>("Dbprobe", "CheckDbIdentAhead")();
 }
 
+// The one that runs comes forward, as soon as it can if it still starts.
+static void showRunning()
+{
+    const QDeadlineTimer patience(std::chrono::seconds(10));
+    while (!platform::hasListeners() && !patience.hasExpired())
+        QThread::msleep(100);
+    platform::broadcast(zqBase::HostSignature);
+    QApplication::beep();
+    if (patience.hasExpired())
+        QMessageBox::warning(nullptr, "Sorvane", tr("Sorvane is running already, but doesn't answer. Perhaps it runs on another computer that uses the "
+                                                    "same folder:\n%1\n\nClose it there first.").arg(platform::programFolder()));
+}
+
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv);
@@ -101,8 +117,7 @@ int main(int argc, char **argv)
     platform::NamedMutex running(zqBase::HostSignature), ending(endSignature);
     if (!platform::hasSwitch("mi") && !running.tryLock()
         && !(platform::NamedMutex::exists(endSignature) && running.lock(std::chrono::seconds(30)))) {
-        platform::broadcast(zqBase::HostSignature); // the one that runs comes forward
-        QApplication::beep();
+        showRunning();
         return 0;
     }
     // In the tray there is no last window: a dialog that closes must not end the program, and "Exit" has to.

@@ -4,6 +4,7 @@
 #include "clients/uFrm_ClientEditor.h"
 #include "core/Extensions.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
@@ -112,7 +113,7 @@ void TFrmClientMgr::startSynchronisation()
             }
         }
         refreshClientList(focused);
-        m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();
+        passFocus(m_engine->clients.isEmpty() ? static_cast<QWidget *>(m_add) : m_tree);
     } catch (const Exception &error) {
         LogFailure(error);
         const auto session = dynamic_cast<const Sessionxml::ESessionError *>(&error);
@@ -217,7 +218,7 @@ void TFrmClientMgr::send(TEditState state)
         return;
     const TClientChange change = RegisterClientChange(*m_engine, state, before, client);
     if (m_failure->Transfer([&](const TCall &call) { ClientManager()->SendClientChanges(change, call); }))
-        m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();
+        passFocus(m_engine->clients.isEmpty() ? static_cast<QWidget *>(m_add) : m_tree);
     m_retry->setEnabled(ClientManager()->IsSyncIncomplete());
 }
 

@@ -78,7 +78,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         {15, {"/about|Missing META Keywords; Missing META Description; Missing Title", "/anchors.html", ">/good.html#nowhere|Broken anchor"}},
         {15, {"/images.html", ">/a.png|ALT attribute missing", ">/b.png|HEIGHT/WIDTH attributes missing"}},
         {25, {"Missing Metadata|2", ">META Keywords|1", ">META Description|1", "Total:|16"}},
-        {30, {"HTML|24|2|26|51.0", "Images|6|-|6|11.8", "Audio|1|-|1|2.0", "Video|1|-|1|2.0", "Other|13|4|17|33.3", "Total:|45|6|51|100.0"}},
+        {30, {"HTML|24|2|26|51.0", "Images|7|-|7|13.7", "Audio|1|-|1|2.0", "Video|1|-|1|2.0", "Other|12|4|16|31.4", "Total:|45|6|51|100.0"}},
         {35, {"Links checked|51", ">Internal|45", ">External|6", "Scans in History|0"}},
         {40, {"Use saved data|Yes", "Consider as forms only <FORM> tags with input fields|No"}},
         {50, {"/broken.html|Broken internal links", "/deep/6.html|Deep page"}},

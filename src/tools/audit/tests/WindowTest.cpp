@@ -17,6 +17,7 @@
 #include <QDir>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMdiSubWindow>
 #include <QMenu>
 #include <QMessageBox>
 #include <QSplitter>
@@ -251,6 +252,19 @@ TEST_F(Window, ShowsTheLastResultsWhenTheSiteIsUnreachable)
     EXPECT_EQ(label("lbStatus"), "Probably, site is unreachable");
     EXPECT_EQ(label("lbChecked"), "checked 51");
     EXPECT_THAT(rows("LeftTree"), Contains("/gone.html"));
+}
+
+TEST_F(Window, AScanThatEndsLeavesTheKeyboardInAnotherTool)
+{
+    click("tbbRun");
+    auto *typing = new QLineEdit;
+    QMdiArea *area = static_cast<QMdiSubWindow *>(m_audit.window->parentWidget())->mdiArea();
+    const std::unique_ptr<QMdiSubWindow> other(area->addSubWindow(typing));
+    other->show();
+    typing->setFocus();
+    ASSERT_TRUE(m_audit.waitUntilIdle());
+    EXPECT_EQ(area->currentSubWindow(), other.get());
+    EXPECT_TRUE(typing->hasFocus());
 }
 
 TEST_F(Window, ChangedOptionsJudgeTheListedPagesAnew)

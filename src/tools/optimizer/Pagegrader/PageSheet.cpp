@@ -18,6 +18,7 @@ PageSheet::PageSheet(TANDB &data)
     m_mode->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     m_mode->button(0)->setObjectName("rbtnSetupLocalCopy");
     m_mode->button(1)->setObjectName("rbtnSetupWebPage");
+    m_list->setAccessibleName(tr("Page list"));
     m_list->setRootIsDecorated(false);
     m_list->setFrameShape(QFrame::NoFrame);
     m_list->setMinimumHeight(76);

@@ -20,6 +20,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
       m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
       m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
 {
+    m_source->setAccessibleName(tr("Source"));
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     m_note->setContentsMargins(12, 4, 12, 4);
     auto simple = fill(column({grow(m_preview), m_note}, 0));

@@ -264,6 +264,7 @@ QWidget *MetaEditor::makeImportantTags()
     auto address = add(Refresh, "edRefresh1", new QLineEdit);
     address->setMaximumWidth(360);
     auto seconds = add(Refresh, "edRefresh2", new QLineEdit);
+    seconds->setAccessibleName(tr("Seconds"));
     seconds->setFixedWidth(64);
     const auto label = [](const QString &text, QWidget *field) {
         auto label = styled("bold", new QLabel(text));
@@ -330,9 +331,12 @@ QWidget *MetaEditor::makeOptionalTags()
 QWidget *MetaEditor::expiry()
 {
     auto text = add(Expires, "edExpires", new QLineEdit);
+    text->setAccessibleName(tr("Expires"));
     text->installEventFilter(this);
     m_date = named("edExpiresDate", hinted(tr("Greenwich time"), new ExpiryDate));
     m_time = named("edExpiresTime", hinted(tr("Greenwich time"), new QTimeEdit));
+    m_date->setAccessibleName(tr("Date"));
+    m_time->setAccessibleName(tr("Time"));
     m_time->setDisplayFormat("HH:mm:ss");
     selectClickedSection(m_time);
     const auto choose = [this, text] {

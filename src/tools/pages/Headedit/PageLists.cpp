@@ -16,6 +16,8 @@ PageLists::PageLists(TmtDat &data)
     m_side->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     m_side->button(0)->setObjectName("rbtnPagesSettings");
     m_side->button(1)->setObjectName("rbtnCompetitorsSettings");
+    m_lists[0]->setAccessibleName(tr("Page list"));
+    m_lists[1]->setAccessibleName(tr("Competitors list"));
     m_lists[0]->setColumns({
         {.caption = "*", .width = 32, .toolTip = tr("Made from a template"),
             .fill = [this](const TNode &row, TCell &cell) {

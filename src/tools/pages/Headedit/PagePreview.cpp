@@ -40,6 +40,7 @@ static qsizetype shownLength(const QString &page)
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
+    setAccessibleName(tr("Preview"));
     m_from.isWebPage = true;
     m_from.web = [this, downloads](const QString &address) {
         return downloads->body(address, platform::isWebUrl(m_from.folder) ? m_from.folder : QString());

@@ -11,6 +11,7 @@
 #include "zqSitemaps/uSitemapScan.h"
 #include "zqSitemaps/uSitemapSettings.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
@@ -221,7 +222,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     if (outcome.done && outcome.project == m_project.id) {
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
-        m_files->setFocus();
+        passFocus(m_files);
     }
     if (m_window.isClosing())
         m_window.workDone();

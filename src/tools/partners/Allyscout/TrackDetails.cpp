@@ -37,6 +37,8 @@ TAgreementDetails::TAgreementDetails() : m_criteria(named("lstCriteria", new TTr
     m_criteria->setColumns({{.caption = tr("Criterion"), .width = 130}, {.caption = tr("Result"), .width = 140}, {.caption = tr("Finding"), .stretch = true}});
     m_links->setColumns({{.caption = tr("Seen by"), .width = 130}, {.caption = tr("Leads to"), .stretch = true}, {.caption = tr("Link text"), .width = 150},
         {.caption = tr("Type"), .width = 80}, {.caption = tr("Nofollow"), .width = 85}, {.caption = tr("Target"), .width = 90}});
+    m_criteria->setAccessibleName(tr("Criteria"));
+    m_links->setAccessibleName(tr("Links found"));
     KeepLayout(*m_links, "PartnersDetailsColumns");
     for (TTree *list : {m_criteria, m_links}) {
         list->setEmptyText(tr("Select an agreement to see its results."));

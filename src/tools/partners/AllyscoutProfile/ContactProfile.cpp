@@ -173,7 +173,7 @@ private:
     TAccountBox *const m_personal = named("cbAccountPersonal", new TAccountBox(m_options.AccountPersonal));
     TAccountBox *const m_automatic = named("cbAccountAutomatic", new TAccountBox(m_options.AccountAutomatic));
     QLabel *m_noAccount = nullptr;
-    QPlainTextEdit *m_mailboxesEdit = nullptr;
+    QPlainTextEdit *m_mailboxesEdit = nullptr, *m_additional = nullptr;
     QTabWidget *m_pages;
 };
 
@@ -231,10 +231,12 @@ QLayout *TContactProfileForm::senderPage()
         });
         accounts += m_noAccount;
     }
+    m_additional = named("edAdditional", new QPlainTextEdit(m_options.AdditionalInfo.join('\n')));
+    m_additional->setTabChangesFocus(true);
     return column({
         group(tr("Mail accounts"), column(accounts)),
         grow(group(tr("Additional text"), grow(field(tr("&What the placeholder \"My additional text\" stands for in templates:"),
-                                                     named("edAdditional", editor(m_options.AdditionalInfo)))))),
+                                                     m_additional)))),
     });
 }
 
@@ -284,6 +286,7 @@ void TContactProfileForm::accept()
     if (m_options.UsePredefined && (names.isEmpty() || !std::ranges::all_of(names, isName)))
         return refuse(AddressesPage, m_mailboxesEdit, tr("Please enter what stands before the @, such as webmaster or info."));
     m_options.PredefinedEmails = names.join('\n');
+    m_options.AdditionalInfo = m_additional->toPlainText().split('\n');
     m_options.AccountPersonal = m_personal->Id();
     m_options.AccountAutomatic = m_automatic->Id();
     SaveCorrespondence(m_project, m_options, m_templates->Templates());

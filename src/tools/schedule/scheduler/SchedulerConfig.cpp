@@ -63,6 +63,7 @@ QLayout *TfrmSchedulerConfig::generalPage()
     startAt->setDisplayFormat("HH:mm");
     const auto moments = radios(m_delayed, {{tr("On Sorvane start"), false}, {tr("In"), true}});
     QSpinBox *delay = named("edPlanerStartTimeout", editor(m_config.planer_activate_timeout, 1, 100));
+    delay->setAccessibleName(tr("Minutes"));
     QWidget *when = panel(column({named("rbPlanerStart", moments[0]), row({enables(named("rbPlanerStartTimeout", moments[1]), {delay}), delay,
                                                                            tr("minutes after Sorvane starts"), stretch})}));
     when->layout()->setContentsMargins(24, 0, 0, 0);

@@ -4,6 +4,7 @@
 #include "core/Sites.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
@@ -82,7 +83,7 @@ void Tfrm_Main::StartUp()
     m_ftp->OnFTPCanConnect = [this] { return prepareConnection(); };
     connect(m_ftp->ac_Connect, &QAction::triggered, this, [this] { // when it is done: what was found waits to be uploaded
         if (m_local->ShownTree())
-            m_local->setFocus();
+            passFocus(m_local);
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
@@ -209,8 +210,11 @@ QToolBar *Tfrm_Main::makeCommands()
         ofPanel({"ac_Delete", "Delete file(s)", tr("Delete"), tr("Delete file(s)"), "main/edit/delete"}, &Tfrm_BaseDrive::ac_Delete),
         ofPanel({"ac_Properties", "File attributes", tr("Properties"), tr("Change file attributes"), "main/mimetypes/file2"}, &Tfrm_BaseDrive::ac_Property),
     });
-    for (QToolButton *each : bar->findChildren<QToolButton *>())
+    for (QToolButton *each : bar->findChildren<QToolButton *>()) {
         each->setFocusPolicy(Qt::TabFocus);
+        if (each->text().isEmpty()) // Qt's own, for what has no room
+            each->setAccessibleName(tr("More"));
+    }
     return bar;
 }
 

@@ -1,6 +1,7 @@
 #include "zqSTFilesCommon/uShareFilesClasses.h"
 #include "platform/objects/Text.h"
 #include "zqSTFilesCommon/Steps.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include <QApplication>
 
@@ -43,7 +44,7 @@ public:
                 child->setEnabled(true);
         }
         if (m_focused && m_focused->isVisible())
-            m_focused->setFocus();
+            zqStSkinCtrls::passFocus(m_focused);
         delete m_sheet;
     }
     void show(const TProgress &progress)

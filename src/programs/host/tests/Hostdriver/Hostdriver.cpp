@@ -8,6 +8,7 @@
 #include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QAccessible>
 #include <QAction>
 #include <QApplication>
 #include <QLineEdit>
@@ -43,11 +44,30 @@ void settle()
     loop.exec();
 }
 
+// What somebody without a mouse, a good eye or a large screen would stumble over.
+void checkAccess(const QWidget &window)
+{
+    constexpr QSize smallScreen(1024, 700);
+    const QSize least = window.window()->minimumSizeHint().expandedTo(window.window()->minimumSize());
+    if (least.width() > smallScreen.width() || least.height() > smallScreen.height())
+        tell(QString("FAULT: needs %1 x %2").arg(least.width()).arg(least.height()));
+    for (QWidget *control : window.findChildren<QWidget *>()) {
+        if (!(control->focusPolicy() & Qt::TabFocus) || control->focusProxy() || !control->isVisible())
+            continue;
+        const QAccessibleInterface *told = QAccessible::queryAccessibleInterface(control);
+        if (!told || (told->text(QAccessible::Name) + told->text(QAccessible::Description)).isEmpty())
+            tell(QString("FAULT: a nameless %1 '%2' in %3 '%4'").arg(control->metaObject()->className(), control->objectName(),
+                control->parentWidget()->metaObject()->className(), control->parentWidget()->objectName()));
+    }
+}
+
 void lookAt(const QPointer<QWidget> &window)
 {
     settle();
-    if (window)
+    if (window) {
         window->grab();
+        checkAccess(*window);
+    }
 }
 
 // Looks at all tabs, also those that come with another tab.

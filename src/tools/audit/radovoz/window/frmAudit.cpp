@@ -11,6 +11,7 @@
 #include "zqBase/OnlineService.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -285,7 +286,7 @@ void TAuditForm::sessionLoaded()
     m_startPage->LoadFromFile(TemplatePage(m_reports->HasReports() ? "NoPages.html" : "NoData.html"));
     optionsChanged();
     showResults();
-    (m_hasPages ? static_cast<QWidget *>(m_results.get()) : m_run)->setFocus();
+    passFocus(m_hasPages ? static_cast<QWidget *>(m_results.get()) : m_run);
 }
 
 void TAuditForm::optionsChanged()
@@ -469,7 +470,7 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
     m_status->ShowStatusText(outcome.stopped ? tr("Paused") : outcome.failed ? tr("The check ended with an error: its results may be incomplete")
                              : outcome.unreachable ? tr("Probably, site is unreachable") : tr("Check finished"));
     if (isVisible() && m_tabs->currentIndex() == Check)
-        (outcome.stopped || !m_hasPages ? static_cast<QWidget *>(m_run) : m_results.get())->setFocus();
+        passFocus(outcome.stopped || !m_hasPages ? static_cast<QWidget *>(m_run) : m_results.get());
     if (outcome.stopped || m_leaving != Leaving::No)
         return;
     if (outcome.mode != TScanMode::Bad)

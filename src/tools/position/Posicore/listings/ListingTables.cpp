@@ -204,7 +204,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
     };
     if (bySe) {
         QList<TPhrase> keywords = selection.Keywords;
-        std::ranges::sort(keywords, {}, [](const TPhrase &keyword) { return keyword.Text.toLower(); });
+        std::ranges::sort(keywords, [](const TPhrase &a, const TPhrase &b) { return zqTreeTable::CompareText(a.Text, b.Text) < 0; });
         for (const TPhrase &keyword : std::as_const(keywords))
             addColumn(keyword.Id, keyword.Text);
     } else {
