@@ -36,8 +36,8 @@ core::JobGroup SharedTextsJobs()
 static bool removeUnusedTexts(const zqBase::TBaseThread &thread)
 {
     enum { Addresses, Sites, LinkTexts, Snippets };
-    static const QString dictionaries[] = {"URLCACHE", "SITEDOMAINCACHE", "TEXTSTORE", "CRCDATA"};
-    static const struct { QString columns; QList<int> dictionaries; } uses[] = {
+    const QString dictionaries[] = {"URLCACHE", "SITEDOMAINCACHE", "TEXTSTORE", "CRCDATA"};
+    const struct { QString columns; QList<int> dictionaries; } uses[] = {
         {"URLCACHE_ID, SITEDOMAINCACHE_ID FROM DEZARIRESULTDATASCAN", {Addresses, Sites}},
         {"SMALLURL_ID, FULLURL_ID, SITEDOMAINCACHE_ID FROM DEZARIADVAN_DETAIL", {Addresses, Addresses, Sites}},
         {"URLCACHE_ID, INDIRECTLINK_ID, SITEDOMAINCACHE_ID, LINKTEXT_ID FROM DEZARIRESULTTEXT_DETAIL", {Addresses, Addresses, Sites, LinkTexts}},
