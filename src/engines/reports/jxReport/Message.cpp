@@ -27,11 +27,11 @@ class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 public:
     void Add(const Ref<IjxReport> &report) override { m_reports << report; }
     void Send(const Letter &letter) override;
-    QString Publish(bool ask) override
+    QString Publish(bool ask, std::stop_token stop) override
     {
         QString receivers; // of the last one
         for (const auto &report : std::as_const(m_reports))
-            receivers = query<clients::IPublishableReport>(report)->Publish(ask);
+            receivers = query<clients::IPublishableReport>(report)->Publish(ask, stop);
         return receivers;
     }
 
@@ -149,8 +149,12 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     const QString subject = params->GetValue("email::subject").toString();
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
-    if (!mail->Send())
-        throw Exception(tr("Error transferring email"));
+    try {
+        if (!mail->Send(letter.stop))
+            throw Exception(tr("Error transferring email"));
+    } catch (const Abort &) {
+        throw jxEMail::EEMailSendException(tr("Sending was stopped."));
+    }
 }
 
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const
