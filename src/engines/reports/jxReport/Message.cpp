@@ -8,9 +8,11 @@
 #include "jxReport/Publish.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
 
 using Letter = jxReport::IjxReport::Letter;
 
@@ -140,9 +142,11 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     };
     if (letter.interactive && !mail->ShowDialog(render))
         return;
-    Ref<jxFactory::IjxSplash> splash;
-    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool())
-        splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Mail transferring... Please wait."));
+    const std::stop_source cancelled;
+    std::optional<zqDialogUtils::Splash> splash;
+    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool()) {
+        splash.emplace(tr("Mail transferring... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, QApplication::activeWindow());
+    }
     if (!embedded)
         for (const QString &name : fileNames(chosen))
             mail->AddAttachment(name);
@@ -150,9 +154,11 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
     try {
-        if (!mail->Send(letter.stop))
+        if (!mail->Send(letter.interactive ? cancelled.get_token() : letter.stop))
             throw Exception(tr("Error transferring email"));
     } catch (const Abort &) {
+        if (letter.interactive)
+            throw;
         throw jxEMail::EEMailSendException(tr("Sending was stopped."));
     }
 }
