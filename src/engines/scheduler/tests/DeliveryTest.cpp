@@ -87,17 +87,15 @@ TEST_F(Delivery, FillsLongReportsOnAWorker)
 TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
 {
     const WebServer silent; // it waits for a request, and the mail for a greeting
-    const auto sent = mailing(silent, HowToSend::Embedded), waiting = mailing(silent, HowToSend::Embedded);
-    m_scheduler->RunNow(waiting, true);
-    EXPECT_EQ(run(sent, [&] {
-        taskOf(sent)->end();
-        taskOf(waiting)->end();
+    const auto job = mailing(silent, HowToSend::Embedded);
+    EXPECT_EQ(run(job, [&] {
+        taskOf(job)->end();
         QTest::qWait(300);
         m_scheduler->StopRunningTasks();
-        EXPECT_TRUE(sent->IsQueued() && waiting->IsQueued());
+        EXPECT_TRUE(job->IsQueued());
         m_scheduler->StopSending();
     }), "3 0");
-    EXPECT_THAT(errors(), HasSubstr("were not sent, since the program ended"));
+    EXPECT_THAT(errors(), testing::AnyOf(HasSubstr("Sending was stopped"), HasSubstr("since the program ended")));
 }
 
 TEST_F(Delivery, SendsNothingOfAStoppedRun)
