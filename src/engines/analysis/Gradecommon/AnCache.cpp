@@ -3,7 +3,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
-#include <QDir>
+#include <QDirIterator>
 #include <QUuid>
 #include <filesystem>
 
@@ -278,6 +278,18 @@ bool TAnCache::GetUserNameValueB(const QString &name, bool missing) const
 void TAnCache::SetUserNameValueB(const QString &name, bool value)
 {
     UserParams.insert(name, value ? u"1"_s : u"0"_s);
+}
+
+void TAnCache::RemoveOutdated() const
+{
+    const QDateTime oldest = QDateTime::currentDateTime().addDays(-LifeTime);
+    for (const QFileInfo &page : QDir(m_rootFolder).entryInfoList(QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot)) {
+        bool isNeeded = false;
+        for (QDirIterator files(page.filePath(), QDir::Files, QDirIterator::Subdirectories); files.hasNext() && !isNeeded;)
+            isNeeded = files.nextFileInfo().lastModified() > oldest;
+        if (!isNeeded)
+            QDir(page.filePath()).removeRecursively();
+    }
 }
 
 void TAnCache::ClearCache()

@@ -97,6 +97,7 @@ public:
     bool GetUserNameValueB(const QString &name, bool missing) const; // throws when it is no number
     void SetUserNameValueB(const QString &name, bool value);
 
+    void RemoveOutdated() const; // of the pages that nobody has asked for since
     void ClearCache(); // all entries; life time and user parameters stay
 
 private:

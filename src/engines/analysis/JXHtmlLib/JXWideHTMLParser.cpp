@@ -164,11 +164,7 @@ qsizetype TjxWideCustomMLParser::Private::find(char16_t c, qsizetype from) const
 bool TjxWideCustomMLParser::Private::startsTag(qsizetype sign) const
 {
     const QChar next = at(sign + 1);
-    if (m_dialect == Xml)
-        return true;
-    if (m_dialect == Links)
-        return !isBlank(next) && next != u'<' && next != u'>' && !next.isNull();
-    return isLetter(next) || next == u'/' || next == u'!' || next == u'?';
+    return m_dialect == Xml || isLetter(next) || next == u'/' || next == u'!' || next == u'?';
 }
 
 bool TjxWideCustomMLParser::Private::endsElement(qsizetype sign, QStringView name) const
@@ -408,6 +404,8 @@ void TjxWideCustomMLParser::Private::readComment(qsizetype from, bool isShort)
         while (last > from && m_text[last - 1] <= u' ')
             --last;
         const bool hasOnlyBegun = last < end && last <= from + 2; // "<!-- >> menu -->"
+        if (last > from + 4 && m_text[last - 1] == u'!') // browsers take "--!>" for the end, too
+            --last;
         return !hasOnlyBegun && text(from, last).endsWith(u"--");
     };
     while (end < m_size && !isShort && !isClosed())
@@ -416,6 +414,7 @@ void TjxWideCustomMLParser::Private::readComment(qsizetype from, bool isShort)
     if (end == m_size)
         return addText(from, end);
     QStringView comment = trimmed(text(from, end));
+    comment.chop(!isShort && comment.endsWith(u"--!"));
     if (comment.startsWith(u"--") && comment.endsWith(u"--"))
         comment = comment.size() < 4 ? QStringView() : trimmed(comment.sliced(2).chopped(2));
     add(ntComment, m_tagStart)->Text = comment;

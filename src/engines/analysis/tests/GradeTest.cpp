@@ -90,6 +90,25 @@ TEST_F(PageCache, ForgetsOldEntriesAndKeepsItsSettings)
     EXPECT_TRUE(again.GetUserNameValueB(u"other"_s, true));
 }
 
+TEST_F(PageCache, RemovesPagesThatNobodyAskedForAgain)
+{
+    TAnCache cache(path(u"cache/"_s));
+    const auto write = [&](const QString &page) -> TAnCacheItem & {
+        auto &entry = cache.FindItemByID({page, _AnCacheOptimizeType, u"google"_s});
+        entry.OnWriteItem = [](TAnCacheItem &item) { return item.WriteBinary(u"A"_s, u"source"_s, u"<html>"_s); };
+        EXPECT_TRUE(entry.WriteCacheItem(true));
+        return entry;
+    };
+    const TAnCacheItem &old = write(u"old"_s), &fresh = write(u"new"_s);
+    for (const QFileInfo &info : QDir(old.Folder()).entryInfoList(QDir::Files)) {
+        QFile file(info.filePath());
+        EXPECT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addDays(-4), QFile::FileModificationTime));
+    }
+    cache.RemoveOutdated();
+    EXPECT_FALSE(fresh.IsEmpty());
+    EXPECT_EQ(QDir(cache.RootFolder()).entryList(QDir::Dirs | QDir::NoDotAndDotDot), QStringList(aHash(u"new"_s)));
+}
+
 TEST_F(ReportArchive, IsKeptInItsDocument)
 {
     const QString root = path(u"reports/"_s);

@@ -70,6 +70,7 @@ TEST(HtmlParser, BuildsTrees)
         {"end tag closes what is open in it", u"<div><b><i>x</div>y"_s, u"(div(b(i(\"x\"))) \"y\")"_s},
         {"unfinished tag", u"a<b c"_s, u"(\"a\" \"b c\")"_s},
         {"arrow in a comment", u"<!-- >> <a href=x>c</a> -->d"_s, u"({>> <a href=x>c</a>} \"d\")"_s},
+        {"comment with a slip at its end", u"<!-- a --!>b<!--!> c -->d"_s, u"({a} \"b\" {!> c} \"d\")"_s},
         {"unfinished comment", u"a<!-- c"_s, u"(\"a\" \"-- c\")"_s},
         {"tag in a tag", u"<p <b>x</p>"_s, u"(p[<b](\"x\"))"_s},
         {"table without end tags", u"<table><tr><td>1<td>2<tr><td>3</table>4"_s,
@@ -86,6 +87,7 @@ TEST(HtmlParser, DialectsForLinksAndXml)
               u"(!?x{y?} !DOCTYPE{z} a[href=http://a.test/](\"t\") br/ script(\"if(a<b)'\") \"u\")"_s);
     EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(u"<style><a><style></style><textarea><a></p></TEXTAREA ><template><template><a></template><a></template>u"_s),
               u"(style(\"<a><style>\") textarea(\"<a></p>\") template \"u\")"_s);
+    EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(u"I <3 <a href=x>cats</a>"_s), u"(\"I <3 \" a[href=x](\"cats\"))"_s);
     EXPECT_EQ(outlined<TjxWideXMLParser>(u"<?xml version=\"1.0\"?><r><br><p>1<p>5\" > 4</p></p></br><![CDATA[<x>]]><e/></r>\n"_s),
               u"(xml{} r(br(p(\"1\" p(\"5\" > 4\"))) CDATA{<x>} e/))"_s);
 }

@@ -314,8 +314,8 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     if (const QString id = value(node, u"id"); !id.isEmpty())
         m_content.Anchors += id;
     if (node.Is(u"base")) {
-        if (const QString base = value(node, u"href"); !base.isEmpty()) // it may name only a window
-            m_content.Base = base;
+        if (m_content.Base.isEmpty()) // the first that names more than a window
+            m_content.Base = value(node, u"href");
     } else if (node.Is(u"meta")) {
         readMeta(node);
     }

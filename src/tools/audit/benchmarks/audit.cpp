@@ -10,6 +10,7 @@
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QDir>
 #include <QProcess>
 #include <QTabWidget>
 #include <QTemporaryDir>
@@ -148,6 +149,9 @@ int audit(const QString &url, bool listed)
     const int checked = run.site->Counts().checked;
     run.measure("counts and problem totals", [&] { run.site->Counts(), GetProblemTotals(run.site->Storage()); });
     run.measure("all reports", [&] { run.report([&](TBaseThread &thread) { run.failed |= !BuildReports(*run.site, thread); }); });
+    const QFileInfoList reports = QDir(ReportFolderOf(1)).entryInfoList(QDir::Files);
+    std::fprintf(stderr, "they take %lld KB, in each audit that is kept\n",
+                 std::accumulate(reports.begin(), reports.end(), 0LL, [](qint64 sum, const QFileInfo &file) { return sum + file.size(); }) / 1024);
     run.measure("judging anew", [&] { run.change([](TAuditOptions &options) { options.ScanCheckDesc = false; }); });
     run.measure("closing", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });

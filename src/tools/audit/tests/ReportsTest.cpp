@@ -6,6 +6,7 @@
 #include "radovoz/reports/ReportFile.h"
 #include "radovoz/reports/Reports.h"
 #include "zqBase/BaseThread.h"
+#include "zqUtils/Gzip.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -188,7 +189,7 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
     }).contains("Skipped: /private"));
     EXPECT_THAT(rowsOf(fileOf(audit, 130)), IsSupersetOf({QString("/old film.mp4|5,368,709,120"), QString("Orphaned files: User name|ann")}));
     for (const QFileInfo &file : QDir(ReportFolderOf(audit->SiteID)).entryInfoList(QDir::Files))
-        EXPECT_FALSE(platform::readFile(file.filePath()).contains("s3cret")) << qPrintable(file.fileName());
+        EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());
 }
 
 TEST(AuditReports, ShowProxiesWithoutLogIns)
@@ -272,4 +273,9 @@ TEST(AuditReports, ShortenOnlyTheLongestListsOfDetails)
     EXPECT_EQ(rows.last(6), QStringList({">… and 6,000 more", "anchor 2", ">page", ">page", ">page", "… and 2 more"}));
     EXPECT_FALSE(rendered<IreportRendererHTML>(folder.filePath("a.xml")).contains("href"));
     EXPECT_EQ(rows.count(">page"), 9003);
+
+    const QByteArray packed = platform::readFile(folder.filePath("a.xml")), plain = zqUtils::Gunzip(packed, INT_MAX);
+    EXPECT_LT(packed.size() * 20, plain.size());
+    platform::writeFile(folder.filePath("a.xml"), plain); // as older versions kept it
+    EXPECT_EQ(rowsOf(folder.filePath("a.xml")), rows);
 }

@@ -57,6 +57,7 @@ void TCompareThread::Execute()
     m_results.resize(size_t(std::max<qsizetype>(KeywordList.size(), 1)));
     m_competitors.resize(m_results.size());
     Cache.ReadUserParams();
+    Cache.RemoveOutdated();
     const QString keywords = KeywordList.join(u", "_s);
     SaveJobLogIfNeeded(u"<--- BEGIN LOG --->"_s);
     SaveJobLogIfNeeded(CompetitorUrl.isEmpty()

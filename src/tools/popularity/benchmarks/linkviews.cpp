@@ -2,6 +2,7 @@
 #include "JXSECmn/Values.h"
 #include "LinkShop.h"
 #include "LinksWindow.h"
+#include "Refcore/Garbage.h"
 #include "core/Coreinst.h"
 #include "measure.h"
 #include "platform/system/Application.h"
@@ -117,6 +118,8 @@ int main(int argc, char **argv)
     measureTab(shop, scanLinkingPages, "Linking pages");
     measureTab(shop, scanLinkTexts, "Link text analysis");
     measureTab(shop, scanLinkingSites, "Linking sites overview");
+    RememberSite(12345, "https://small.test/");
+    measure("deleting another project", [] { CollectGarbage(12345); });
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     std::printf("peak %ld MB\n", usage.ru_maxrss / 1024);

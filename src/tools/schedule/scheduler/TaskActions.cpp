@@ -89,7 +89,7 @@ void TaskActions::updateStates()
     cmStop->setText(several ? tr("Stop selected") : tr("Stop"));
     cmDelete->setText(several ? tr("Delete selected") : tr("Delete"));
     cmRun->setEnabled(several || isIdle(status));
-    cmStop->setEnabled(several || status == core::Running || status == core::Paused);
+    cmStop->setEnabled(several || status == core::Running || status == core::Paused || (task && task->IsQueued()));
     cmDelete->setEnabled(several || (own && isIdle(status)));
     cmPause->setEnabled(status == core::Running);
     cmResume->setEnabled(status == core::Paused);
@@ -147,8 +147,10 @@ void TaskActions::showHistory()
         OnShowHistory(task);
 }
 
+// What finds no place waits for one: else only the first ten of forty would ever be started.
 void TaskActions::run()
 {
+    const bool anyPlace = SchedulerConfig::read().concurrent_activities > 0;
     bool limited = false;
     for (const Definition &task : m_tree.selectedTasks()) {
         const int status = DecodeTaskStatus(*task);
@@ -156,18 +158,24 @@ void TaskActions::run()
             task->Task()->Continue();
         const int answer = isIdle(status) ? engine()->RunNow(task, true) : 0;
         limited |= answer == IScheduler::LimitReached;
+        if (answer == IScheduler::LimitReached && anyPlace)
+            engine()->RunNow(task, false);
         if (answer == IScheduler::NotNow)
             tellLocked(*task);
     }
     if (limited) {
-        tell(core::withLinks(tr("Some scheduled tasks could not be started, since the maximum allowed number of simultaneous tasks is reached. To change "
-                "this setting, please <a href=\"settings://scheduler/general\">click here</a>")), core::LogInformation | core::GoesWhenClicked);
+        tell(core::withLinks((anyPlace ? tr("Some scheduled tasks wait until others end") : tr("Some scheduled tasks could not be started"))
+                + tr(", since the maximum allowed number of simultaneous tasks is reached. To change this setting, please "
+                     "<a href=\"settings://scheduler/general\">click here</a>")), core::LogInformation | core::GoesWhenClicked);
     }
 }
 
 void TaskActions::stop()
 {
-    for (const Definition &task : m_tree.selectedTasks()) {
+    const QList<Definition> selected = m_tree.selectedTasks();
+    for (const Definition &task : selected) // first, or they would take the places of those that end
+        engine()->Dequeue(task);
+    for (const Definition &task : selected) {
         if (task->TaskStatus() == core::Running || task->TaskStatus() == core::Paused) {
             task->Task()->SetNeedToStop(true); // so it sends no report, whichever exit code it gives
             task->Task()->Stop();

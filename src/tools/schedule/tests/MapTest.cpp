@@ -99,6 +99,26 @@ TEST_F(Window, TellsWhatItRefuses)
     EXPECT_THAT(definitions(*m_jobs), ElementsAre(running, multi));
 }
 
+TEST_F(Window, StartsAllSelectedOneAfterTheOther)
+{
+    const Job first = add("first", "Toy", true), second = add("second", "Other", true);
+    setConfig("concurrent_activities", 1);
+    open();
+    QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
+    command("cmRun").trigger();
+    EXPECT_TRUE(first->TaskStatus() == core::Running && second->IsQueued());
+    taskOf(first)->end();
+    events();
+    EXPECT_EQ(second->TaskStatus(), core::Running);
+
+    command("cmRun").trigger();
+    EXPECT_TRUE(first->IsQueued());
+    command("cmStop").trigger();
+    events();
+    EXPECT_TRUE(first->TaskStatus() == core::Stopped && second->TaskStatus() == core::Stopped);
+    EXPECT_FALSE(first->IsQueued() || second->IsQueued());
+}
+
 TEST_F(Window, StartsTheOthersWhenOneCannotBeMade)
 {
     const Job missing = add("missing", "Missing", true), sound = add("sound", "Toy", true);

@@ -2,8 +2,8 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqUtils/Gzip.h"
 #include <QDateTime>
-#include <QFile>
 
 namespace radovoz {
 
@@ -69,17 +69,14 @@ void TReportData::SaveToFile(const QString &fileName) const
         appendTag(xml, "table", TReportValues{{"ref_id", table.ID}} + table.Attributes, ">\n");
         xml.append(table.m_rows).append("</table>\n");
     }
-    platform::writeFile(fileName, xml.append("</data>\n"));
+    platform::writeFile(fileName, zqUtils::Gzip(xml.append("</data>\n")));
 }
 
 QVariantMap ReadReportFile(const QString &fileName, const TReportVisit &row, const TReportVisit &table)
 {
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly))
-        throw Exception(tr("Cannot read the report %1: %2").arg(fileName, file.errorString()));
     QVariantMap params;
     QString id;
-    QXmlStreamReader xml(&file);
+    QXmlStreamReader xml(zqUtils::Gunzip(platform::readFile(fileName), PTRDIFF_MAX - 1));
     while (!xml.atEnd()) {
         if (xml.readNext() != QXmlStreamReader::StartElement)
             continue;

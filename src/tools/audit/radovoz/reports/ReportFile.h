@@ -3,7 +3,8 @@
 //
 //     <data><params><object ref_id="message" value="…" t="c"/></params><table ref_id="pages"><row PageID="1" …/></table></data>
 //
-// It is written and read in passing: as a document in memory, the details of a large site would take gigabytes.
+// It is written and read in passing: as a document in memory, the details of a large site would take gigabytes. Packed with gzip,
+// since each audit can be kept; older files are plain.
 #include <QVariantMap>
 #include <QXmlStreamAttributes>
 #include <deque>
