@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstring>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <link.h>
 #include <mutex>
 #include <pthread.h>
@@ -79,6 +80,14 @@ void *openLibrary(const char *name, int flags)
     if (opened && std::strcmp(search.wanted, "libfbintl.so") == 0)
         replaceCalls(opened);
     return opened;
+}
+
+// To make a database, as a restore does, the engine asks every process of the user that has made one to forget whom it lets in there, and
+// waits for each, up to a second or as long as it is stopped. Nobody has such rules here, so each process has a list of its own.
+int openFile(const char *path, int flags, mode_t mode)
+{
+    constexpr const char *list = "fb_user_mapping";
+    return std::strcmp(basename(path), list) == 0 ? memfd_create(list, MFD_CLOEXEC) : open(path, flags, mode);
 }
 
 // Started by root, the engine gives each of its lock files to the user and group "firebird". They are the starter's alone, and the
@@ -159,6 +168,7 @@ const struct
     {"pthread_mutex_trylock", reinterpret_cast<void *>(&tryLock)},
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
+    {"open64", reinterpret_cast<void *>(&openFile)},
     {"fstat64", reinterpret_cast<void *>(&status)},
     {"chmod", reinterpret_cast<void *>(&setMode)},
     {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},

@@ -9,7 +9,9 @@
 #include <QTemporaryDir>
 #include <atomic>
 #include <csignal>
+#include <future>
 #include <gmock/gmock.h>
+#include <sys/wait.h>
 #include <thread>
 
 using namespace platform;
@@ -330,6 +332,23 @@ TEST_F(DatabaseTest, SurvivesAKilledWriter)
     }
     database.close();
     EXPECT_EQ(Database::check(file), QStringList());
+}
+
+TEST(Child, DISABLED_MakesADatabaseAndStops)
+{
+    Database::create(childArgument());
+    raise(SIGSTOP);
+}
+
+TEST_F(DatabaseTest, IsMadeWithoutWaitingForWhoMadeAnother)
+{
+    const auto child = startChild("MakesADatabaseAndStops", folder.filePath("other.qdb"));
+    siginfo_t stopped;
+    waitid(P_PID, id_t(child->processId()), &stopped, WSTOPPED | WNOWAIT);
+    const auto made = std::async(std::launch::async, [&] { Database::create(folder.filePath("new.qdb")); });
+    EXPECT_EQ(made.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    child->kill();
+    child->waitForFinished();
 }
 
 TEST_F(DatabaseTest, IsFoundByTheConnectionFile)

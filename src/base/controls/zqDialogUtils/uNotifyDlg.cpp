@@ -15,6 +15,7 @@ using namespace zqStSkinCtrls;
 namespace zqDialogUtils {
 
 constexpr int leastHeight = 80;
+constexpr Qt::WindowFlags ownWindow = Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus;
 
 // The events that nobody handles do nothing.
 template <class... Arguments> static void notify(const std::function<void(Arguments...)> &event, std::type_identity_t<Arguments>... arguments)
@@ -33,6 +34,13 @@ static bool isTop(Qt::Corner corner)
     return corner == Qt::TopLeftCorner || corner == Qt::TopRightCorner;
 }
 
+// On Wayland each new window takes the keyboard from whoever types, and lies anywhere: there the balloon is a part of the main one.
+static QWidget *windowToStandIn()
+{
+    QWidget *main = QGuiApplication::platformName().startsWith(u"wayland") ? core::Host()->window() : nullptr;
+    return main && main->isVisible() ? main : nullptr;
+}
+
 // A program that is only in the tray never becomes the active one.
 static bool hasWindowToReturnTo()
 {
@@ -43,7 +51,7 @@ static bool hasWindowToReturnTo()
 }
 
 THintNotifyDialog::THintNotifyDialog()
-    : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
+    : QWidget(nullptr, ownWindow),
       m_mark(new QLabel), m_caption(styled("bold", new QLabel)), m_counter(styled("gray_text", new QLabel)),
       m_previous(toolButton("main/navigate/previos", tr("Previous message"), [this] { notify(OnNavigate, -1); })),
       m_next(toolButton("main/navigate/next", tr("Next message"), [this] { notify(OnNavigate, 1); })),
@@ -91,6 +99,8 @@ THintNotifyDialog::THintNotifyDialog()
 // A modal dialog keeps the mouse from all windows but its own.
 void THintNotifyDialog::joinModalDialog()
 {
+    if (!isWindow())
+        return;
     QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
     const QRect place = geometry().translated(0, std::exchange(m_lifted, 0));
     if (dialog) {
@@ -157,8 +167,11 @@ void THintNotifyDialog::setMessages(int index, int count)
 
 void THintNotifyDialog::Show()
 {
+    QWidget *parent = windowToStandIn();
+    if (parentWidget() != parent)
+        setParent(parent, parent ? Qt::SubWindow : ownWindow);
     const QWidget *over = m_aligned == naMainForm ? core::Host()->window() : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
-    const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
+    const QRect room = parent ? parent->rect() : over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
     move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);
     m_lifted = 0;

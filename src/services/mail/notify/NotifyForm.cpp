@@ -9,6 +9,7 @@
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include <QMenu>
+#include <QPointer>
 
 namespace notify {
 
@@ -26,6 +27,7 @@ public:
     {
         manager.SetEvent("events://form.close_all", [this] { closeAll(); });
     }
+    ~TNotifyForm() override { delete m_balloon; }
 
 private:
     static int levelOf(const Ref<core::ILogItem> &item) { return item->Record().kind & 0xFFFF; }
@@ -40,7 +42,7 @@ private:
         m_menu.addSeparator();
         m_menu.addAction(tr("Close All messages"), [this] { closeAll(); });
 
-        m_balloon = std::make_unique<zqDialogUtils::THintNotifyDialog>();
+        m_balloon = new zqDialogUtils::THintNotifyDialog;
         m_balloon->setPopup(&m_menu);
         const auto size = [this](const QString &width, const QString &height) {
             return QSize(m_manager.GetValue("option://form." + width).toInt(), m_manager.GetValue("option://form." + height).toInt());
@@ -152,7 +154,7 @@ private:
     bool m_fades = false;
     QMenu m_menu;
     QAction *m_first = nullptr, *m_last = nullptr;
-    std::unique_ptr<zqDialogUtils::THintNotifyDialog> m_balloon;
+    QPointer<zqDialogUtils::THintNotifyDialog> m_balloon; // it may end with the main window
     core::Subscription m_log;
 };
 
