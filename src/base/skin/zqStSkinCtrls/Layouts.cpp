@@ -2,12 +2,14 @@
 #include "zqStSkinCtrls/ClickedSection.h"
 #include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUtils/Csv.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QButtonGroup>
 #include <QCalendarWidget>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QShortcut>
 #include <QStyleOption>
@@ -158,6 +160,19 @@ template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &
     QObject::connect(edit, changed, edit, [&value](const Value &now) { value = now; });
     return edit;
 }
+
+class LineEditor : public QPlainTextEdit
+{
+public:
+    using QPlainTextEdit::QPlainTextEdit;
+
+private:
+    void insertFromMimeData(const QMimeData *source) override
+    {
+        insertPlainText(zqUtils::TextColumn(source->text()));
+        ensureCursorVisible();
+    }
+};
 
 // Esc takes a drag of its handles back.
 class Splitter : public QSplitter
@@ -427,7 +442,7 @@ QLineEdit *editor(QString &value, const QString &placeholder)
 
 QPlainTextEdit *editor(QStringList &lines)
 {
-    auto edit = new QPlainTextEdit(lines.join('\n'));
+    auto edit = new LineEditor(lines.join('\n'));
     edit->setTabChangesFocus(true);
     QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &lines] { lines = edit->toPlainText().split('\n', Qt::SkipEmptyParts); });
     return edit;

@@ -60,6 +60,7 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
         storeSettings();
         BuildReportFull();
     };
+    m_failure->offer(tr("Try again"), [this] { m_scanning ? BuildReportFull() : m_manager.FillData(); });
     m_failure->hide();
     m_bar = row({stretch, m_compare, m_view->Switches()});
     m_bar->setSpacing(12);
@@ -368,12 +369,22 @@ void TBaseDocframe::ReportDataChange(int pluginId, int reportId)
         LoadProfiles();
     } catch (const Exception &error) {
         ProfileChanged({}, false);
+        setUsable(false);
+        m_view->ShowReport(); // empty: nobody knows whether there is something to configure
+        plugin.SetMainStatusText({});
         fail(tr("Error opening profile: %1.").arg(error.text()));
     }
 }
 
+void TBaseDocframe::setUsable(bool usable)
+{
+    for (QWidget *part : m_sheet->findChildren<QWidget *>(Qt::FindDirectChildrenOnly))
+        part->setEnabled(usable || part == m_failure);
+}
+
 void TBaseDocframe::ProfileChanged(const QString &name, bool canScan)
 {
+    setUsable(true);
     CancelBuild();
     takeOff();
     m_failure->hide();

@@ -182,6 +182,7 @@ private:
     void makeMenus();
     void connectScan();
     void applySettings();
+    void setUsable(bool usable); // without its profiles the page can only be asked to try again
     void storeSettings();
 
     void build(Build kind);

@@ -27,7 +27,7 @@ TBaseForm::~TBaseForm()
 
 void TBaseForm::StartUp()
 {
-    readProject();
+    openProject(GetSiteGeneric());
     m_commands = new zqVaxoCtrls::TReportMgr(this);
     for (const ReportAction action : reportActions)
         m_commands->On(action, [this, action] { command(action); });
@@ -75,9 +75,8 @@ QWidget *TBaseForm::makeStatusBar()
 
 // ---- the project
 
-void TBaseForm::readProject()
+void TBaseForm::openProject(const Ref<core::ISiteGeneric> &site)
 {
-    const auto site = GetSiteGeneric();
     if (!site)
         throw Exception(tr("Cannot determine the active project."));
     const QString url = site->GetUrl();
@@ -87,8 +86,7 @@ void TBaseForm::readProject()
 
 void TBaseForm::SetProject(const Ref<core::ISiteGeneric> &project)
 {
-    SetSiteGeneric(project);
-    readProject();
+    openProject(project);
     m_manager->FillData();
 }
 

@@ -73,7 +73,7 @@ protected:
 
 private:
     QWidget *makeStatusBar();
-    void readProject();
+    void openProject(const Ref<core::ISiteGeneric> &site);
     void command(zqVaxoCtrls::ReportAction action);
     void output(zqVaxoCtrls::ReportAction action);
 

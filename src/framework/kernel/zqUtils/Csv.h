@@ -9,7 +9,8 @@ QString CsvNumber(QString plain, const QLocale &locale = {}); // "1234.5" as the
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
-// Rows that were copied from a table become lines with their first text each, without the figures beside it. Other lines stay.
+// Rows that were copied from a table become lines with their first text each, without the figures beside it, and without the
+// captions above addresses. Other lines stay.
 QString TextColumn(const QString &copied);
 
 } // namespace zqUtils

@@ -323,6 +323,21 @@ TEST_F(Host, OpensTheToolsOfTheLastSession)
     EXPECT_EQ(opened[0]->GetLock()->GetSite(), m_projects[1]);
 }
 
+TEST_F(Host, HasTheToolInFrontThatWasThereInTheLastSession)
+{
+    open({0, 1})[0]->GetButton()->click();
+    settle();
+    SaveLastSession();
+    m_form.reset();
+    m_form = std::make_unique<THostForm>();
+    Coreforms::DSAIdentsSetState("confirmation_last_session", false);
+    ResumeLastSession();
+    settle();
+    const auto opened = core::PluginFormManager()->Helpers();
+    ASSERT_EQ(opened.size(), 2);
+    EXPECT_EQ(active(), opened[0]->GetForm()->GetWindow());
+}
+
 TEST_F(Host, ComesBackWhereItWas)
 {
     const QRect place(30, 60, 740, 700);

@@ -183,6 +183,24 @@ TEST(PageLists, TakeFilesFromTheClipboard)
     EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{site.filePath("a.html"), false}, {site.filePath("b.html"), true}}));
 }
 
+TEST(PageLists, TakeRowsCopiedFromAReport)
+{
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}}, {{u"http://a.test/"_s, false}});
+    frame->CreateListFrame(&window);
+    QApplication::clipboard()->setText(u"Page URL\tSize\nhttp://a.test/1\t15\nhttp://a.test/2\t\n"_s);
+    inDialog([](QWidget &manual) {
+        auto &lines = *manual.findChild<QPlainTextEdit *>();
+        EXPECT_EQ(lines.toPlainText(), u"/1\n/2"_s);
+        lines.clear();
+        lines.paste();
+        EXPECT_EQ(lines.toPlainText(), u"http://a.test/1\nhttp://a.test/2\n"_s);
+        press(manual, QDialogButtonBox::Cancel);
+    });
+    window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
+}
+
 TEST(PageLists, AreBuiltInTheDialog)
 {
     const auto dialog = factory()->NewListDialog();

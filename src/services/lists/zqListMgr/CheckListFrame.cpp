@@ -11,6 +11,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
@@ -153,7 +154,7 @@ QWidget *TCheckLstFrame::buildSources()
         menu->addAction(Param(*m_params, "c_attr_import_menu_mysite", tr("My site")), this, &TCheckLstFrame::scanSite);
     menu->addAction(zqStSkins::icon(u"main/import_from_file"_s), tr("Text file"), this, &TCheckLstFrame::importFile);
     auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
-        [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
+        [this] { importLines(QApplication::clipboard()->text()); });
     connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
     menu->addSeparator();
     menu->addAction(tr("Advanced import..."), this, &TCheckLstFrame::importFromTools);
@@ -374,10 +375,10 @@ void TCheckLstFrame::addLines(const QStringList &typed)
     changed();
 }
 
-void TCheckLstFrame::importLines(const QStringList &lines)
+void TCheckLstFrame::importLines(const QString &text)
 {
     QStringList found;
-    for (QString line : lines) {
+    for (QString line : zqUtils::TextColumn(text).split(u'\n')) {
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);
@@ -396,7 +397,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUTF::TextOfFile(platform::readFile(file)).split(u'\n'));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TCheckLstFrame::importFromTools()

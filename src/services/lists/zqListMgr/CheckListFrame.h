@@ -52,7 +52,7 @@ private:
 
     void addManually();
     void addLines(const QStringList &typed);
-    void importLines(const QStringList &lines);
+    void importLines(const QString &text);
     void importFile();
     void importFromTools();
     void scanSite();

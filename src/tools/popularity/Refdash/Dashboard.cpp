@@ -31,13 +31,16 @@ struct TBlock
     explicit TBlock(const Ref<IInterface> &report) : data(query<jxReport::IjxReport>(report)->GetData()), record{analysisOf(*data->Params())}
     {
         TFib fib("SEDATA");
+        const int chosen = data->Params()->GetValue("profile::id").toInt();
         if (const auto site = core::SiteManager()->ById(data->Params()->GetValue("project::localid").toInt())) {
             record.ProjectId = DezariProjectId(site->GetUrl());
-            profile = db_GetActiveProfile(fib, ProfileGroupOf(record.ProjectId, record.ReportCode), data->Params()->GetValue("profile::id").toInt());
+            profile = db_GetActiveProfile(fib, ProfileGroupOf(record.ProjectId, record.ReportCode), chosen);
         }
         const auto lines = db_ProfileLoad(fib, profile);
         if (!lines)
             throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
+        if (chosen && chosen != profile)
+            throw core::ENotConfigured(tr("The profile that this report showed no longer exists. Please choose another one for it in the profile of the dashboard."));
         if (const qint64 seconds = GetProfileParam(*lines, "Date").toLongLong())
             changed = zqUtils::FromDays(double(seconds) / 86400);
 

@@ -99,6 +99,9 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     for (int day = 1; day <= 40; ++day)
         TLinkStore(LinkShop::Day3.addDays(day)).StoreCount({LinkShop::Alpha, shop.pot}, day);
     EXPECT_TRUE(lines("dash_Competition").last().startsWith("pot.test|1011|1012|")) << "the last thirty";
+    const auto deleted = blockOf("dash_Competition", project->GetId());
+    deleted->GetData()->Params()->SetValue("profile::id", 77777);
+    EXPECT_THROW(feed()->FillReport(deleted), core::ENotConfigured) << "its place is taken by none";
 }
 
 TEST_F(LinkReports, BlockSettingsNameAProfile)

@@ -32,11 +32,14 @@ struct TBlock
         if (const auto site = core::SiteManager()->ById(param("project::localid").toInt()))
             store = TProjectStore::Find(site->GetUrl());
         const TProfileDocument document = store ? store->ProfileLoad() : TProfileDocument();
-        selection = Select(document, code, param("profile::id").toInt());
+        const int chosen = param("profile::id").toInt();
+        selection = Select(document, code, chosen);
         if (!selection.Profile.Id)
             selection = Select(document, code);
         if (!selection.Profile.Id)
             throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Ranking")));
+        if (chosen && chosen != selection.Profile.Id)
+            throw core::ENotConfigured(tr("The profile that this report showed no longer exists. Please choose another one for it in the profile of the dashboard."));
         const auto stored = Profile_Init(document.Root(), code)->GetChild(selection.Profile.Id);
         changed = stored->GetValue(field::ChangeTime).toDateTime();
     }

@@ -174,6 +174,29 @@ TEST(Pages, OfferToConfigureUntilAProfileCanScan)
     EXPECT_TRUE(tool.message().contains("No results yet"));
 }
 
+TEST(Pages, OfferOnlyAnotherTryWhileTheirProfilesCantBeRead)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    const auto database = JXSECmn::ToolDatabase("zarazi");
+    const auto setDocument = [&](const QString &sql) { execute(*database, "UPDATE TAB_PROFILES SET DOC = " + sql + " WHERE ID = :ID", {{"ID", shop.store.Id()}}); };
+    const ToolWindow tool(shop.url, pages);
+    setDocument("'x' || DOC");
+    openCounts(tool);
+    tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(0);
+    tool.waitUntilIdle();
+    for (const char *control : {"btnFilter", "btnProfile", "StartStopTBXButton"})
+        EXPECT_FALSE(tool.control(control).isEnabled()) << control;
+    EXPECT_TRUE(tool.page().View().ShowsReport()) << "it asks to be configured";
+
+    setDocument("SUBSTRING(DOC FROM 2)");
+    tool.control("pnFailure").findChild<QPushButton *>()->click();
+    tool.waitUntilIdle();
+    EXPECT_FALSE(tool.control("pnFailure").isVisible());
+    tool.choose("btnFilter", "New filter", "Fallen");
+    EXPECT_EQ(tool.rows(), QStringList({"Alpha black tea|12<4"}));
+}
+
 TEST(Pages, KeepViewComparisonAndFilterByProject)
 {
     const TeaShop shop;

@@ -40,11 +40,12 @@ struct ScheduledCheck : testing::Test
         return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : std::string();
     }
 
-    QStringList block(const char *id, const QStringList &columns)
+    QStringList block(const char *id, const QStringList &columns, int profile = 0)
     {
         const auto report = JXSECmn::NewJXReport(id);
         report->GetData()->Params()->SetValue("report::id", id);
         report->GetData()->Params()->SetValue("project::localid", project->GetId());
+        report->GetData()->Params()->SetValue("profile::id", profile);
         using Create = Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
         query<core::IDashboardExtension>(platform::exported<Create>("Posidash", "CreateDashboardExtension")(plugin, {}))->FillReport(report);
         QStringList days;
@@ -164,6 +165,7 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "Position"; });
     EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "29 120"}));
+    EXPECT_THROW(block("dash_Score", {}, 77), core::ENotConfigured) << "a deleted profile's place is taken by none";
 }
 
 TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)

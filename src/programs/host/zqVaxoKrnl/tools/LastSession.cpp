@@ -8,6 +8,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
+#include <QAbstractButton>
 #include <QDialog>
 #include <QListWidget>
 #include <QRegularExpression>
@@ -27,14 +28,16 @@ void SaveLastSession()
 {
     if (WithoutTools()) // the next full start offers the tools again
         return;
-    QString session;
+    QString session, front;
     for (const auto &window : core::PluginFormManager()->Helpers()) {
         const auto project = window->GetLock() ? window->GetLock()->GetSite() : nullptr;
-        session += QStringLiteral("\r\n%1=%2")
-                       .arg(window->GetForm()->GetPluginHelper()->Info().name)
-                       .arg(project ? project->GetId() : -1);
+        const QString tool = QStringLiteral("%1=%2").arg(window->GetForm()->GetPluginHelper()->Info().name).arg(project ? project->GetId() : -1);
+        session += "\r\n" + tool;
+        if (window->GetButton() && window->GetButton()->isChecked())
+            front = tool;
     }
     storage()->Write("Last Session", session);
+    storage()->Write("Last Tool", front);
 }
 
 bool CheckResumeLastSession()
@@ -51,6 +54,7 @@ struct Tool
 {
     Ref<core::IPluginHelper> plugin;
     Ref<core::ISiteGeneric> project;
+    bool inFront;
 
     QString caption() const
     {
@@ -62,12 +66,13 @@ struct Tool
 static QList<Tool> lastTools()
 {
     static const QRegularExpression between("[,\\s]+");
+    const QString front = storage()->Read("Last Tool", QString()).toString();
     QList<Tool> tools;
     for (const QString &entry : storage()->Read("Last Session", QString()).toString().split(between, Qt::SkipEmptyParts)) {
         const auto plugin = core::PluginManager()->ByName(entry.section(u'=', 0, 0));
         const bool isHidden = plugin == core::PluginManager()->ByName("journal") && !HostForm()->Command("acOpenJournal"); // it is damaged
         if (plugin && !isHidden && plugin->HasExtension(core::IPluginForm::iid))
-            tools.append({plugin, core::SiteManager()->ById(entry.section(u'=', 1).toInt())});
+            tools.append({plugin, core::SiteManager()->ById(entry.section(u'=', 1).toInt()), entry == front});
     }
     return tools;
 }
@@ -130,6 +135,11 @@ void ResumeLastSession()
         } catch (const Exception &error) {
             AppException(error);
         }
+    }
+    for (const Tool &tool : std::as_const(tools)) {
+        const auto window = core::PluginFormManager()->FindByProjectAndPlugin(tool.project ? tool.project->GetId() : -1, tool.plugin);
+        if (tool.inFront && window)
+            core::PluginFormManager()->ActivateForm(window->GetForm()->GetWindow());
     }
 }
 

@@ -51,6 +51,7 @@ void TBaseZaraziDocframe::DeStartUp()
 void TBaseZaraziDocframe::LoadProfiles()
 {
     const int report = GetReportCode(Store);
+    m_refresh.stop();
     m_project.emplace(GetProjectUrl(Store));
     RememberSite(GetProjectGlobalId(Store), GetProjectUrl(Store));
     m_selection = {};
