@@ -279,7 +279,7 @@ function(suite_tests ROOM)
     suite_trial(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp tests ${TESTS_UNPARSED_ARGUMENTS})
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fixtures) # see tests/fixtures.h
     file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures ${CMAKE_BINARY_DIR}/fixtures/${ROOM}_tests SYMBOLIC)
-    set(cost ${TESTS_PARTS}0) # for 0 ctest takes what it remembers
+    set(cost ${TESTS_PARTS}000) # for 0 ctest takes the seconds that it remembers
     if(NOT TESTS_PARTS)
         set(TESTS_PARTS 1)
     endif()

@@ -4,6 +4,7 @@
 //
 // Changes are posted on "clients::client_changes": a text of server ids, added, removed and changed ones: "+12;-7;*5".
 #include "platform/objects/Interface.h"
+#include <stop_token>
 
 namespace clients {
 
@@ -34,7 +35,7 @@ class IPublishableReport : public virtual IInterface
 {
 public:
     static constexpr Iid<IPublishableReport> iid{"{6F0C1F0E-52B7-4C0B-8E43-9A7D35C2B611}"};
-    virtual QString Publish(bool ask) = 0; // the names of the clients who got it; failures throw
+    virtual QString Publish(bool ask, std::stop_token stop = {}) = 0; // the names of the clients who got it; failures throw, and a stop is one
 };
 
 } // namespace clients

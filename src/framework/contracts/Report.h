@@ -19,6 +19,7 @@
 // Failures are exceptions with a text for the user. A report belongs to one thread at a time.
 #include "platform/objects/Interface.h"
 #include <QStringList>
+#include <stop_token>
 
 namespace jxFactory {
 class IjxData; // jxFactory/Data.h
@@ -50,6 +51,7 @@ public:
         QString to = {}, cc = {}, bcc = {}, subject = {}, body = {};
         Guid format = {}; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
         bool interactive = true; // shows the send dialog, and failures in the log
+        std::stop_token stop = {}; // of sending without a dialog
     };
     virtual void Mail(const Letter &letter) = 0;
 };

@@ -61,7 +61,14 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     m_timer->setInterval(500);
     connect(m_timer, &QTimer::timeout, this, &TTreeFrame::reload);
     connect(m_search, &QLineEdit::textChanged, m_timer, qOverload<>(&QTimer::start));
-    connect(m_search, &QLineEdit::returnPressed, this, &TTreeFrame::reload);
+    connect(m_search, &QLineEdit::returnPressed, this, [this] {
+        reload();
+        const QModelIndex folder = m_projects.index(0, 0);
+        if (m_projects.rowCount() != 1 || m_projects.rowCount(folder) != 1)
+            return;
+        m_tree->setCurrentIndex(m_projects.index(0, 0, folder));
+        Q_EMIT Accepted(Project());
+    });
     connect(captions, &QActionGroup::triggered, this, &TTreeFrame::storeOptions);
     connect(m_hideUnactive, &QCheckBox::clicked, this, &TTreeFrame::storeOptions);
     connect(m_tree->selectionModel(), &QItemSelectionModel::currentChanged, this, &TTreeFrame::Changed);

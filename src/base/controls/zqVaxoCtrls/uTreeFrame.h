@@ -26,8 +26,8 @@ public:
 
 Q_SIGNALS:
     void Changed();             // another one is current, or the list is a new one
-    void Chosen(int project);   // by a click or Enter
-    void Accepted(int project); // by a double click or Enter
+    void Chosen(int project);   // by a click
+    void Accepted(int project); // by a double click or Enter, also in the search line when it has found only this one
 
 protected:
     void showEvent(QShowEvent *event) override;

@@ -19,7 +19,7 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
     QList<TReportPicture> pictures;
     const auto document = zqxml::THtmlDocument::CreateFromMemory(html.toUtf8(), "utf-8");
     const auto images = document.GetRootNode().EvalExpression("//img[@src]");
-    for (const zqxml::TXmlNode image : images.GetAsNodeSet()) {
+    for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) { // a lone comment has no root
         const QString source = image.GetAttrValue("src");
         const QString file = ReportFile(source.startsWith("file:", Qt::CaseInsensitive) ? QUrl(source).toLocalFile() : folder.filePath(source));
         if (!source.isEmpty() && QFileInfo(file).isFile())

@@ -185,18 +185,18 @@ qsizetype TjxWideCustomMLParser::Private::nextTag(qsizetype from) const
     return sign;
 }
 
-// Nothing in a style sheet's comments is markup.
+// Nothing in a style sheet's comments is markup, except its own end.
 qsizetype TjxWideCustomMLParser::Private::nextTagInStyle(qsizetype from) const
 {
+    bool inComment = false;
     for (qsizetype i = from; i < m_size; ++i) {
-        if (m_text[i] == u'<' && startsTag(i))
+        const QChar c = m_text[i];
+        if (c == u'<' && (inComment ? endsElement(i, u"style") : startsTag(i)))
             return i;
-        if (m_text[i] != u'/' || at(i + 1) != u'*')
-            continue;
-        const qsizetype end = text(i + 2, m_size).indexOf(u"*/");
-        if (end < 0)
-            break;
-        i += end + 3;
+        if (c == (inComment ? u'*' : u'/') && at(i + 1) == (inComment ? u'/' : u'*')) {
+            inComment = !inComment;
+            ++i;
+        }
     }
     return m_size;
 }

@@ -62,6 +62,7 @@ TEST(HtmlParser, BuildsTrees)
         {"a script within a script", u"<script>x=/'/;y='<script>'</script>e"_s, u"(script(\"x=/'/;y='\" script(\"'\")) \"e\")"_s},
         {"open string in a script", u"<script>/'/</script >e"_s, u"(script(\"/'/\") \"e\")"_s},
         {"style sheet", u"<style>a>b{} /* <p> */</style>e"_s, u"(style(\"a>b{} /* <p> */\") \"e\")"_s},
+        {"open comment in a style sheet", u"<style>/* <p> </style>e"_s, u"(style(\"/* <p> \") \"e\")"_s},
         {"comments", u"<!-- a > b --><!----><!--><!x y><?php z?>"_s, u"({a > b} {} {} {x y} {?php z?})"_s},
         {"document type", u"<!DOCTYPE html PUBLIC \"-//W3C//DTD\"><p>"_s, u"(!DOCTYPE{html PUBLIC \"-//W3C//DTD\"} p)"_s},
         {"document type with a subset", u"<!doctype x [<!ENTITY a \"b\">]>c"_s, u"(!doctype{x [<!ENTITY a \"b\">]} \"c\")"_s},

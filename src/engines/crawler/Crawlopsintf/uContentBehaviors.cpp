@@ -334,13 +334,13 @@ void HtmlReader::readMeta(const TjxWideTagNode &node)
     if (header.isEmpty())
         return;
     m_content.Meta += header + u'=' + text;
-    const qsizetype start = text.indexOf(u"url=", 0, Qt::CaseInsensitive);
-    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || start < 0 || node.InNoscript) // visitors run scripts
+    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || node.InNoscript) // visitors run scripts
         return;
-    QString address = text.sliced(start + 4);
-    if (const QChar quote = address.isEmpty() ? QChar() : address[0]; quote == u'"' || quote == u'\'')
-        address = address.section(quote, 1, 1);
-    m_content.Links.push_back({.URL = address, .Src = "META.REFRESH"});
+    // "5; URL='next.html'", also without its name.
+    static const QRegularExpression target(R"~(^\s*+[\d.]++\s*+[;,]?+\s*+(?:url\s*+=\s*+)?+(?|"([^"]+)|'([^']+)|([^"'].*)))~",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    if (const QRegularExpressionMatch match = target.match(text); match.hasMatch())
+        m_content.Links.push_back({.URL = match.captured(1), .Src = "META.REFRESH"});
 }
 
 void HtmlReader::readForm(const TjxWideTagNode &form)

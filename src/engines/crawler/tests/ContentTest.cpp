@@ -35,6 +35,8 @@ TEST(Content, LinksOfPages)
         {"<object codebase=/a/ data=m.swf usemap='#m'></object>", "OBJECT.DATA /a/m.swf|OBJECT.USEMAP #m"},
         {"<param valuetype=ref value=a><param value=b>", "PARAM.VALUE a"},
         {"<meta http-equiv=Refresh content=\"5; URL='next.html'\">", "META.REFRESH next.html"},
+        {"<meta http-equiv=refresh content='0;/a'><meta http-equiv=refresh content='0; url = /b?url=c'><meta http-equiv=refresh content=300>",
+            "META.REFRESH /a|META.REFRESH /b?url=c"},
         {"<style>@import url(a.css); @import 'b.css'; p { background: URL( \"c d.png\" ) } q { background: url(data:image/png;base64,xx) }</style>",
             "STYLE.IMPORT a.css|STYLE.IMPORT b.css|STYLE.URL c d.png"},
         {"<script>document.write('<a href=x.html>')</script><a href=y.html>", "A.HREF y.html"},

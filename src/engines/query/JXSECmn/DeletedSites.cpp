@@ -1,8 +1,10 @@
 #include "JXSECmn/DeletedSites.h"
 #include "JXSECmn/Tools.h"
+#include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "platform/database/Database.h"
 #include "platform/system/Registry.h"
+#include "zqBase/BaseThread.h"
 #include "zqBase/uKernelConsts.h"
 
 using platform::Query, platform::Transaction;
@@ -19,41 +21,74 @@ void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl
     reg_SetWide(projectKey(tool, hostProjectId), {}, siteUrl);
 }
 
-std::mutex &SharedTexts()
+TSharedTexts &SharedTexts()
 {
-    static std::mutex guard;
-    return guard;
+    static TSharedTexts texts;
+    return texts;
 }
 
-static void removeUnusedTexts()
+core::JobGroup SharedTextsJobs()
 {
-    const struct { QString table; QStringList uses; } dictionaries[] = {
-        {"URLCACHE", {"URLCACHE_ID FROM DEZARIRESULTDATASCAN", "SMALLURL_ID FROM DEZARIADVAN_DETAIL", "FULLURL_ID FROM DEZARIADVAN_DETAIL",
-                      "URLCACHE_ID FROM DEZARIRESULTTEXT_DETAIL", "INDIRECTLINK_ID FROM DEZARIRESULTTEXT_DETAIL",
-                      "URLCACHE_ID FROM ZARAZIIDXMYSITE_DETAIL", "URLCACHE_ID FROM ZARAZIRESULTMYSITE2"}},
-        {"SITEDOMAINCACHE", {"SITEDOMAINCACHE_ID FROM DEZARIRESULTDATASCAN", "SITEDOMAINCACHE_ID FROM DEZARIADVAN_DETAIL",
-                             "SITEDOMAINCACHE_ID FROM DEZARIRESULTTEXT_DETAIL"}},
-        {"TEXTSTORE", {"LINKTEXT_ID FROM DEZARIRESULTTEXT_DETAIL"}},
-        {"CRCDATA", {"URL FROM ZARAZISNIPPET2", "TITLE FROM ZARAZISNIPPET2", "DESCR FROM ZARAZISNIPPET2", "CACHEURL FROM ZARAZISNIPPET2"}},
+    return core::JobGroup(&SharedTexts());
+}
+
+// False: somebody has stored results meanwhile, and they may use what seemed unused.
+static bool removeUnusedTexts(const zqBase::TBaseThread &thread)
+{
+    enum { Addresses, Sites, LinkTexts, Snippets };
+    const QString dictionaries[] = {"URLCACHE", "SITEDOMAINCACHE", "TEXTSTORE", "CRCDATA"};
+    const struct { QString columns; QList<int> dictionaries; } uses[] = {
+        {"URLCACHE_ID, SITEDOMAINCACHE_ID FROM DEZARIRESULTDATASCAN", {Addresses, Sites}},
+        {"SMALLURL_ID, FULLURL_ID, SITEDOMAINCACHE_ID FROM DEZARIADVAN_DETAIL", {Addresses, Addresses, Sites}},
+        {"URLCACHE_ID, INDIRECTLINK_ID, SITEDOMAINCACHE_ID, LINKTEXT_ID FROM DEZARIRESULTTEXT_DETAIL", {Addresses, Addresses, Sites, LinkTexts}},
+        {"URLCACHE_ID FROM ZARAZIIDXMYSITE_DETAIL", {Addresses}},
+        {"URLCACHE_ID FROM ZARAZIRESULTMYSITE2", {Addresses}},
+        {"URL, TITLE, DESCR, CACHEURL FROM ZARAZISNIPPET2", {Snippets, Snippets, Snippets, Snippets}},
     };
-    const std::lock_guard lock(SharedTexts());
+    const auto proceed = [&] {
+        if (thread.GetStopped())
+            throw Abort();
+    };
     platform::Database database = platform::openDatabase("SEDATA");
+    std::unique_lock lock(SharedTexts());
+    const int before = SharedTexts().timesLocked();
     Transaction transaction(database);
-    transaction.run([&] {
-        for (const auto &[table, uses] : dictionaries) {
-            QSet<int> unused; // found here, since most of those columns have no index
-            for (Query all(transaction, "SELECT ID FROM " + table); all.next();)
-                unused += all.integer(0);
-            for (const QString &use : uses) {
-                for (Query used(transaction, "SELECT DISTINCT " + use); used.next();)
-                    unused -= used.integer(0);
-            }
-            Query remove(transaction, "DELETE FROM " + table + " WHERE ID = :ID");
-            for (const int id : std::as_const(unused))
-                remove.bind(0, id).execute();
+    lock.unlock();
+
+    QSet<int> unused[std::size(dictionaries)]; // found here, since most of those columns have no index
+    for (size_t i = 0; i < std::size(dictionaries); ++i) {
+        for (Query all(transaction, "SELECT ID FROM " + dictionaries[i]); all.next(); proceed())
+            unused[i] += all.integer(0);
+    }
+    for (const auto &use : uses) {
+        for (Query row(transaction, "SELECT " + use.columns); row.next(); proceed()) {
+            for (int column = 0; column < use.dictionaries.size(); ++column)
+                unused[use.dictionaries[column]] -= row.integer(column);
         }
-        transaction.execute("DELETE FROM RANK_URL R WHERE NOT EXISTS (SELECT * FROM URLCACHE U WHERE U.ID = R.ID)");
-        transaction.execute("DELETE FROM RANK_DOMAIN R WHERE NOT EXISTS (SELECT * FROM SITEDOMAINCACHE D WHERE D.ID = R.ID)");
+    }
+    lock.lock();
+    if (SharedTexts().timesLocked() > before + 1)
+        return false;
+    for (size_t i = 0; i < std::size(dictionaries); ++i) {
+        Query remove(transaction, "DELETE FROM " + dictionaries[i] + " WHERE ID = :ID");
+        for (const int id : std::as_const(unused[i])) {
+            proceed();
+            remove.bind(0, id).execute();
+        }
+    }
+    transaction.execute("DELETE FROM RANK_URL R WHERE NOT EXISTS (SELECT * FROM URLCACHE U WHERE U.ID = R.ID)");
+    transaction.execute("DELETE FROM RANK_DOMAIN R WHERE NOT EXISTS (SELECT * FROM SITEDOMAINCACHE D WHERE D.ID = R.ID)");
+    transaction.commit();
+    return true;
+}
+
+static void beginRemovingUnusedTexts()
+{
+    const core::JobCounts jobs = core::manager<core::IJobManager>("jobqueue")->Counts(SharedTextsJobs());
+    if (jobs.total > jobs.running)
+        return; // the next one will see to these as well
+    core::runJob(SharedTextsJobs(), [](zqBase::TBaseThread &thread) {
+        for (int tries = 3; tries-- && !removeUnusedTexts(thread);) {} // while scans go on, the next deletion does it
     });
 }
 
@@ -66,7 +101,7 @@ void DropDeletedSite(const QString &tool, int hostProjectId, const std::function
     };
     if (sites && !url.isEmpty() && std::ranges::none_of(sites->Projects(), sharesIt)) {
         drop(url);
-        removeUnusedTexts();
+        beginRemovingUnusedTexts();
     }
     platform::Registry::removeKey(zqBase::RegSorvaneRoot() + u'\\' + key);
 }

@@ -8,9 +8,11 @@
 #include "jxReport/Publish.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
 
 using Letter = jxReport::IjxReport::Letter;
 
@@ -27,11 +29,11 @@ class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 public:
     void Add(const Ref<IjxReport> &report) override { m_reports << report; }
     void Send(const Letter &letter) override;
-    QString Publish(bool ask) override
+    QString Publish(bool ask, std::stop_token stop) override
     {
         QString receivers; // of the last one
         for (const auto &report : std::as_const(m_reports))
-            receivers = query<clients::IPublishableReport>(report)->Publish(ask);
+            receivers = query<clients::IPublishableReport>(report)->Publish(ask, stop);
         return receivers;
     }
 
@@ -140,17 +142,25 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     };
     if (letter.interactive && !mail->ShowDialog(render))
         return;
-    Ref<jxFactory::IjxSplash> splash;
-    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool())
-        splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Mail transferring... Please wait."));
+    const std::stop_source cancelled;
+    std::optional<zqDialogUtils::Splash> splash;
+    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool()) {
+        splash.emplace(tr("Mail transferring... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, QApplication::activeWindow());
+    }
     if (!embedded)
         for (const QString &name : fileNames(chosen))
             mail->AddAttachment(name);
     const QString subject = params->GetValue("email::subject").toString();
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
-    if (!mail->Send())
-        throw Exception(tr("Error transferring email"));
+    try {
+        if (!mail->Send(letter.interactive ? cancelled.get_token() : letter.stop))
+            throw Exception(tr("Error transferring email"));
+    } catch (const Abort &) {
+        if (letter.interactive)
+            throw;
+        throw jxEMail::EEMailSendException(tr("Sending was stopped."));
+    }
 }
 
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const

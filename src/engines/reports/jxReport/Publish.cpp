@@ -107,7 +107,7 @@ bool CanPublish()
     return zqBase::HasOnlineService();
 }
 
-QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
+QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask, const std::stop_token &stop)
 {
     const auto params = data->Params();
     const QString reportId = params->GetValue("report::id").toString(), plugin = params->GetValue("report::plugin").toString();
@@ -119,10 +119,10 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         throw internalError(101);
     if (ask && !confirmed(*params, project, plugin))
         return {};
-    const std::stop_source stop;
+    const std::stop_source cancelled;
     std::optional<zqDialogUtils::Splash> splash;
     if (ask) {
-        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); }, core::Host()->window());
+        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, core::Host()->window());
     }
     const auto site = core::SiteManager()->ById(project);
     if (!site)
@@ -132,7 +132,7 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
     if (!sender)
         throw Exception(tr("Cannot create manager [%1]").arg("sendmgr2"));
     try {
-        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, {.stop = stop.get_token(), .unattended = !ask});
+        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, {.stop = ask ? cancelled.get_token() : stop, .unattended = !ask});
         if (const TXmlNode fault = Sessionxml::PackageFault(published.Answer)) {
             const QString message = fault.GetAttrValue("message");
             throw Exception(tr("Wrong answer from server (%1)").arg(message.isEmpty() ? QString::fromUtf8(published.Answer.SaveToDoc()) : message));
@@ -145,7 +145,7 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         return names;
     } catch (const Exception &error) {
         const auto session = dynamic_cast<const zqVaxoCtrls::ESessionError *>(&error);
-        if (stop.stop_requested() || (ask && session && session->number() == zqVaxoCtrls::ssAborted))
+        if (cancelled.stop_requested() || (ask && session && session->number() == zqVaxoCtrls::ssAborted))
             return {}; // the user has cancelled, or didn't log on
         throw Exception(tr("Could not send the report: %1").arg(error.text()));
     }

@@ -18,6 +18,6 @@ public:
 };
 
 // The parameters are complete. With `ask` on the main thread; without, no window is shown.
-QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask);
+QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask, const std::stop_token &stop);
 
 } // namespace jxReport

@@ -60,10 +60,10 @@ public:
     void Preview() override { show(zqHtmlPreview::HtmlPreview); }
     void Export() override;
     void Mail(const Letter &letter) override { MailReport(self<IjxReport>(), letter); }
-    QString Publish(bool ask) override
+    QString Publish(bool ask, std::stop_token stop) override
     {
         loadDefinition();
-        return PublishData(m_data, ask);
+        return PublishData(m_data, ask, stop);
     }
 
     void LoadFromStream(QIODevice &stream) override

@@ -35,6 +35,7 @@ struct Post
     std::function<bool(core::InamedValues &)> dialog = [](core::InamedValues &) { return true; };
     Guid chosen = IreportRendererMHT::iid;
     QString refused; // the subject of a mail that the server doesn't take
+    bool cancels = false; // the user does, before the server has answered
 
     Post();
     ~Post() { core::Core()->Register("jxEMail", {}); }
@@ -51,8 +52,14 @@ public:
             m_files << fileName;
     }
     void RemoveAttachment(const QString &fileName) override { m_files.removeAll(fileName); }
-    bool Send(std::stop_token) override
+    bool Send(std::stop_token stop) override
     {
+        for (const QWidget *window : m_post.cancels ? QApplication::allWidgets() : QWidgetList()) {
+            if (window->objectName() == u"SplashForm")
+                window->findChild<QPushButton *>()->click();
+        }
+        if (stop.stop_requested())
+            throw Abort();
         if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused)
             throw jxEMail::EEMailRefused("too large");
         Sent mail;
@@ -171,6 +178,16 @@ TEST_F(ReportMessage, TakesSeveralReports)
     }
     ASSERT_EQ(post.sent.size(), 1) << "a refused mail keeps back no other";
     EXPECT_EQ(post.sent[0].params["subject"], "Anchors");
+}
+
+TEST_F(ReportMessage, CanBeCancelledWhileTheServerIsSilent)
+{
+    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    Post post;
+    post.cancels = true;
+    EXPECT_THROW(titled("T")->Mail({.subject = "S"}), Abort);
+    EXPECT_THROW(zqEmail::SendReport({.Name = "T", .Html = "<p>T</p>"}, "radovoz"), Abort);
+    EXPECT_TRUE(post.sent.isEmpty());
 }
 
 TEST_F(ReportMessage, NeedsTheMailManager)

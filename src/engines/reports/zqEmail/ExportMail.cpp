@@ -5,6 +5,7 @@
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "framework/contracts/Host.h"
 #include <QMessageBox>
@@ -15,11 +16,6 @@ using zqExport::TReportPage;
 
 namespace zqEmail {
 namespace {
-
-Ref<jxFactory::IjxSplash> notice(const QString &text)
-{
-    return core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(text);
-}
 
 bool hasPage(const TReportPage &report)
 {
@@ -49,7 +45,7 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
 
     const QTemporaryDir folder;
     TExportPage page(TExportPage::Archive, folder.filePath(zqFileUtils::SafeFileName(report.Name) + QStringLiteral(".mht")));
-    auto splash = notice(tr("Generating report... Please wait."));
+    std::optional<zqDialogUtils::Splash> splash(std::in_place, tr("Generating report... Please wait."), window);
     const QStringList missing = PackReport(report, page);
     splash.reset();
     if (!mayLack(missing, window))
@@ -58,8 +54,9 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
         mail->AddAttachment(page.Save().first());
     else if (!mail->ShowDialog([&](const Guid &) { return page.Save(); }))
         return false;
-    splash = notice(tr("Mail transferring... Please wait."));
-    return mail->Send();
+    const std::stop_source cancelled;
+    splash.emplace(tr("Mail transferring... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, window);
+    return mail->Send(cancelled.get_token());
 }
 
 Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)

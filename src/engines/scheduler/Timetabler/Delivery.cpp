@@ -15,7 +15,7 @@ static QString nameOf(jxReport::IjxReport &report)
     return report.GetData()->Params()->GetValue("report::fullname").toString();
 }
 
-Delivery::Delivery(ITaskDefinition &definition)
+Delivery::Delivery(ITaskDefinition &definition, std::stop_token stop) : m_stop(std::move(stop))
 {
     attempt(tr("The reports could not be made: %1"), [&] {
         const auto task = definition.Task();
@@ -62,15 +62,21 @@ void Delivery::fill(const Ref<core::ITask> &task, const QString &id, int project
 
 void Delivery::send()
 {
-    if (m_fill)
+    if (m_fill && !m_stop.stop_requested())
         std::exchange(m_fill, {})();
-    if (m_reports.isEmpty())
-        return;
+    if (m_stop.stop_requested())
+        failures << tr("The reports were not sent, since the program ended.");
+    else if (!m_reports.isEmpty())
+        sendAll();
+    m_reports.clear();
+}
+
+void Delivery::sendAll()
+{
     if (m_mail.enable)
         attempt(tr("The report could not be mailed: %1"), [this] { mail(); });
     if (m_publishing)
         publish();
-    m_reports.clear();
 }
 
 void Delivery::mail()
@@ -91,7 +97,7 @@ void Delivery::mail()
         return;
     try {
         message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
-                       .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
+                       .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false, .stop = m_stop});
     } catch (const jxEMail::EEMailPartlySent &) {
         sent.result |= Mailed;
         throw;
@@ -108,7 +114,7 @@ void Delivery::publish()
             const auto publishable = query<clients::IPublishableReport>(report);
             if (!publishable)
                 throw Exception(tr("The online service is not installed."));
-            publishable->Publish(false);
+            publishable->Publish(false, m_stop);
             sent.result |= Published;
         });
     }

@@ -11,7 +11,7 @@ class Delivery
 {
 public:
     // Main thread: the task fills its reports, if anybody wants them. Several long ones wait for send().
-    explicit Delivery(Timetabstub::ITaskDefinition &definition);
+    Delivery(Timetabstub::ITaskDefinition &definition, std::stop_token stop);
     bool hasWork() const { return m_fill || !m_reports.isEmpty(); }
     // On one worker, which also lets go of the reports: their scripts belong to the thread that prepares them.
     void send();
@@ -21,10 +21,12 @@ public:
 
 private:
     void fill(const Ref<core::ITask> &task, const QString &id, int project);
+    void sendAll();
     void mail();
     void publish();
     void attempt(const QString &failure, const std::function<void()> &work);
 
+    const std::stop_token m_stop;
     Timetabstub::JobMail m_mail;
     bool m_publishing = false;
     Timetabstub::Clients m_clients;

@@ -348,7 +348,7 @@ void Scheduler::deliver(const RunRef &run)
     const bool stopped = run->task->GetExitCode() == core::FailedOrCancelled || run->task->GetNeedToStop();
     if (stopped || run->definition->IsTransient() || run->definition->deleted)
         return finish(run, nullptr);
-    const auto delivery = std::make_shared<Delivery>(*run->definition);
+    const auto delivery = std::make_shared<Delivery>(*run->definition, m_sending.get_token());
     if (!delivery->hasWork())
         return finish(run, delivery.get());
     {
@@ -512,6 +512,7 @@ void Scheduler::Shutdown()
     m_dueTimer.stop();
     m_nextStart.stop();
     m_queueTimer.stop();
+    StopSending();
     while (!m_sender.waitForDone(0)) // it may call the main thread
         platform::waitFor({}, std::chrono::milliseconds(20));
     QCoreApplication::sendPostedEvents(&m_loop);

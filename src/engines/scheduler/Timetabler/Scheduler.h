@@ -34,6 +34,7 @@ public:
     int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) override;
     bool Dequeue(const Ref<ITaskDefinition> &definition) override;
     void StopRunningTasks() override;
+    void StopSending() override { m_sending.request_stop(); }
     int State() const override;
     void Shutdown() override;
     void PostStatus() override { postStatus(true); }
@@ -91,6 +92,7 @@ private:
     QObject m_loop; // of the main thread: what it has to do dies with it
     QTimer m_dueTimer, m_queueTimer, m_nextStart;
     core::Subscription m_states, m_messages, m_configChanges, m_projectChanges, m_links;
+    std::stop_source m_sending;
     QThreadPool m_sender; // one thread; last, since its work posts to m_loop
 };
 

@@ -89,8 +89,16 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         m_table->setColumnWidth(3, actions->sizeHint().width() + 24);
     m_table->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
 
+    auto *forAll = named("ActionForAll", new QComboBox);
+    forAll->addItems(missedActionNames());
+    forAll->setPlaceholderText(tr("Choose for all"));
+    forAll->setCurrentIndex(-1);
+    connect(forAll, &QComboBox::activated, this, [this](int action) {
+        for (QComboBox *actions : m_table->findChildren<QComboBox *>())
+            actions->setCurrentIndex(action);
+    });
     setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?")), grow(m_table)}),
-                           {stretch, okCancel(this)}));
+                           {forAll, stretch, okCancel(this)}));
     resize(780, 320);
 }
 

@@ -122,7 +122,8 @@ public:
     virtual int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) = 0;
     // Takes it out of the run queue, from any thread; its task posts the state 0. False: it didn't wait there.
     virtual bool Dequeue(const Ref<ITaskDefinition> &definition) = 0;
-    virtual void StopRunningTasks() = 0; // and empties the queue
+    virtual void StopRunningTasks() = 0; // and empties the queue; what has ended still sends its reports
+    virtual void StopSending() = 0;      // for good, since the program ends: a mail server may be silent for minutes
     virtual int State() const = 0; // any thread; the program may end at OffIdle
     virtual void Shutdown() = 0;   // the last call
 };

@@ -1,5 +1,6 @@
 #include "MailServer.h"
 #include "Scheduling.h"
+#include "WebServer.h"
 #include "definitions.h"
 #include <QTest>
 
@@ -12,7 +13,7 @@ namespace {
 class Delivery : public Scheduling
 {
 protected:
-    Job mailing(const MailServer &server, HowToSend how, const QString &reports = "RK12")
+    Job mailing(const auto &server, HowToSend how, const QString &reports = "RK12")
     {
         const auto job = add("mailed", "Toy", true);
         taskOf(job)->TaskConfig().reports = reports;
@@ -83,6 +84,20 @@ TEST_F(Delivery, FillsLongReportsOnAWorker)
     EXPECT_EQ(server.mails().size(), 1);
 }
 
+TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
+{
+    const WebServer silent; // it waits for a request, and the mail for a greeting
+    const auto job = mailing(silent, HowToSend::Embedded);
+    EXPECT_EQ(run(job, [&] {
+        taskOf(job)->end();
+        QTest::qWait(300);
+        m_scheduler->StopRunningTasks();
+        EXPECT_TRUE(job->IsQueued());
+        m_scheduler->StopSending();
+    }), "3 0");
+    EXPECT_THAT(errors(), testing::AnyOf(HasSubstr("Sending was stopped"), HasSubstr("since the program ended")));
+}
+
 TEST_F(Delivery, SendsNothingOfAStoppedRun)
 {
     const MailServer server;
@@ -124,7 +139,7 @@ TEST_F(Delivery, PublishesToThePermittedClients)
         void Preview() override {}
         void Export() override {}
         void Mail(const Letter &) override {}
-        QString Publish(bool ask) override { return published += !ask && data->Params()->GetValue("report::plugin") == "Toy", ""; }
+        QString Publish(bool ask, std::stop_token) override { return published += !ask && data->Params()->GetValue("report::plugin") == "Toy", ""; }
         const Ref<jxFactory::IjxData> data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
     };
     struct Manager : Object<IreportManager>

@@ -284,8 +284,11 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
     answer([](QDialog &dialog) {
         auto *table = dialog.findChild<QTableWidget *>("MissedTasks");
         ASSERT_EQ(table->rowCount(), 4);
+        const auto actions = [&](int row) { return static_cast<QComboBox *>(table->cellWidget(row, 3)); };
+        Q_EMIT dialog.findChild<QComboBox *>("ActionForAll")->activated(3);
+        EXPECT_TRUE(actions(0)->currentIndex() == 3 && actions(2)->currentIndex() == 3);
         for (int row = 0; row < 4; ++row)
-            static_cast<QComboBox *>(table->cellWidget(row, 3))->setCurrentIndex(row);
+            actions(row)->setCurrentIndex(row);
         if (const QString file = qEnvironmentVariable("SCREENSHOT"); !file.isEmpty())
             dialog.grab().save(file);
         dialog.accept();

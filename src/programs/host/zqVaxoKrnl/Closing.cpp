@@ -12,6 +12,7 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCloseEvent>
 #include <QMessageBox>
+#include <QTimer>
 
 namespace zqVaxoKrnl {
 
@@ -74,6 +75,8 @@ bool THostForm::goOnClosing()
             std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
             ? WaitingForScheduler
             : ToolDeferred;
+        if (const auto running = scheduler(); running && m_closeStage == WaitingForScheduler)
+            QTimer::singleShot(std::chrono::seconds(10), this, [running] { running->StopSending(); });
     }
     if (m_closeStage == WaitingForScheduler) {
         const auto running = scheduler();

@@ -1,6 +1,7 @@
 // A client leaves. Nothing of his site stays in any database or folder, and the other clients lose nothing.
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "Gradecommon/AnCache.h"
+#include "JXSECmn/DeletedSites.h"
 #include "JXSEJob/PageCache.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/listings/ListingStore.h"
@@ -160,6 +161,8 @@ TEST_F(Deletion, LeavesNothingOfTheProjectAndAllOfTheOthers)
     changeProjects("DELETE FROM SITES WHERE ID_SITE = 987654321"); // as the host does it
     for (const auto &plugin : core::PluginManager()->Extensions(core::IGarbageCollector::iid))
         core::create<core::IGarbageCollector>(plugin)->CollectGarbage("987654321");
+    while (zqVaxoUtils::GetJobManager()->Counts(JXSECmn::SharedTextsJobs()).total)
+        events();
 
     EXPECT_EQ(placesOf(leaving + "|987654320"), QStringList());
     EXPECT_EQ(placesOf(staying), kept);

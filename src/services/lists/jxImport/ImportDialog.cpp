@@ -144,7 +144,8 @@ TfrmImportMgr::TfrmImportMgr(const Tools &tools, const Ref<core::InamedValues> &
     setWindowTitle(tr("Import data from other Sorvane tools"));
     const auto projects = new zqVaxoCtrls::TTreeFrame;
     m_projects = named("cbProjects", new zqctrls::TSTDropDownEdit(projects));
-    connect(projects, &zqVaxoCtrls::TTreeFrame::Chosen, this, &TfrmImportMgr::choose);
+    for (const auto chosen : {&zqVaxoCtrls::TTreeFrame::Chosen, &zqVaxoCtrls::TTreeFrame::Accepted})
+        connect(projects, chosen, this, &TfrmImportMgr::choose);
     connect(m_projects, &zqctrls::TSTDropDownEdit::Popup, this, [this, projects] { projects->SetProject(project()); });
 
     m_tree->setColumns({{.caption = tr("Location to import from"), .stretch = true}, {.width = 70}});

@@ -13,12 +13,12 @@
 #include "print.h"
 #include "zqListMgr/ListMgr.h"
 #include "zqStSkinTree/TreeCtrl.h"
-#include "zqVaxoCtrls/uTreeFrame.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -259,7 +259,10 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         platform::Database projects(core::Storage()->File());
         platform::execute(projects, u"INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) "
                                     "SELECT 901, MIN(ID_FOLDER), 'Shop', 'shop.test' FROM FOLDERS"_s);
-        Q_EMIT dialog.findChild<zqVaxoCtrls::TTreeFrame *>()->Chosen(901);
+        core::EventManager()->Channel(u"projects::changed"_s)->Post({}, 0);
+        auto *search = dialog.findChild<QLineEdit *>(u"edFilter"_s);
+        search->setText(u"shop.test"_s);
+        Q_EMIT search->returnPressed();
         EXPECT_FALSE(ok->isEnabled());
         EXPECT_EQ(sources->GetNodeFocused()->value(0), u"INNER"_s);
         EXPECT_EQ(sources->Root()->children()[0]->children().size(), 3u);

@@ -112,6 +112,7 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     const auto pictures = zqVaxoUtils::ReportPictures(page, QFileInfo(options->GetValue("Rpt_Footer").toString()).dir());
     ASSERT_EQ(pictures.size(), 1);
     EXPECT_EQ(platform::readFile(pictures[0].File), "picture");
+    EXPECT_TRUE(zqVaxoUtils::ReportPictures("<!-- nothing yet -->", folder.path()).isEmpty());
 
     platform::writeFile(logo, "picture");
     find("logo", "edLogo")->setText(logo);

@@ -8,8 +8,14 @@ namespace Refcore {
 
 void DeleteResults(TFib &fib, int phraseId)
 {
-    for (const QString table : {"DEZARIRESULTCOUNT", "DEZARIRESULTDATASCAN", "DEZARIADVAN", "DEZARIRESULTTEXT"})
-        fib.QueryExec(QString("DELETE FROM %1 WHERE SEPHRASE_ID = :A").arg(table), phraseId);
+    for (const QString table : {"DEZARIRESULTCOUNT", "DEZARIRESULTDATASCAN", "DEZARIADVAN", "DEZARIRESULTTEXT"}) {
+        const auto nextEngine = [&](const QVariant &engine) { // their indexes begin with it
+            fib.QueryBegin(QString("SELECT MIN(SE_ID) AS SE FROM %1 WHERE SE_ID > :A").arg(table), engine);
+            return fib.Next() ? fib.Field("SE") : QVariant();
+        };
+        for (QVariant engine = INT_MIN; !(engine = nextEngine(engine)).isNull();)
+            fib.QueryExec(QString("DELETE FROM %1 WHERE SE_ID = :A AND SEPHRASE_ID = :B").arg(table), engine, phraseId);
+    }
 }
 
 void RememberSite(int hostProjectId, const QString &siteUrl)

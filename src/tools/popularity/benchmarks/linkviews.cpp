@@ -1,8 +1,10 @@
 // The link tool's window on a popular site: 100,000 links a day from 20,000 sites, on 50 days; one in fifty changes each day.
+#include "JXSECmn/DeletedSites.h"
 #include "JXSECmn/Values.h"
 #include "LinkShop.h"
 #include "LinksWindow.h"
 #include "Refcore/Garbage.h"
+#include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "measure.h"
 #include "platform/system/Application.h"
@@ -115,11 +117,17 @@ int main(int argc, char **argv)
     const auto database = JXSECmn::ToolDatabase("SEDATA");
     const LinkShop shop;
     measure("storing all days", [&] { fill(shop, argc > 1 ? atoi(argv[1]) : 50); });
+    if (argc < 3) {
     measureTab(shop, scanLinkingPages, "Linking pages");
     measureTab(shop, scanLinkTexts, "Link text analysis");
     measureTab(shop, scanLinkingSites, "Linking sites overview");
+    }
     RememberSite(12345, "https://small.test/");
     measure("deleting another project", [] { CollectGarbage(12345); });
+    measure("  and, beside it, what nobody uses any more", [] {
+        while (core::manager<core::IJobManager>("jobqueue")->Counts(JXSECmn::SharedTextsJobs()).total)
+            QTest::qWait(50);
+    });
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     std::printf("peak %ld MB\n", usage.ru_maxrss / 1024);
