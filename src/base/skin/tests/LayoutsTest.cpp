@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QDialog>
+#include <QMouseEvent>
 #include <QTest>
 #include <QTextDocumentFragment>
 #include <gmock/gmock.h>
@@ -117,6 +118,36 @@ TEST(Layouts, ATimeCanBeTypedAfterAClick)
     QTest::mouseClick(edit->findChild<QLineEdit *>(), Qt::LeftButton, {}, {4, 8});
     QTest::keyClicks(edit.get(), "2331");
     EXPECT_EQ(time, QTime(23, 31));
+}
+
+TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)
+{
+    QStringList pressed;
+    QPushButton *start = nullptr, *next = nullptr, *stop = nullptr;
+    start = mainButton("Start", [&] {
+        pressed += start->text();
+        start->setText(start->text() == "Start" ? "Stop" : "Start");
+    });
+    next = button("Next", [&] { pressed += "Next"; });
+    stop = stopButton("Stop search", [&] { pressed += "Stop search"; });
+    const std::unique_ptr<QWidget> window(panel(row({start, next, stop})));
+    QTest::mouseClick(stop, Qt::LeftButton);
+    pressed.clear();
+
+    QTest::mouseDClick(start, Qt::LeftButton);
+    EXPECT_EQ(pressed, QStringList("Start"));
+    QTest::mouseClick(start, Qt::LeftButton);
+    EXPECT_EQ(pressed, QStringList({"Start", "Stop"}));
+
+    pressed.clear();
+    QTest::mouseDClick(next, Qt::LeftButton); // two quick clicks are two steps
+    EXPECT_EQ(pressed, QStringList({"Next", "Next"}));
+
+    pressed.clear();
+    QMouseEvent second(QEvent::MouseButtonDblClick, QPointF(5, 5), stop->mapToGlobal(QPointF(5, 5)), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+    QApplication::sendEvent(stop, &second); // it has taken the place of the one that was pressed
+    QTest::mouseRelease(stop, Qt::LeftButton);
+    EXPECT_TRUE(pressed.isEmpty());
 }
 
 TEST(Layouts, TypingTooMuchGivesTheMost)
