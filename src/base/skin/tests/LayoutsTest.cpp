@@ -4,7 +4,6 @@
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QDialog>
-#include <QMouseEvent>
 #include <QTest>
 #include <QTextDocumentFragment>
 #include <gmock/gmock.h>
@@ -123,31 +122,34 @@ TEST(Layouts, ATimeCanBeTypedAfterAClick)
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)
 {
     QStringList pressed;
-    QPushButton *start = nullptr, *next = nullptr, *stop = nullptr;
+    QPushButton *start = nullptr;
     start = mainButton("Start", [&] {
         pressed += start->text();
         start->setText(start->text() == "Start" ? "Stop" : "Start");
     });
-    next = button("Next", [&] { pressed += "Next"; });
-    stop = stopButton("Stop search", [&] { pressed += "Stop search"; });
-    const std::unique_ptr<QWidget> window(panel(row({start, next, stop})));
-    QTest::mouseClick(stop, Qt::LeftButton);
-    pressed.clear();
+    QPushButton *const next = button("Next", [&] { pressed += "Next"; }), *const search = button("Search"), *const stop = stopButton("Stop", [&] { pressed += "Stop"; });
+    const std::unique_ptr<QWidget> window(panel(row({start, next, search, stop})));
+    const auto secondClick = [](QPushButton *on) {
+        QTest::mouseDClick(on, Qt::LeftButton);
+        QTest::mouseRelease(on, Qt::LeftButton);
+    };
 
-    QTest::mouseDClick(start, Qt::LeftButton);
+    QTest::mouseClick(start, Qt::LeftButton);
+    secondClick(start);
     EXPECT_EQ(pressed, QStringList("Start"));
     QTest::mouseClick(start, Qt::LeftButton);
     EXPECT_EQ(pressed, QStringList({"Start", "Stop"}));
 
     pressed.clear();
-    QTest::mouseDClick(next, Qt::LeftButton); // two quick clicks are two steps
-    EXPECT_EQ(pressed, QStringList({"Next", "Next"}));
+    QTest::mouseClick(next, Qt::LeftButton);
+    secondClick(next);
+    EXPECT_EQ(pressed, QStringList({"Next", "Next"})) << "two quick steps";
 
     pressed.clear();
-    QMouseEvent second(QEvent::MouseButtonDblClick, QPointF(5, 5), stop->mapToGlobal(QPointF(5, 5)), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
-    QApplication::sendEvent(stop, &second); // it has taken the place of the one that was pressed
-    QTest::mouseRelease(stop, Qt::LeftButton);
-    EXPECT_TRUE(pressed.isEmpty());
+    QTest::mouseClick(stop, Qt::LeftButton);
+    QTest::mouseClick(search, Qt::LeftButton);
+    secondClick(stop);
+    EXPECT_EQ(pressed, QStringList("Stop")) << "one button has taken the other's place";
 }
 
 TEST(Layouts, TypingTooMuchGivesTheMost)
