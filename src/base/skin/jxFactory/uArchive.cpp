@@ -467,8 +467,8 @@ void TzqArchive::store(TXmlNode object, QIODevice &source)
         end = region.end();
         m_header.GetRootNode().SetAttrValue("storage_Encrypted", "-1");
     }
-    if (end > INT_MAX)
-        throw Exception(tr("An archive cannot be larger than 2 GB"));
+    if (end > UINT_MAX)
+        throw Exception(tr("An archive cannot be larger than 4 GB"));
     file.dataEnd = end;
     bool hadData;
     const qint64 former = object.GetAttrValue("storage_pos").toLongLong(&hadData);

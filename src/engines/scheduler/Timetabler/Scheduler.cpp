@@ -80,6 +80,8 @@ Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
                 attempt([&] { run->task->Interrogate(); });
         }
     });
+    m_nextStart.setSingleShot(true);
+    QObject::connect(&m_nextStart, &QTimer::timeout, &m_loop, [this] { startQueued(); });
     m_dueTimer.start(std::chrono::seconds(60));
     m_queueTimer.start(std::chrono::seconds(20));
 }
@@ -246,16 +248,22 @@ Scheduler::RunRef Scheduler::takeStartable()
     return {};
 }
 
+// One at a time: between two starts the window goes on.
 void Scheduler::startQueued()
 {
+    if (m_nextStart.isActive())
+        return;
     const auto next = [this] {
         const std::lock_guard lock(m_mutex);
         return takeStartable();
     };
     if (!isInstalling()) {
-        while (const auto run = next())
+        if (const auto run = next()) {
             attempt([&] { start(run); });
-        tellHeld();
+            m_nextStart.start(0);
+        } else {
+            tellHeld();
+        }
     }
     postStatus();
 }
@@ -502,6 +510,7 @@ int Scheduler::State() const
 void Scheduler::Shutdown()
 {
     m_dueTimer.stop();
+    m_nextStart.stop();
     m_queueTimer.stop();
     StopSending();
     while (!m_sender.waitForDone(0)) // it may call the main thread

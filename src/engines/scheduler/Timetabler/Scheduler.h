@@ -90,7 +90,7 @@ private:
 
     QList<int> m_posted; // the last status; of the main thread
     QObject m_loop; // of the main thread: what it has to do dies with it
-    QTimer m_dueTimer, m_queueTimer;
+    QTimer m_dueTimer, m_queueTimer, m_nextStart;
     core::Subscription m_states, m_messages, m_configChanges, m_projectChanges, m_links;
     std::stop_source m_sending;
     QThreadPool m_sender; // one thread; last, since its work posts to m_loop

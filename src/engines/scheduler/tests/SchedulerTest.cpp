@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QTableWidget>
+#include <QTest>
 #include <QTimer>
 #include <thread>
 
@@ -66,6 +67,21 @@ TEST_F(Scheduling, ForgetsAStartThatAClockAheadHasPutOff)
     job->Save();
     restart();
     EXPECT_EQ(m_jobs->ByJobId(job->JobId())->NextRunDateTime(), next);
+}
+
+TEST_F(Scheduling, LeavesTheWindowTimeBetweenTwoStarts)
+{
+    for (const char *name : {"one", "two"})
+        makeDue(add(name));
+    QTimer window;
+    window.callOnTimeout([] {
+        if (calls.size() == 1)
+            calls += "window";
+    });
+    window.start(0);
+    m_scheduler->SetActive(true);
+    EXPECT_TRUE(QTest::qWaitFor([] { return calls.size() == 3; }));
+    EXPECT_THAT(calls, ElementsAre("start one", "window", "start two"));
 }
 
 TEST_F(Scheduling, RunsWhatIsDue)

@@ -19,6 +19,27 @@ namespace Vaultengine {
 constexpr int FileStepTries = 3;
 constexpr auto Undo = TdbmTransactionLog::Rollback, Finish = TdbmTransactionLog::Commit;
 
+const QString FurtherPiece = u"MORE"_s; // of the object before it
+
+// A part of a file, since no object of an archive holds more than 2 GB.
+class TPiece : public QIODevice
+{
+public:
+    TPiece(QIODevice &file, qint64 from, qint64 longest) : m_file(file), m_size(std::min(longest, file.size() - from))
+    {
+        file.seek(from);
+        open(ReadOnly | Unbuffered);
+    }
+    qint64 size() const override { return m_size; }
+
+private:
+    qint64 readData(char *data, qint64 size) override { return m_file.read(data, std::min(size, m_size - pos())); }
+    qint64 writeData(const char *, qint64) override { return -1; }
+
+    QIODevice &m_file;
+    const qint64 m_size;
+};
+
 static QByteArray native(const QString &file)
 {
     return QFile::encodeName(file);
@@ -95,15 +116,22 @@ Ref<IzqArchiveObject> TdbmCustomFileObject::AddToArchive(const QString &file, co
     const auto backup = m_context.GetArchive();
     if (!backup)
         throw Exception(tr("Unable to add the file \"%1\" to the backup archive!").arg(file));
-    const auto object = backup->AddObject(m_name);
-    object->SetAttrValue("item_type", m_typeName);
-    object->SetAttrValue("filename", RelativeName(file));
-    RunWithRetry([&] {
-        TJXFileStream data(source, QIODevice::ReadOnly, events());
-        if (data.size() > INT_MAX) // known without packing it
-            throw EKVError(tr("\"%1\" is too large for a backup, which can't hold more than 2 GB.").arg(file));
-        object->LoadFromStream(data);
-    });
+    const QVariant shorter = m_context.GetOptions().GetValue("largest_object");
+    const qint64 longest = shorter.isValid() ? shorter.toLongLong() : INT_MAX;
+    const auto add = [&](const QString &type, qint64 from) {
+        const auto object = backup->AddObject(m_name);
+        object->SetAttrValue("item_type", type);
+        object->SetAttrValue("filename", RelativeName(file));
+        RunWithRetry([&] {
+            TJXFileStream data(source, QIODevice::ReadOnly, events());
+            TPiece piece(data, from, longest);
+            object->LoadFromStream(piece);
+        });
+        return object;
+    };
+    const auto object = add(m_typeName, 0);
+    for (qint64 from = longest; from < QFileInfo(source).size(); from += longest)
+        add(FurtherPiece, from);
     return object;
 }
 
@@ -112,6 +140,10 @@ void TdbmCustomFileObject::Extract(IzqArchiveObject &object, const QString &file
     RunWithRetry([&] {
         TJXFileStream data(file, QIODevice::WriteOnly, events());
         object.SaveToStream(data);
+        for (auto next = object.Next(); next && next->GetAttrValue("item_type") == FurtherPiece; next = next->Next()) {
+            data.seek(data.size());
+            next->SaveToStream(data);
+        }
     });
 }
 

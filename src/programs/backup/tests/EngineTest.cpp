@@ -37,6 +37,22 @@ TEST_F(Vault, BringsBackWhatItSaved)
 }
 
 // On many computers that folder is small, and lies in memory.
+TEST_F(Vault, LargeFilesLieInSeveralPieces)
+{
+    configure(QByteArray(ListEntity) + DatabaseEntity + FolderEntity);
+    setReport("a.xml");
+    for (const char *password : {"", "secret"}) {
+        setData("saved");
+        writeFile(data + "/Reports/a.xml", QByteArray(2000, 'x')); // just two pieces
+        EXPECT_EQ(errorOfRun(Backup, {{"largest_object", 1000}, {"password", password}}), "");
+        setData("now");
+        setReport("b.xml");
+        EXPECT_EQ(errorOfRun(Restore, {{"password", password}}), "");
+        EXPECT_EQ(state(), "saved|saved");
+        EXPECT_EQ(readFile(data + "/Reports/a.xml"), QByteArray(2000, 'x'));
+    }
+}
+
 TEST_F(Vault, DatabasesNeedNoFolderForTemporaryFiles)
 {
     configure(DatabaseEntity);

@@ -221,6 +221,9 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
             lock.reset();
             QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); });
         },
+        press(Qt::Key_Return), // nobody loses a project by one key too many
+        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); }); },
         click(QMessageBox::Yes),
         expectIn("grProjects", {"Fennick", "My shop"}),
         [&](QWidget &) { EXPECT_EQ(qApp->property("collected").toString(), QString::number(m_alder) + " is gone"); },

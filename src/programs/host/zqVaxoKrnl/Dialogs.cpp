@@ -55,9 +55,9 @@ std::optional<QString> AskName(const QString &caption, const QString &prompt, co
     return dialog.exec() ? std::optional(name->text().trimmed()) : std::nullopt;
 }
 
-bool Confirmed(const QString &question)
+bool Confirmed(const QString &question, QMessageBox::StandardButton onEnter)
 {
-    return QMessageBox::question(QApplication::activeWindow(), tr("Confirmation"), question) == QMessageBox::Yes;
+    return QMessageBox::question(QApplication::activeWindow(), tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, onEnter) == QMessageBox::Yes;
 }
 
 } // namespace zqVaxoKrnl

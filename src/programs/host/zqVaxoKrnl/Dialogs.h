@@ -1,7 +1,7 @@
 #pragma once
 // What the host's dialogs share beyond zqStSkinCtrls/Blocks.h.
 #include "zqStSkinCtrls/Blocks.h"
-#include <QDialog>
+#include <QMessageBox>
 #include <optional>
 
 namespace zqVaxoKrnl {
@@ -13,6 +13,6 @@ QPushButton *HelpButton(); // opens the topic of the dialog's property "helpCont
 std::optional<QString> AskName(const QString &caption, const QString &prompt, const QString &proposal, int maximum,
                                const std::function<QString(const QString &)> &check);
 
-bool Confirmed(const QString &question); // Yes or No
+bool Confirmed(const QString &question, QMessageBox::StandardButton onEnter = QMessageBox::Yes);
 
 } // namespace zqVaxoKrnl

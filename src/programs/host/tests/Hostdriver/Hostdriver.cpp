@@ -47,7 +47,7 @@ void settle()
 // What somebody without a mouse, a good eye or a large screen would stumble over.
 void checkAccess(const QWidget &window)
 {
-    constexpr QSize smallScreen(1024, 700);
+    constexpr QSize smallScreen(1024, 620); // also full HD at 150 %, less a panel and a title bar
     const QSize least = window.window()->minimumSizeHint().expandedTo(window.window()->minimumSize());
     if (least.width() > smallScreen.width() || least.height() > smallScreen.height())
         tell(QString("FAULT: needs %1 x %2").arg(least.width()).arg(least.height()));

@@ -165,7 +165,7 @@ static void deleteSite(int id)
     if (!project || refuseWhileInUse(id))
         return;
     const QString question = tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2").arg(project->GetUrl(), project->GetDescription());
-    if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it. The site on the web stays as it is.")))
+    if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it. The site on the web stays as it is."), QMessageBox::No))
         return;
     if (refuseWhileInUse(id)) // a task may have started meanwhile
         return;

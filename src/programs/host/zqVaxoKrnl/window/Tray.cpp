@@ -6,6 +6,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/window/Menus.h"
 #include "zqVaxoKrnl/window/QuickLaunch.h"
+#include <QApplication>
 #include <QMenu>
 #include <QPointer>
 #include <QSystemTrayIcon>
@@ -64,6 +65,9 @@ void ShowFromTray()
 {
     if (s_icon)
         s_icon->hide();
+    // On Wayland nobody but the user brings a window to the front, except a new one.
+    if (QGuiApplication::platformName().startsWith(u"wayland") && !QApplication::activeWindow() && !QApplication::activeModalWidget())
+        HostForm()->hide();
     if (HostForm()->isHidden())
         HostForm()->show();
     HostForm()->setWindowState(HostForm()->windowState() & ~Qt::WindowMinimized);
