@@ -11,8 +11,12 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QMessageBox>
+#include <QPointer>
 #include <QSocketNotifier>
+#include <QThread>
+#include <QTimer>
 #include <QTranslator>
+#include <QWindow>
 #include <clocale>
 #include <csignal>
 #include <cstdio>
@@ -101,13 +105,36 @@ void onSignal(int)
 
 std::atomic<bool> ending = false;
 
+bool hasWindows()
+{
+    return qobject_cast<QApplication *>(qApp);
+}
+
+void closeWindows()
+{
+    // First, so that no window that closes can ask a question and wait for its answer.
+    QCoreApplication::exit();
+    if (hasWindows())
+        QApplication::closeAllWindows();
+}
+
 void endProgram()
 {
     ending = true;
-    // First, so that no window that closes can ask a question and wait for its answer.
+    if (!hasWindows() || QThread::currentThread()->loopLevel() <= 1)
+        return closeWindows();
+    // Below the loop of a dialog its caller is still at work, and would return into a window that has gone. So the dialogs end first. What
+    // the caller waits for then, perhaps only the end of its window can stop.
     QCoreApplication::exit();
-    if (qobject_cast<QApplication *>(qApp))
-        QApplication::closeAllWindows();
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    for (const QPointer<QWindow> &each : QList<QPointer<QWindow>>(windows.rbegin(), windows.rend())) {
+        if (each && each->type() == Qt::Dialog && each->isVisible())
+            each->close();
+    }
+    QTimer::singleShot(50, notifier.get(), [] {
+        if (notifier->isEnabled())
+            endProgram();
+    });
 }
 
 // Nothing of ours draws with it, not even the browser, and its driver would cost 50 MB and a third of the start. Qt decides once,
@@ -140,7 +167,7 @@ private:
 void tell(const QString &text)
 {
     std::fprintf(stderr, "%s\n", qPrintable(text));
-    if (qobject_cast<QApplication *>(qApp) && QGuiApplication::platformName() != QLatin1String("offscreen"))
+    if (hasWindows() && QGuiApplication::platformName() != QLatin1String("offscreen"))
         QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
 }
 
@@ -213,8 +240,11 @@ Application::~Application() = default;
 int Application::run()
 {
     const EndInOrder inOrder;
-    const int result = ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
+    const bool hasBegun = !ending; // a dialog's loop may have been asked before
+    const int result = hasBegun ? QCoreApplication::exec() : 0;
     notifier->setEnabled(false); // what comes now asks for nothing new
+    if (ending && hasBegun)
+        closeWindows();
     return result;
 }
 
