@@ -46,6 +46,45 @@ void endCellEditing()
         list->setFocus();
 }
 
+// A signal that asks the program to end becomes an event of the main thread.
+int signalled = -1;
+std::unique_ptr<QSocketNotifier> notifier;
+
+void onSignal(int)
+{
+    const eventfd_t one = 1;
+    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
+}
+
+std::atomic<bool> ending = false;
+
+bool runsDialog()
+{
+    return QThread::currentThread()->loopLevel() > 1;
+}
+
+void endProgram()
+{
+    ending = true;
+    // First, so that no window that closes can ask a question and wait for its answer.
+    QCoreApplication::exit();
+    if (!qobject_cast<QApplication *>(qApp))
+        return;
+    if (!runsDialog())
+        return QApplication::closeAllWindows();
+    // Below a dialog's loop its caller is still at work, and would return into a window that has gone. So only the dialogs close now; but
+    // what a caller waits for afterwards, perhaps nothing stops but the end of its window.
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    for (const QPointer<QWindow> &each : QList<QPointer<QWindow>>(windows.rbegin(), windows.rend())) {
+        if (each && each->type() == Qt::Dialog && each->isVisible())
+            each->close();
+    }
+    QTimer::singleShot(50, notifier.get(), [] {
+        if (notifier->isEnabled())
+            endProgram();
+    });
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -59,6 +98,8 @@ public:
                 showAsText(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endCellEditing();
+            else if (event->type() == QEvent::Quit && notifier && notifier->isEnabled() && runsDialog()) // the desktop's session ends
+                return endProgram(), true;
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {
@@ -93,50 +134,6 @@ public:
     }
 };
 
-// A signal that asks the program to end becomes an event of the main thread.
-int signalled = -1;
-std::unique_ptr<QSocketNotifier> notifier;
-
-void onSignal(int)
-{
-    const eventfd_t one = 1;
-    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
-}
-
-std::atomic<bool> ending = false;
-
-bool hasWindows()
-{
-    return qobject_cast<QApplication *>(qApp);
-}
-
-void closeWindows()
-{
-    // First, so that no window that closes can ask a question and wait for its answer.
-    QCoreApplication::exit();
-    if (hasWindows())
-        QApplication::closeAllWindows();
-}
-
-void endProgram()
-{
-    ending = true;
-    if (!hasWindows() || QThread::currentThread()->loopLevel() <= 1)
-        return closeWindows();
-    // Below the loop of a dialog its caller is still at work, and would return into a window that has gone. So the dialogs end first. What
-    // the caller waits for then, perhaps only the end of its window can stop.
-    QCoreApplication::exit();
-    const QWindowList windows = QGuiApplication::topLevelWindows();
-    for (const QPointer<QWindow> &each : QList<QPointer<QWindow>>(windows.rbegin(), windows.rend())) {
-        if (each && each->type() == Qt::Dialog && each->isVisible())
-            each->close();
-    }
-    QTimer::singleShot(50, notifier.get(), [] {
-        if (notifier->isEnabled())
-            endProgram();
-    });
-}
-
 // Nothing of ours draws with it, not even the browser, and its driver would cost 50 MB and a third of the start. Qt decides once,
 // while it starts; the programs that we start are left their choice.
 class WithoutOpenGL
@@ -167,7 +164,7 @@ private:
 void tell(const QString &text)
 {
     std::fprintf(stderr, "%s\n", qPrintable(text));
-    if (hasWindows() && QGuiApplication::platformName() != QLatin1String("offscreen"))
+    if (qobject_cast<QApplication *>(qApp) && QGuiApplication::platformName() != QLatin1String("offscreen"))
         QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
 }
 
@@ -240,11 +237,8 @@ Application::~Application() = default;
 int Application::run()
 {
     const EndInOrder inOrder;
-    const bool hasBegun = !ending; // a dialog's loop may have been asked before
-    const int result = hasBegun ? QCoreApplication::exec() : 0;
+    const int result = ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
     notifier->setEnabled(false); // what comes now asks for nothing new
-    if (ending && hasBegun)
-        closeWindows();
     return result;
 }
 

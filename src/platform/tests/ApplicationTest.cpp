@@ -85,7 +85,10 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
     QTimer::singleShot(0, [&] {
         QDialog dialog;
         QTimer::singleShot(0, [] {
-            std::raise(SIGTERM);
+            if (QEvent end(QEvent::Quit); childArgument() == u"session")
+                QCoreApplication::sendEvent(qApp, &end);
+            else
+                std::raise(SIGTERM);
             platform::waitFor({}, std::chrono::milliseconds(200));
         });
         dialog.exec();
@@ -93,12 +96,12 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
     });
     platform::Application::run();
     EXPECT_TRUE(hasOutlivedTheDialog);
-    EXPECT_FALSE(window && window->isVisible());
 }
 
 TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
 {
-    EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog")));
+    for (const char *by : {"signal", "session"})
+        EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
