@@ -63,6 +63,15 @@ bool runsDialog()
     return QThread::currentThread()->loopLevel() > 1;
 }
 
+bool closeDialogs() // the latest first; false: one stays
+{
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    const QList<QPointer<QWindow>> latest(windows.rbegin(), windows.rend());
+    return std::all_of(latest.begin(), latest.end(), [](const auto &each) {
+        return !each || each->type() != Qt::Dialog || !each->isVisible() || each->close();
+    });
+}
+
 void endProgram()
 {
     ending = true;
@@ -74,15 +83,18 @@ void endProgram()
         return QApplication::closeAllWindows();
     // Below a dialog's loop its caller is still at work, and would return into a window that has gone. So only the dialogs close now; but
     // what a caller waits for afterwards, perhaps nothing stops but the end of its window.
-    const QWindowList windows = QGuiApplication::topLevelWindows();
-    for (const QPointer<QWindow> &each : QList<QPointer<QWindow>>(windows.rbegin(), windows.rend())) {
-        if (each && each->type() == Qt::Dialog && each->isVisible())
-            each->close();
-    }
+    closeDialogs();
     QTimer::singleShot(50, notifier.get(), [] {
         if (notifier->isEnabled())
             endProgram();
     });
+}
+
+// The desktop's session ends, and the user may still be asked.
+void endSession()
+{
+    if (closeDialogs())
+        QTimer::singleShot(50, qApp, &QCoreApplication::quit);
 }
 
 // Event handlers may throw; the event loop goes on.
@@ -98,8 +110,8 @@ public:
                 showAsText(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endCellEditing();
-            else if (event->type() == QEvent::Quit && notifier && notifier->isEnabled() && runsDialog()) // the desktop's session ends
-                return endProgram(), true;
+            else if (event->type() == QEvent::Quit && notifier && runsDialog())
+                return endSession(), true;
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {
