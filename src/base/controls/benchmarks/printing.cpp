@@ -1,5 +1,6 @@
 // Prints ever longer tables to PDF: the time for a page has to stay the same.
 #include "measure.h"
+#include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include <QApplication>
 #include <QPrinter>
@@ -15,7 +16,10 @@ int main(int argc, char **argv)
         QPrinter printer;
         printer.setOutputFileName(folder.filePath("table.pdf"));
         int pages = 0;
-        measure(qPrintable(QString("%1 rows").arg(rows)), [&] { pages = zqHtmlPreview::PrintHtml(printer, html, {}); });
+        measure(qPrintable(QString("%1 rows").arg(rows)), [&] {
+            zqHtmlPreview::HtmlPage page(html, {});
+            pages = zqHtmlPreview::PrintHtml(printer, page);
+        });
         std::printf("    %d pages\n", pages);
     }
 }

@@ -235,21 +235,22 @@ TEST(HtmlPages, ArePrinted)
     QTemporaryDir folder;
     QPrinter printer(QPrinter::HighResolution);
     printer.setOutputFileName(folder.filePath("out.pdf"));
-    const QString html = "<table width=1500><tr><td>left</td><td align=right>right</td></tr></table>" + QString("<p>word</p>").repeated(90);
-    const int shrunk = PrintHtml(printer, html, {}, {.footer = true}), full = PrintHtml(printer, html, {}, {.scale = 1});
+    HtmlPage page("<table width=1500><tr><td>left</td><td align=right>right</td></tr></table>" + QString("<p>word</p>").repeated(90), {});
+    const int shrunk = PrintHtml(printer, page, {.footer = true}), full = PrintHtml(printer, page, {.scale = 1});
     EXPECT_GT(shrunk, 1);
     EXPECT_GT(full, shrunk);
-    EXPECT_EQ(CountPages(printer, html, {}, {.footer = true}), shrunk);
+    EXPECT_EQ(CountPages(printer, page, {.footer = true}), shrunk);
     EXPECT_GT(QFileInfo(folder.filePath("out.pdf")).size(), 5000);
 
     int last = 0;
-    PrintHtml(printer, html, {}, {.before = [&](int page, int) { return (last = page) < 2; }});
+    PrintHtml(printer, page, {.before = [&](int page, int) { return (last = page) < 2; }});
     EXPECT_EQ(last, 2);
 
     QImage picture(40, 20, QImage::Format_RGB32);
     picture.fill(Qt::red);
     ASSERT_TRUE(picture.save(folder.filePath("a.png")));
-    PrintHtml(printer, "<p>above</p><img src='a.png'>", folder.path());
+    HtmlPage withPicture("<p>above</p><img src='a.png'>", {folder.path()});
+    PrintHtml(printer, withPicture);
     QFile paper(folder.filePath("out.pdf"));
     ASSERT_TRUE(paper.open(QIODevice::ReadOnly));
     const QByteArray drawn = paper.readAll();
@@ -260,7 +261,7 @@ TEST(HtmlPages, ArePrinted)
     printer.setPageRanges(QPageRanges::fromString("1,3"));
     printer.setPageOrder(QPrinter::LastPageFirst);
     printer.setCopyCount(2);
-    PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int sheets) { return printed << page, sheets == 4; }});
+    PrintHtml(printer, page, {.scale = 1, .before = [&](int page, int sheets) { return printed << page, sheets == 4; }});
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 

@@ -3,6 +3,8 @@
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <QDir>
 #include <QFontMetrics>
@@ -551,12 +553,21 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_words.push_back({rect, QString::fromStdString(text), fontOf(element.get_font()).font, link});
 }
 
+QString ReadHtmlFile(const QString &fileName)
+{
+    zqUTF::THtmlEncoding page(65001);
+    page.SetReplaceCharset(false);
+    page.HtmlPageToUnicode(platform::readFile(fileName));
+    return page.GetUnicodeData();
+}
+
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
+    const QString text = QString(html).replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
+    m_document->page = litehtml::document::createFromUTF8(boldByName(text).toUtf8().constData(), m_document.get(), &m_document->context);
 }
 
 HtmlPage::~HtmlPage()

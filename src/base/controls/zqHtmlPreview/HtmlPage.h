@@ -21,6 +21,9 @@ struct PageSources
     bool isWebPage = false; // looks as in a browser, not as a part of the suite
 };
 
+// Throws when it can't be read.
+QString ReadHtmlFile(const QString &fileName);
+
 class HtmlPage
 {
 public:

@@ -1,14 +1,11 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
-#include "zqUTF/EncodingHTML.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
 #include <QApplication>
 #include <QClipboard>
@@ -44,17 +41,13 @@ HtmlView::~HtmlView() = default;
 
 void HtmlView::LoadFromFile(const QString &fileName, const QString &folder)
 {
-    zqUTF::THtmlEncoding page(65001);
-    page.SetReplaceCharset(false);
-    page.HtmlPageToUnicode(platform::readFile(fileName));
-    setHtml(page.GetUnicodeData(), folder.isEmpty() ? QFileInfo(fileName).absolutePath() : folder);
+    setHtml(ReadHtmlFile(fileName), folder.isEmpty() ? QFileInfo(fileName).absolutePath() : folder);
 }
 
 void HtmlView::setPage(const QString &html, const PageSources &sources)
 {
     m_html = html;
     m_sources = sources;
-    m_html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
     m_page = std::make_unique<HtmlPage>(m_html, m_sources);
     m_from = m_to = {};
     m_pressed = m_focused = -1;

@@ -67,18 +67,16 @@ struct Paper
     const int width, footer, header;
 };
 
-int CountPages(const QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
-    HtmlPage page(html, {folder});
     double scale = options.scale;
     return int(Paper(printer, options).breaksOf(page, scale).size()) - 1;
 }
 
-int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
     const Paper paper(printer, options);
     const int width = paper.width, footer = paper.footer, header = paper.header;
-    HtmlPage page(html, {folder});
     double scale = options.scale;
     const std::vector<int> breaks = paper.breaksOf(page, scale);
     const int pageWidth = int(width / scale), count = int(breaks.size()) - 1;

@@ -8,6 +8,8 @@ class QPrinter;
 
 namespace zqHtmlPreview {
 
+class HtmlPage;
+
 void HtmlPrint(const QString &fileName);   // after the system's print dialog
 void HtmlPreview(const QString &fileName); // in a window
 void HtmlPreviewHeaded(const QString &fileName, const QString &header); // with that line above each page, and the footer
@@ -20,8 +22,8 @@ struct PrintOptions
     QString header = {}; // goes with the footer
 };
 // Prints the pages that the printer is set to. Returns how many the whole page has.
-int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
-int CountPages(const QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
+int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options = {});
+int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &options = {});
 
 // The pages in the order in which they are drawn, each as often as the printer's settings want it.
 QList<int> SheetsOf(const QPrinter &printer, int pages);

@@ -1,10 +1,14 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqHtmlPreview/HtmlView.h"
+#include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QCoreApplication>
+#include <QFileInfo>
 #include <QIntValidator>
 #include <QLocale>
 #include <QMenu>
@@ -12,6 +16,7 @@
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QProgressDialog>
+#include <QThread>
 
 using platform::Registry;
 using namespace zqStSkinCtrls;
@@ -25,17 +30,30 @@ QString marginsKey() { return zqBase::RegProfilesKey() + "\\Printer"; }
 // In percent; the first shrinks, the last is the user's own.
 const int scales[] = {0, 50, 60, 70, 80, 90, 100, 125, 150, 200, -1};
 
+// A report of 5,000 rows has 7 MB, which take ten seconds and 300 MB of memory. From there it grows with the square.
+std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
+{
+    constexpr qsizetype Long = 1'000'000, TooLong = 50'000'000;
+    const QString html = ReadHtmlFile(fileName);
+    if (html.size() > TooLong)
+        throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));
+    QProgressDialog notice(tr("Preparing the pages... Please wait."), {}, 0, 0, parent);
+    if (html.size() > Long) {
+        notice.show();
+        QThread::msleep(50); // the window manager's answer
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    }
+    return std::make_unique<HtmlPage>(html, PageSources{QFileInfo(fileName).absolutePath()});
+}
+
 } // namespace
 
+TfmPrintPreview::~TfmPrintPreview() = default;
+
 TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const QString &header)
-    : QDialog(parent, Qt::Window), m_printer(QPrinter::HighResolution), m_pages(new QPrintPreviewWidget(&m_printer))
+    : QDialog(parent, Qt::Window), m_page(read(fileName, parent)), m_header(header), m_printer(QPrinter::HighResolution),
+      m_pages(new QPrintPreviewWidget(&m_printer)), m_footer(!header.isEmpty())
 {
-    HtmlView page;
-    page.LoadFromFile(fileName);
-    m_html = page.html();
-    m_folder = page.folder();
-    m_header = header;
-    m_footer = !header.isEmpty();
     m_printer.setDocName(QFileInfo(fileName).completeBaseName());
     readMargins();
 
@@ -135,7 +153,7 @@ void TfmPrintPreview::render(QPrinter &printer)
     progress.setMinimumDuration(500);
     progress.setValue(0);
     int done = 0;
-    PrintHtml(printer, m_html, m_folder, {scale(), m_footer, [&](int page, int sheets) {
+    PrintHtml(printer, *m_page, {scale(), m_footer, [&](int page, int sheets) {
         progress.setLabelText(tr("Rendering page %1...").arg(page));
         progress.setMaximum(sheets);
         progress.setValue(done++); // also serves the window
@@ -165,7 +183,7 @@ void TfmPrintPreview::Print()
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);
     dialog.setMinMax(1, 9999);
     const int shown = GetPageCount(); // none before the preview is
-    dialog.setFromTo(1, shown ? shown : CountPages(m_printer, m_html, m_folder, {scale(), m_footer, {}, m_header}));
+    dialog.setFromTo(1, shown ? shown : CountPages(m_printer, *m_page, {scale(), m_footer, {}, m_header}));
     if (dialog.exec() == Accepted)
         render(m_printer);
     ForgetPrintChoices(m_printer);

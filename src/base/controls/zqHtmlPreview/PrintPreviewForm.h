@@ -1,15 +1,19 @@
 #pragma once
 #include <QDialog>
 #include <QPrinter>
+#include <memory>
 
 class QPrintPreviewWidget;
 
 namespace zqHtmlPreview {
 
+class HtmlPage;
+
 class TfmPrintPreview : public QDialog
 {
 public:
     explicit TfmPrintPreview(const QString &fileName, QWidget *parent = nullptr, const QString &header = {});
+    ~TfmPrintPreview() override;
 
     void Print(); // after the system's print dialog
     int GetPageCount() const;
@@ -22,7 +26,8 @@ private:
     void readMargins();
     void writeMargins();
 
-    QString m_html, m_folder, m_header;
+    std::unique_ptr<HtmlPage> m_page;
+    const QString m_header;
     QPrinter m_printer;
     QPrintPreviewWidget *m_pages;
     bool m_footer = false;
