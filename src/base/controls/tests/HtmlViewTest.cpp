@@ -265,6 +265,13 @@ TEST(HtmlPages, ArePrinted)
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 
+TEST(HtmlPages, TooLongForPaperAreRefused)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), QByteArray(50'000'001, ' '));
+    EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Exception);
+}
+
 TEST(HtmlPages, CanBePreviewedAfterCancel)
 {
     QTemporaryDir folder;

@@ -561,13 +561,17 @@ QString ReadHtmlFile(const QString &fileName)
     return page.GetUnicodeData();
 }
 
+QString WithInterfaceStyle(QString html)
+{
+    return html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
+}
+
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    const QString text = QString(html).replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
-    m_document->page = litehtml::document::createFromUTF8(boldByName(text).toUtf8().constData(), m_document.get(), &m_document->context);
+    m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
 }
 
 HtmlPage::~HtmlPage()

@@ -21,8 +21,8 @@ struct PageSources
     bool isWebPage = false; // looks as in a browser, not as a part of the suite
 };
 
-// Throws when it can't be read.
-QString ReadHtmlFile(const QString &fileName);
+QString ReadHtmlFile(const QString &fileName); // throws when it can't be read
+QString WithInterfaceStyle(QString html);      // puts its address in the place that pages keep for it
 
 class HtmlPage
 {

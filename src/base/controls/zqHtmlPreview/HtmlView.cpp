@@ -46,7 +46,7 @@ void HtmlView::LoadFromFile(const QString &fileName, const QString &folder)
 
 void HtmlView::setPage(const QString &html, const PageSources &sources)
 {
-    m_html = html;
+    m_html = WithInterfaceStyle(html);
     m_sources = sources;
     m_page = std::make_unique<HtmlPage>(m_html, m_sources);
     m_from = m_to = {};
