@@ -783,6 +783,23 @@ TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
     EXPECT_EQ(multipart->Post, QByteArray(parts).replace("%1", "********"));
 }
 
+TEST(Orphans, AreNoFilesWhoseLinksTheScanPassesOver)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.CheckOrphaned = osLocal;
+        o.Exclude = QStringList{"*.png"};
+        o.Include = QStringList{"*/[ab].png"};
+    });
+    audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
+        for (const QString path : {"/a.png", "/c.png", "/deep/b.png"})
+            search.CheckFile(sample.url(path), 1);
+    };
+    audit.scan();
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/b.png"), 1}));
+}
+
 TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
 {
     SampleSite sample;
