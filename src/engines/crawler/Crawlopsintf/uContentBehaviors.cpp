@@ -307,6 +307,8 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     if (node.Params.empty())
         return;
 
+    if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
+        findStyleLinks(decoded(style), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map")) {
         if (const QString name = value(node, u"name"); !name.isEmpty())
             m_content.Anchors += name;
