@@ -301,6 +301,26 @@ TEST(GroupsEditor, RemovesTheCurrentRow)
     EXPECT_EQ(groups.item(0)->text(), "Shops");
 }
 
+TEST(GroupsEditor, DeletesTheNewRowAndNoOther)
+{
+    QStandardItemModel groups;
+    groups.appendRow(new QStandardItem("Shops"));
+    inDialog([&](QWidget &dialog) {
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+        click<QPushButton>(dialog, "New");
+        const auto buttons = dialog.findChildren<QPushButton *>();
+        QPushButton *const remove = *std::ranges::find(buttons, "&Delete", &QPushButton::text);
+        QTest::mousePress(remove, Qt::LeftButton);
+        QApplication::processEvents();
+        inDialog([](QWidget &question) { click<QPushButton>(question, "Yes"); });
+        QTest::mouseRelease(remove, Qt::LeftButton);
+        click<QPushButton>(dialog, "OK");
+    });
+    EXPECT_TRUE(zqdlgs::ExecuteGroupsEditor(nullptr, &groups, "Groups"));
+    ASSERT_EQ(groups.rowCount(), 1);
+    EXPECT_EQ(groups.item(0)->text(), "Shops");
+}
+
 TEST(FakeModals, LeaveWhatWasDisabledDisabled)
 {
     QWidget open, closed;
