@@ -229,7 +229,7 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     ASSERT_TRUE(audit->CanContinueScan());
     sample.server.forgetRequests();
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
-    EXPECT_EQ(requestsFor(sample.server, "/good.html"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/deep/1.html"), 0); // read before the pages that it leads to
     expectVerdicts(sample, audit);
 
     audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
