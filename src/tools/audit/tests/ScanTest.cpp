@@ -229,7 +229,7 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     ASSERT_TRUE(audit->CanContinueScan());
     sample.server.forgetRequests();
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
-    EXPECT_EQ(requestsFor(sample.server, "/good.html"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/deep/1.html"), 0); // read before the pages that it leads to
     expectVerdicts(sample, audit);
 
     audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
@@ -781,6 +781,23 @@ TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
     EXPECT_TRUE(query->Post.isNull());
     const auto multipart = forms.Add({}, {"http://a.test/in", QByteArray(parts).replace("%1", "a\r\nb"), {}, {"my key"}}, true);
     EXPECT_EQ(multipart->Post, QByteArray(parts).replace("%1", "********"));
+}
+
+TEST(Orphans, AreNoFilesWhoseLinksTheScanPassesOver)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.CheckOrphaned = osLocal;
+        o.Exclude = QStringList{"*.png"};
+        o.Include = QStringList{"*/[ab].png"};
+    });
+    audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
+        for (const QString path : {"/a.png", "/c.png", "/deep/b.png"})
+            search.CheckFile(sample.url(path), 1);
+    };
+    audit.scan();
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/b.png"), 1}));
 }
 
 TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
