@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqUtils/Gzip.h"
+#include <QBuffer>
 #include <QDateTime>
 
 namespace radovoz {
@@ -76,7 +77,10 @@ QVariantMap ReadReportFile(const QString &fileName, const TReportVisit &row, con
 {
     QVariantMap params;
     QString id;
-    QXmlStreamReader xml(zqUtils::Gunzip(platform::readFile(fileName), PTRDIFF_MAX - 1));
+    QBuffer text; // read in pieces: else the reader has it all twice more
+    text.setData(zqUtils::Gunzip(platform::readFile(fileName), PTRDIFF_MAX - 1));
+    text.open(QIODevice::ReadOnly);
+    QXmlStreamReader xml(&text);
     while (!xml.atEnd()) {
         if (xml.readNext() != QXmlStreamReader::StartElement)
             continue;
