@@ -69,12 +69,13 @@ void copyFile(const QString &from, const QString &to)
 {
     std::filesystem::create_directories(QFileInfo(to).filesystemAbsolutePath());
     QFile source(from), target(to);
-    if (!source.open(QIODevice::ReadOnly))
+    if (!source.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
         throw Exception(tr("Cannot read %1: %2").arg(from, source.errorString()));
     bool isWritten = target.open(QIODevice::WriteOnly | QIODevice::Unbuffered, QFile::ReadOwner | QFile::WriteOwner);
     // By hand, since on some encrypted disks the system can't copy between files.
-    for (QByteArray part; isWritten && !(part = source.read(1 << 20)).isEmpty();)
-        isWritten = target.write(part) == part.size();
+    char part[64 << 10];
+    for (qint64 size; isWritten && (size = source.read(part, sizeof part)) > 0;)
+        isWritten = target.write(part, size) == size;
     if (!isWritten)
         throw Exception(tr("Cannot write %1: %2").arg(to, target.errorString()));
     if (source.error())

@@ -119,6 +119,39 @@ TEST(Layouts, ATimeCanBeTypedAfterAClick)
     EXPECT_EQ(time, QTime(23, 31));
 }
 
+TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)
+{
+    QStringList pressed;
+    QPushButton *start = nullptr;
+    start = mainButton("Start", [&] {
+        pressed += start->text();
+        start->setText(start->text() == "Start" ? "Stop" : "Start");
+    });
+    QPushButton *const next = button("Next", [&] { pressed += "Next"; }), *const search = button("Search"), *const stop = stopButton("Stop", [&] { pressed += "Stop"; });
+    const std::unique_ptr<QWidget> window(panel(row({start, next, search, stop})));
+    const auto secondClick = [](QPushButton *on) {
+        QTest::mouseDClick(on, Qt::LeftButton);
+        QTest::mouseRelease(on, Qt::LeftButton);
+    };
+
+    QTest::mouseClick(start, Qt::LeftButton);
+    secondClick(start);
+    EXPECT_EQ(pressed, QStringList("Start"));
+    QTest::mouseClick(start, Qt::LeftButton);
+    EXPECT_EQ(pressed, QStringList({"Start", "Stop"}));
+
+    pressed.clear();
+    QTest::mouseClick(next, Qt::LeftButton);
+    secondClick(next);
+    EXPECT_EQ(pressed, QStringList({"Next", "Next"})) << "two quick steps";
+
+    pressed.clear();
+    QTest::mouseClick(stop, Qt::LeftButton);
+    QTest::mouseClick(search, Qt::LeftButton);
+    secondClick(stop);
+    EXPECT_EQ(pressed, QStringList("Stop")) << "one button has taken the other's place";
+}
+
 TEST(Layouts, TypingTooMuchGivesTheMost)
 {
     int pages = 1;

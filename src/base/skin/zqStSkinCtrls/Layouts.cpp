@@ -54,6 +54,27 @@ QLabel *labelFor(const QString &text, const LayoutItem &field, const char *style
     return label;
 }
 
+// The second half of a double click is meant for what was there before: on "Start" it doesn't press the "Stop" that has come in its place.
+class PushButton : public QPushButton
+{
+public:
+    using QPushButton::QPushButton;
+
+private:
+    void mousePressEvent(QMouseEvent *event) override
+    {
+        s_pressed = {this, text()};
+        QPushButton::mousePressEvent(event);
+    }
+    void mouseDoubleClickEvent(QMouseEvent *event) override
+    {
+        if (s_pressed == std::pair(this, text()))
+            QPushButton::mouseDoubleClickEvent(event);
+    }
+
+    static inline std::pair<PushButton *, QString> s_pressed;
+};
+
 template <class Button> Button *acting(Button *button, Action action)
 {
     if (action)
@@ -362,7 +383,7 @@ QLabel *text(const QString &text, const char *style, std::function<void(const QS
 
 QPushButton *button(const QString &text, Action action, const QString &picture)
 {
-    auto made = new QPushButton(text);
+    QPushButton *made = new PushButton(text);
     if (!picture.isEmpty())
         made->setIcon(zqStSkins::icon(picture));
     return acting(made, std::move(action));
