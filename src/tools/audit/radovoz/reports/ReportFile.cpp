@@ -78,7 +78,7 @@ QVariantMap ReadReportFile(const QString &fileName, const TReportVisit &row, con
     QVariantMap params;
     QString id;
     QBuffer text; // read in pieces: else the reader has it all twice more
-    text.setData(zqUtils::Gunzip(platform::readFile(fileName), PTRDIFF_MAX - 1));
+    text.setData(zqUtils::Gunzip(platform::readFile(fileName), row ? PTRDIFF_MAX - 1 : 1 << 20)); // the parameters come first
     text.open(QIODevice::ReadOnly);
     QXmlStreamReader xml(&text);
     while (!xml.atEnd()) {
@@ -87,7 +87,7 @@ QVariantMap ReadReportFile(const QString &fileName, const TReportVisit &row, con
         const QXmlStreamAttributes values = xml.attributes();
         if (xml.name() == u"row") {
             if (!row)
-                return params; // they come first
+                return params;
             row(id, values);
         } else if (xml.name() == u"object") {
             params[values.value("ref_id").toString()] = paramOf(values);
