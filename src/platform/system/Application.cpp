@@ -11,8 +11,12 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QMessageBox>
+#include <QPointer>
 #include <QSocketNotifier>
+#include <QThread>
+#include <QTimer>
 #include <QTranslator>
+#include <QWindow>
 #include <clocale>
 #include <csignal>
 #include <cstdio>
@@ -42,6 +46,57 @@ void endCellEditing()
         list->setFocus();
 }
 
+// A signal that asks the program to end becomes an event of the main thread.
+int signalled = -1;
+std::unique_ptr<QSocketNotifier> notifier;
+
+void onSignal(int)
+{
+    const eventfd_t one = 1;
+    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
+}
+
+std::atomic<bool> ending = false;
+
+bool runsDialog()
+{
+    return QThread::currentThread()->loopLevel() > 1;
+}
+
+bool closeDialogs() // the latest first; false: one stays
+{
+    const QWindowList windows = QGuiApplication::topLevelWindows();
+    const QList<QPointer<QWindow>> latest(windows.rbegin(), windows.rend());
+    return std::all_of(latest.begin(), latest.end(), [](const auto &each) {
+        return !each || each->type() != Qt::Dialog || !each->isVisible() || each->close();
+    });
+}
+
+void endProgram()
+{
+    ending = true;
+    // First, so that no window that closes can ask a question and wait for its answer.
+    QCoreApplication::exit();
+    if (!qobject_cast<QApplication *>(qApp))
+        return;
+    if (!runsDialog())
+        return QApplication::closeAllWindows();
+    // Below a dialog's loop its caller is still at work, and would return into a window that has gone. So only the dialogs close now; but
+    // what a caller waits for afterwards, perhaps nothing stops but the end of its window.
+    closeDialogs();
+    QTimer::singleShot(50, notifier.get(), [] {
+        if (notifier->isEnabled())
+            endProgram();
+    });
+}
+
+// The desktop's session ends, and the user may still be asked.
+void endSession()
+{
+    if (closeDialogs())
+        QTimer::singleShot(50, qApp, &QCoreApplication::quit);
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -55,6 +110,8 @@ public:
                 showAsText(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endCellEditing();
+            else if (event->type() == QEvent::Quit && notifier && runsDialog())
+                return endSession(), true;
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {
@@ -88,27 +145,6 @@ public:
         return text == QString::fromUtf8(source) ? QString() : text;
     }
 };
-
-// A signal that asks the program to end becomes an event of the main thread.
-int signalled = -1;
-std::unique_ptr<QSocketNotifier> notifier;
-
-void onSignal(int)
-{
-    const eventfd_t one = 1;
-    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
-}
-
-std::atomic<bool> ending = false;
-
-void endProgram()
-{
-    ending = true;
-    // First, so that no window that closes can ask a question and wait for its answer.
-    QCoreApplication::exit();
-    if (qobject_cast<QApplication *>(qApp))
-        QApplication::closeAllWindows();
-}
 
 // Nothing of ours draws with it, not even the browser, and its driver would cost 50 MB and a third of the start. Qt decides once,
 // while it starts; the programs that we start are left their choice.

@@ -10,15 +10,18 @@
 #include <QApplication>
 #include <QCryptographicHash>
 #include <QDesktopServices>
+#include <QDialog>
 #include <QDir>
 #include <QFile>
 #include <QLabel>
 #include <QMessageBox>
+#include <QPointer>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 #include <QUrl>
 #include <gmock/gmock.h>
+#include <csignal>
 #include <sys/resource.h>
 
 using testing::ElementsAre;
@@ -70,6 +73,35 @@ TEST(Application, MessagesShowStrangersMarkupAsText)
     const auto *text = box.findChild<QLabel *>(QStringLiteral("qt_msgbox_label"));
     ASSERT_TRUE(text);
     EXPECT_EQ(text->textFormat(), Qt::PlainText);
+}
+
+// A window's function has opened a dialog, and something waits in there, as for the network.
+TEST(Child, DISABLED_IsToldToEndWithADialog)
+{
+    const QPointer window = new QWidget;
+    window->setAttribute(Qt::WA_DeleteOnClose);
+    window->show();
+    bool hasOutlivedTheDialog = false;
+    QTimer::singleShot(0, [&] {
+        QDialog dialog;
+        QTimer::singleShot(0, [] {
+            if (QEvent end(QEvent::Quit); childArgument() == u"session")
+                QCoreApplication::sendEvent(qApp, &end);
+            else
+                std::raise(SIGTERM);
+            platform::waitFor({}, std::chrono::milliseconds(200));
+        });
+        dialog.exec();
+        hasOutlivedTheDialog = window && window->isVisible();
+    });
+    platform::Application::run();
+    EXPECT_TRUE(hasOutlivedTheDialog);
+}
+
+TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
+{
+    for (const char *by : {"signal", "session"})
+        EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)

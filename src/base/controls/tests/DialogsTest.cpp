@@ -21,6 +21,8 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QStandardItemModel>
@@ -125,6 +127,35 @@ TEST_F(Splashes, AreReachedThroughTheDataFactory)
     EXPECT_EQ(shown(), "nearly done");
     splash.reset();
     EXPECT_EQ(shown(), "");
+}
+
+TEST(Closed, ReturnsTheKeyboardOnlyIfItWasTakenAndNobodyWentOnElsewhere)
+{
+    enum Field { Shut, Beside, Other, Another };
+    const struct { const char *what; Field before, meanwhile, after; } cases[] = {
+        {"taken", Shut, Shut, Shut}, {"gone to another tool", Shut, Other, Other}, {"at work in another tool", Other, Another, Another},
+        {"at work beside it", Beside, Beside, Beside}};
+    for (const auto &c : cases) {
+        QMdiArea area;
+        auto *tool = new QWidget, *shut = new QWidget(tool), *other = new QWidget;
+        QLineEdit *const fields[] = {new QLineEdit(shut), new QLineEdit(tool), new QLineEdit(other), new QLineEdit(other)};
+        for (QWidget *each : {tool, other})
+            area.addSubWindow(each)->show();
+        area.show();
+        const auto go = [&](Field to) {
+            area.setActiveSubWindow(static_cast<QMdiSubWindow *>((to < Other ? tool : other)->parentWidget()));
+            fields[to]->setFocus();
+        };
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&area));
+        go(c.before);
+        {
+            const Closed closed({shut});
+            EXPECT_FALSE(fields[Shut]->isEnabled());
+            if (c.meanwhile != c.before)
+                go(c.meanwhile);
+        }
+        EXPECT_TRUE(fields[c.after]->hasFocus()) << c.what;
+    }
 }
 
 TEST(FileDialogs, PermissionsAreReadAndWritten)
@@ -263,6 +294,26 @@ TEST(GroupsEditor, RemovesTheCurrentRow)
         QTest::keyClick(dialog.findChild<QListView *>("Grid"), Qt::Key_Delete);
         inDialog(agree);
         click<QPushButton>(dialog, "Delete");
+        click<QPushButton>(dialog, "OK");
+    });
+    EXPECT_TRUE(zqdlgs::ExecuteGroupsEditor(nullptr, &groups, "Groups"));
+    ASSERT_EQ(groups.rowCount(), 1);
+    EXPECT_EQ(groups.item(0)->text(), "Shops");
+}
+
+TEST(GroupsEditor, DeletesTheNewRowAndNoOther)
+{
+    QStandardItemModel groups;
+    groups.appendRow(new QStandardItem("Shops"));
+    inDialog([&](QWidget &dialog) {
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+        click<QPushButton>(dialog, "New");
+        const auto buttons = dialog.findChildren<QPushButton *>();
+        QPushButton *const remove = *std::ranges::find(buttons, "&Delete", &QPushButton::text);
+        QTest::mousePress(remove, Qt::LeftButton);
+        QApplication::processEvents();
+        inDialog([](QWidget &question) { click<QPushButton>(question, "Yes"); });
+        QTest::mouseRelease(remove, Qt::LeftButton);
         click<QPushButton>(dialog, "OK");
     });
     EXPECT_TRUE(zqdlgs::ExecuteGroupsEditor(nullptr, &groups, "Groups"));

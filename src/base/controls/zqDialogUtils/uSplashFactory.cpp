@@ -1,5 +1,6 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "platform/threads/Messages.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QApplication>
@@ -223,8 +224,8 @@ bool ClickButtonSplash(quint32 splash)
 Closed::Closed(const QList<QWidget *> &widgets)
 {
     for (QWidget *widget : widgets) {
-        if (!m_focus)
-            m_focus = widget->window()->focusWidget();
+        if (QWidget *focus = widget->window()->focusWidget(); focus && (focus == widget || widget->isAncestorOf(focus)) && !m_focus)
+            m_focus = focus;
         if (!widget->isEnabled())
             continue;
         widget->setEnabled(false);
@@ -239,7 +240,7 @@ Closed::~Closed()
             widget->setEnabled(true);
     }
     if (m_focus && m_focus->isVisible())
-        m_focus->setFocus();
+        passFocus(m_focus);
 }
 
 } // namespace zqDialogUtils

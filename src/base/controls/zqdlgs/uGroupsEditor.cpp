@@ -48,6 +48,7 @@ public:
         auto create = button(tr("&New"), [this] { add(); });
         for (QPushButton *each : {create, edit, remove})
             each->setAutoDefault(false);
+        remove->setFocusPolicy(Qt::TabFocus); // a click there would end the editing of a new row, and delete its neighbour
         new QShortcut(QKeySequence::Delete, m_list, remove, &QPushButton::click, Qt::WidgetShortcut); // else it would begin to edit
         const auto enable = [=, this] {
             edit->setEnabled(m_list->currentIndex().isValid());
@@ -85,13 +86,13 @@ private:
     }
     void removeSelected()
     {
-        if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this item(s)?")) != QMessageBox::Yes)
-            return;
         if (!m_list->selectionModel()->hasSelection()) // as after a removal
             m_list->setCurrentIndex(m_list->currentIndex());
-        QList<QPersistentModelIndex> selected;
+        QList<QPersistentModelIndex> selected; // a new row without a name goes while the question is open
         for (const QModelIndex &each : m_list->selectionModel()->selectedIndexes())
             selected += each;
+        if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this item(s)?")) != QMessageBox::Yes)
+            return;
         for (const QPersistentModelIndex &each : selected)
             m_groups->removeRow(each.row());
     }

@@ -116,7 +116,8 @@ void Pack(QIODevice &source, QIODevice &destination, int level, const Progress &
     if (coder.total_in > INT_MAX || packed > INT_MAX)
         throw Exception(tr("An object of an archive cannot be larger than 2 GB"));
     destination.seek(start);
-    Numbers(destination) << ~crc << qint32(coder.total_in) << qint32(packed);
+    const quint32 header[]{qToLittleEndian(~crc), qToLittleEndian(quint32(coder.total_in)), qToLittleEndian(quint32(packed))};
+    write(destination, reinterpret_cast<const char *>(header), sizeof header);
     destination.seek(end);
 }
 
@@ -261,7 +262,10 @@ qint64 TzqEncryptedStreamAdapter::writeData(const char *data, qint64 size)
     if (pos() + size > m_size) {
         m_size = qint32(pos() + size);
         m_stream.seek(m_start);
-        Numbers(m_stream) << regionMarker << m_size << m_size << usualBlock;
+        Numbers header(m_stream);
+        header << regionMarker << m_size << m_size << usualBlock;
+        if (header.status() != QDataStream::Ok)
+            return -1;
     }
     QByteArray bytes(data, size);
     apply(bytes.data(), size);

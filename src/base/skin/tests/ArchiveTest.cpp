@@ -232,6 +232,31 @@ TEST(Packer, PacksAtEachLevel)
     EXPECT_EQ(errorOf([&] { Unpack(source, target); }), "Compression method \"ZZ\" not supported");
 }
 
+// As on a disk that is full for a moment.
+TEST(Packer, TellsOfEachWriteThatFails)
+{
+    struct Disk : QBuffer
+    {
+        qint64 writeData(const char *data, qint64 size) override { return --left == 0 ? -1 : QBuffer::writeData(data, size); }
+        int left = 0;
+    };
+    for (const bool encrypted : {false, true}) {
+        bool failed = true;
+        for (int write = 1; failed; ++write) {
+            QByteArray data = "rankings";
+            QBuffer source(&data);
+            source.open(QIODevice::ReadOnly);
+            Disk disk;
+            disk.open(QIODevice::ReadWrite);
+            disk.left = write;
+            TzqEncryptedStreamAdapter region(disk, "sésame", TzqEncryptedStreamAdapter::New);
+            const QString error = errorOf([&] { Pack(source, encrypted ? static_cast<QIODevice &>(region) : disk); });
+            failed = disk.left <= 0;
+            EXPECT_EQ(error.startsWith("Cannot write the packed data"), failed) << write;
+        }
+    }
+}
+
 TEST(EncryptedStream, ChangesOnlyWhatIsWritten)
 {
     QBuffer stream;

@@ -21,8 +21,9 @@ struct LinkAttribute
 {
     QStringView name;
     const char *source;
-    // ForPlugin: with attributes, and counted from CODEBASE. Candidates: several addresses, each with its size.
-    enum { Plain, KeepAttributes, ForPlugin, Candidates } use = Plain;
+    // ForPlugin: with attributes, and counted from CODEBASE. Candidates: several addresses, each with its size. Drawing: the "#" names
+    // one of its shapes, which a script may have to add.
+    enum { Plain, KeepAttributes, ForPlugin, Candidates, Drawing } use = Plain;
 };
 
 struct LinkTag
@@ -44,6 +45,8 @@ const std::vector<LinkTag> &linkTags()
         {u"img", false, {{u"src", "IMG.SRC", A::KeepAttributes}, {u"longdesc", "IMG.LONGDESC"}, {u"usemap", "IMG.USEMAP"},
             {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}, {u"srcset", "IMG.SRCSET", A::Candidates}}},
         {u"source", false, {{u"src", "SOURCE.SRC"}, {u"srcset", "SOURCE.SRCSET", A::Candidates}}},
+        {u"image", false, {{u"href", "IMAGE.HREF", A::Drawing}, {u"xlink:href", "IMAGE.HREF", A::Drawing}}},
+        {u"use", false, {{u"href", "USE.HREF", A::Drawing}, {u"xlink:href", "USE.HREF", A::Drawing}}},
         {u"video", false, {{u"src", "VIDEO.SRC"}, {u"poster", "VIDEO.POSTER"}}},
         {u"audio", false, {{u"src", "AUDIO.SRC"}}},
         {u"track", false, {{u"src", "TRACK.SRC"}}},
@@ -308,6 +311,8 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     if (node.Params.empty())
         return;
 
+    if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
+        findStyleLinks(decoded(style), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map")) {
         if (const QString name = value(node, u"name"); !name.isEmpty())
             m_content.Anchors += name;
@@ -330,6 +335,9 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 void HtmlReader::readMeta(const TjxWideTagNode &node)
 {
     const QString name = value(node, u"name"), header = value(node, u"http-equiv"), text = value(node, u"content");
+    const QString preview = name.isEmpty() ? value(node, u"property") : name; // what other sites show beside a link to the page
+    if ((preview == u"og:image" || preview == u"twitter:image") && !text.isEmpty() && !m_settings.onlyPageLinks)
+        m_content.Links.push_back({.URL = text, .Src = "META.IMAGE"});
     if (!name.isEmpty())
         m_content.Meta += name + u'=' + text;
     if (header.isEmpty())
@@ -360,7 +368,9 @@ void HtmlReader::readForm(const TjxWideTagNode &form)
 
 void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attribute)
 {
-    const QStringView raw = rawValue(node, attribute.name);
+    QStringView raw = rawValue(node, attribute.name);
+    if (attribute.use == LinkAttribute::Drawing)
+        raw = raw.left(raw.indexOf(u'#'));
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
     if (raw.isEmpty() || isInlineData(raw) || (node.Is(u"link") && isConnectionHint(node)))

@@ -51,6 +51,11 @@ TEST(Content, LinksOfPages)
         {"<template><a href='{{a}}'></a></template><textarea><a href='{{b}}'></a></textarea><a href=c.html>c</a>", "A.HREF c.html"},
         {"<x-y><template shadowrootmode=open><a href=a.html>shown</a></template></x-y>", "A.HREF a.html"},
         {"<style>p { background: url(a.png) } <style></style><a href=b.html>b</a>", "STYLE.URL a.png|A.HREF b.html"},
+        {"<div style='background: url(&quot;a.png&quot;)'><a href=b.html style=\"color: red; background-image: url('c d.png'), url(e.png)\">b</a></div>",
+            "STYLE.URL a.png|STYLE.URL c d.png|STYLE.URL e.png|A.HREF b.html"},
+        {"<meta property=og:image content=/a.png><meta name=twitter:image content=b.png><meta property=og:title content=c>"
+         "<svg><use href='d.svg#cart'/><use xlink:href='#e'/><image href=f.png /></svg>",
+            "META.IMAGE /a.png|META.IMAGE b.png|USE.HREF d.svg|IMAGE.HREF f.png"},
         {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
     };
     for (const auto &c : cases)

@@ -152,7 +152,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
 
 THostForm::~THostForm()
 {
-    const bool logOff = !std::exchange(m_sessionEnds, true);
+    const bool logOff = !std::exchange(m_sessionEnds, true) && !platform::isEnding();
     if (m_closeStage == NotClosing) {
         platform::attempt(SaveLastSession);
         saveLayout();

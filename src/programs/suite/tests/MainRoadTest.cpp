@@ -100,6 +100,8 @@ TEST_F(MainRoad, EndsInOrderWhileAHiddenStartAsks)
 {
     schedule("Radovoz", project());
     setConfig("show_expired", 1);
+    const auto kept = core::Storage()->Section("KERNEL");
+    kept->Write("Last Session", "Radovoz=700");
     close();
 
     QProcess host;
@@ -116,6 +118,7 @@ TEST_F(MainRoad, EndsInOrderWhileAHiddenStartAsks)
     ASSERT_TRUE(host.waitForFinished(60'000));
     EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0) << host.exitCode();
     EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
+    EXPECT_EQ(kept->Read("Last Session").toString(), "Radovoz=700") << "the next start still offers these tools";
 }
 
 TEST_F(MainRoad, EndsInOrderWhileItStarts)

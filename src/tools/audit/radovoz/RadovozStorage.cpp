@@ -85,6 +85,12 @@ QList<int> IRadovozStorage::GetComponents(int page) const
     links.removeIf([&](const TLinkInfo &link) { return !link.Embeds || link.Target == page; });
     QList<int> components = distinct(links, &TLinkInfo::Target);
     components.prepend(page);
+    for (qsizetype i = 1; i < components.size(); ++i) {
+        for (const TLinkInfo &link : GetOutLinks(components[i])) {
+            if (link.IsRedirect() && !components.contains(link.Target))
+                components += link.Target;
+        }
+    }
     components.removeIf([this](int id) { return !Store().Find(id); });
     std::stable_sort(components.begin(), components.end(), [this](int a, int b) { return Store().Find(a)->SizeN > Store().Find(b)->SizeN; });
     return components;

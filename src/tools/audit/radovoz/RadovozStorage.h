@@ -14,6 +14,7 @@ struct TLinkInfo
     quint16 QP;             // qpNoAlt, qpNoSizes
     bool Embeds;            // the target is loaded with the page
     const char *Source;     // "IMG.SRC"; empty for a redirect
+    bool IsRedirect() const { return !*Source; }
 };
 
 struct TUrlKeys
@@ -44,7 +45,7 @@ public:
     // Each page once, the page itself too if it links to itself.
     QList<int> GetChildren(int page) const;
     QList<int> GetParents(int page) const;
-    QList<int> GetComponents(int page) const;            // the page and what it embeds, the largest first
+    QList<int> GetComponents(int page) const;            // the page and what it embeds, also behind redirects, the largest first
     QList<TLinkInfo> GetImageProblemLinks(int page) const;
 
     QList<int> GetAllPages() const { return Select({.all = qpSitePage, .checked = true}); }

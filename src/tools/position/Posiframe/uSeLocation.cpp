@@ -167,6 +167,7 @@ QList<LayoutItem> TSeLocationDlg::buildActions()
         added->setShortcutContext(Qt::WidgetShortcut);
         QPushButton *const button = zqStSkinCtrls::button(text, [added] { added->trigger(); });
         button->setAutoDefault(false);
+        button->setFocusPolicy(Qt::TabFocus); // a click there would end the editing, and drop a new row, before the button acts on it
         connect(added, &QAction::enabledChanged, button, &QWidget::setEnabled);
         buttons += button;
         return added;
@@ -228,14 +229,16 @@ void TSeLocationDlg::add()
 
 void TSeLocationDlg::remove()
 {
-    endEditing(true);
     const int row = focusedRow();
     const QString question = tr("Do you really want to delete the default location?\nNote that you can add it again using the right-click menu.");
-    if (row >= firstEditable())
-        m_edited.Locations.removeAt(row - firstEditable());
-    else if (row == 0 && QMessageBox::question(this, tr("Confirmation"), question) == QMessageBox::Yes)
+    if (row >= firstEditable()) {
+        m_cell = {row};
+        location(row) = {};
+        endEditing(false); // drops what is empty
+    } else if (row == 0 && QMessageBox::question(this, tr("Confirmation"), question) == QMessageBox::Yes) {
         m_edited.Default = false;
-    showRows(row);
+        showRows(0);
+    }
 }
 
 // ---- editing in place

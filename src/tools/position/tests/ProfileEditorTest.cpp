@@ -469,6 +469,24 @@ TEST(LocationDialog, IsFilledByKeysAlone)
                                                                   {.Engine = duck, .Text = "Rome", .Caption = "DuckDuckGo (Rome)"}}}));
 }
 
+TEST(LocationDialog, DeletesTheNewRowAndNoOther)
+{
+    Posiframe::TEngineLocations from{.Locations = {{.Engine = duck, .Text = "Oslo"}, {.Engine = duck, .Text = "Rome"}}};
+    inDialog("Set location-based", [](QDialog &dialog) {
+        const auto buttons = dialog.findChildren<QPushButton *>();
+        QPushButton *const remove = *std::ranges::find(buttons, "&Delete", &QPushButton::text);
+        for (const char *typed : {"", "Bergen"}) {
+            control<QAction>(dialog, "acAdd").trigger();
+            QTest::keyClicks(&control(dialog, "edListItem"), typed);
+            QTest::mouseClick(remove, Qt::LeftButton);
+        }
+        press(dialog, Ok);
+    });
+    ASSERT_TRUE(Posiframe::EditSeLocations(duck, from));
+    ASSERT_EQ(from.Locations.size(), 2);
+    EXPECT_EQ(from.Locations[1].Text, "Rome");
+}
+
 TEST(LocationStates, AreKeptForTenDays)
 {
     const QString file = platform::programFile("CACHE/selocation.qds");

@@ -2,6 +2,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
@@ -18,6 +19,7 @@ using namespace zqStSkinCtrls;
 namespace zqVaxoKrnl {
 
 static const QString Dialog = QStringLiteral("confirmation_last_session");
+static bool s_wasOffered = false; // else a log-out before the question, or while it waits, would forget those tools
 
 static Ref<core::IDbParams> storage()
 {
@@ -36,6 +38,8 @@ void SaveLastSession()
         if (window->GetButton() && window->GetButton()->isChecked())
             front = tool;
     }
+    if (session.isEmpty() && !s_wasOffered)
+        return;
     storage()->Write("Last Session", session);
     storage()->Write("Last Tool", front);
 }
@@ -44,10 +48,10 @@ bool CheckResumeLastSession()
 {
     if (WithoutTools())
         return false;
-    if (!storage()->Read("Resume Last Session", true).toBool() || storage()->Read("Last Session", QString()).toString().isEmpty())
-        return false;
-    PostAction("acResumeLastSession");
-    return true;
+    s_wasOffered = !storage()->Read("Resume Last Session", true).toBool() || storage()->Read("Last Session", QString()).toString().isEmpty();
+    if (!s_wasOffered)
+        PostAction("acResumeLastSession");
+    return !s_wasOffered;
 }
 
 struct Tool
@@ -113,12 +117,14 @@ private:
 
 void ResumeLastSession()
 {
+    s_wasOffered = true;
     QList<Tool> tools = lastTools();
     if (tools.isEmpty())
         return;
     if (Coreforms::DSAIdentsGetState(Dialog)) {
         TfrmLastSessionCfm dialog(tools, HostForm());
         const int result = dialog.exec();
+        s_wasOffered = !platform::isEnding();
         if (result == TfrmLastSessionCfm::Never)
             storage()->Write("Resume Last Session", false);
         if (result != QDialog::Accepted)

@@ -90,7 +90,7 @@ private:
     QHash<int, QSet<QString>> m_anchors;
 };
 
-// The page with all that it embeds, each thing once.
+// The page with all that it embeds, each thing once, also behind redirects.
 qint64 downloadSize(const IRadovozStorage &storage, const TPage &page)
 {
     qint64 size = page.SizeN;
@@ -98,7 +98,8 @@ qint64 downloadSize(const IRadovozStorage &storage, const TPage &page)
     for (QList<int> open{page.ID}; !open.isEmpty();) {
         const QList<TLinkInfo> links = storage.GetOutLinks(open.takeLast());
         for (const TLinkInfo &link : links) {
-            const TPage *target = link.Embeds && !counted.contains(link.Target) ? storage.Store().Find(link.Target) : nullptr;
+            const bool isLoaded = link.Embeds || (link.IsRedirect() && link.Parent != page.ID);
+            const TPage *target = isLoaded && !counted.contains(link.Target) ? storage.Store().Find(link.Target) : nullptr;
             if (!target || !IsChecked(*target))
                 continue;
             counted += target->ID;
