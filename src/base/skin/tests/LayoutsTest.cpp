@@ -107,7 +107,7 @@ TEST(Layouts, ACalendarOpensByKeyAndEscTakesItsDateBack)
     }
 }
 
-TEST(Layouts, ATimeCanBeTypedAfterAClick)
+TEST(Layouts, ATimeCanBeTypedOverAnother)
 {
     QTime time(20, 0);
     const std::unique_ptr<QTimeEdit> edit(editor(time));
@@ -117,6 +117,12 @@ TEST(Layouts, ATimeCanBeTypedAfterAClick)
     QTest::mouseClick(edit->findChild<QLineEdit *>(), Qt::LeftButton, {}, {4, 8});
     QTest::keyClicks(edit.get(), "2331");
     EXPECT_EQ(time, QTime(23, 31));
+    edit->selectAll();
+    QTest::keyClicks(edit.get(), "09:15");
+    EXPECT_EQ(time, QTime(9, 15));
+    QTest::keyClick(edit.get(), Qt::Key_Home);
+    QTest::keyClicks(edit.get(), "17");
+    EXPECT_EQ(time, QTime(17, 15));
 }
 
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)

@@ -151,6 +151,7 @@ public:
     explicit ClickedSection(QDateTimeEdit *edit) : QObject(edit), m_edit(edit), m_line(edit->findChild<QLineEdit *>())
     {
         m_line->installEventFilter(this);
+        m_edit->installEventFilter(this);
     }
 
 private:
@@ -158,6 +159,12 @@ private:
     {
         if (event->type() == QEvent::MouseButtonRelease && !m_line->hasSelectedText())
             m_edit->setSelectedSection(m_edit->currentSection());
+        if (event->type() == QEvent::KeyPress) {
+            const QString typed = static_cast<QKeyEvent *>(event)->text();
+            const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
+            if (place == 0 && !typed.isEmpty() && typed[0].isLetterOrNumber())
+                m_edit->setSelectedSection(m_edit->sectionAt(0));
+        }
         return false;
     }
 
