@@ -635,20 +635,21 @@ TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
     EXPECT_EQ(audit.page("/moved").QP, qpSitePage | qpRedirect);
 }
 
-TEST(Scan, PagesWeighAlsoWhatStandsBehindRedirectsAndInStyleAttributes)
+TEST(Scan, PagesWeighAlsoWhatStandsBehindRedirectsInStylesAndDrawings)
 {
     WebServer server;
-    const WebAnswer page = SampleSite::html({"<img src=moved.png><p style='background: url(ground.png)'><img src=loop>"});
+    const WebAnswer page = SampleSite::html({"<img src=moved.png><p style='background: url(ground.png)'><svg><use href='icons.svg#cart'/></svg><img src=loop>"});
     server.set("/", page);
     server.set("/moved.png", SampleSite::redirect(301, "/again.png"));
     server.set("/again.png", SampleSite::redirect(302, "/huge.png"));
     server.set("/huge.png", SampleSite::file("image/png", 3 << 20));
     server.set("/ground.png", SampleSite::file("image/png", 500));
+    server.set("/icons.svg", SampleSite::file("image/svg+xml", 70));
     server.set("/loop", SampleSite::redirect(302, "/loop"));
     Audit audit(server.url());
     audit.scan();
     const TPage start = audit.page("/");
-    EXPECT_EQ(start.DownLoadSize, page.body.size() + (3 << 20) + 500);
+    EXPECT_EQ(start.DownLoadSize, page.body.size() + (3 << 20) + 500 + 70);
     EXPECT_TRUE(start.QP & qpSlow);
     EXPECT_EQ(audit->Storage().GetComponents(start.ID).first(), audit.page("/huge.png").ID);
     EXPECT_EQ(audit.page("/moved.png").DownLoadSize, 0) << "a redirect itself loads nothing more";
