@@ -14,7 +14,6 @@
 #include <QCloseEvent>
 #include <QMessageBox>
 #include <QThread>
-#include <QTimer>
 
 namespace zqVaxoKrnl {
 
@@ -79,8 +78,6 @@ bool THostForm::goOnClosing()
             std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
             ? WaitingForScheduler
             : ToolDeferred;
-        if (const auto running = scheduler(); running && m_closeStage == WaitingForScheduler)
-            QTimer::singleShot(std::chrono::seconds(10), this, [running] { running->StopSending(); });
     }
     if (m_closeStage == WaitingForScheduler) {
         const auto running = scheduler();
@@ -90,6 +87,8 @@ bool THostForm::goOnClosing()
         }
         if (!running || running->State() == IScheduler::OffIdle)
             m_closeStage = ReadyToClose;
+        else
+            m_mailIsSlow.start(std::chrono::seconds(10)); // anew for each report that is sent
     }
     return m_closeStage == ReadyToClose;
 }
@@ -107,6 +106,7 @@ void THostForm::continueClosing()
 void THostForm::abortClosing()
 {
     m_closeStage = NotClosing;
+    m_mailIsSlow.stop();
     RegisterExceptionExtras();
     if (m_resumeScheduler)
         ResumeScheduler();

@@ -216,10 +216,11 @@ protected:
 
 TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
 {
+    auto *priority = find<QRadioButton>("rbtnPriorityOn");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return priority->isChecked(); }, 20'000)) << "the first page's";
     find<QPushButton>("btnSelectAll")->click();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !find<QRadioButton>("rbtnPriorityOn")->isChecked(); }));
-    QTest::qWait(300);
-    find<QRadioButton>("rbtnPriorityOn")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !priority->isChecked(); }, 20'000));
+    priority->click();
     find<QComboBox>("cbPriority")->setCurrentText("0.8");
     find<QPushButton>("btnSave")->click();
     for (const TPage &page : m_data.Pages(m_site, false)) {

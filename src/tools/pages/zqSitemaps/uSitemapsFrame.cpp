@@ -238,9 +238,13 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
         passFocus(m_files);
     }
     if (m_window.isClosing())
-        m_window.workDone();
-    else if (!outcome.others.isEmpty() && outcome.project == m_project.id && mayReplace(outcome.others))
-        generate(true);
+        return m_window.workDone();
+    if (!outcome.others.isEmpty()) {
+        askInFront(this, [this, outcome] {
+            if (outcome.project == m_project.id && !Generating() && mayReplace(outcome.others))
+                generate(true);
+        });
+    }
 }
 
 TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window) : m_window(window)
