@@ -70,6 +70,7 @@ void holdEngine()
 fb::IProvider *provider()
 {
     static fb::IProvider *const instance = [] {
+        removeLeftLockFiles(qEnvironmentVariable("FIREBIRD_LOCK"));
         freeLocksOfKilledProcesses();
         holdEngine();
         return master()->getDispatcher();

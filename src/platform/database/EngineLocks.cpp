@@ -1,6 +1,7 @@
 #include "platform/database/EngineLocks.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include <QDir>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -9,6 +10,7 @@
 #include <link.h>
 #include <mutex>
 #include <pthread.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -220,6 +222,27 @@ void freeLocksOfKilledProcesses()
             throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
         replaceCalls(library);
     }
+}
+
+void removeLeftLockFiles(const QString &folder)
+{
+    const QDir files(folder);
+    const auto opened = [&](const QString &name) {
+        return open(QFile::encodeName(files.filePath(name)).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    };
+    // A process of the engine's has the first one locked while it opens another file, and shares the second one's lock until it ends.
+    const QString starting = QStringLiteral("fb_init");
+    const int first = opened(starting);
+    if (flock(first, LOCK_EX) == 0) {
+        const int running = opened(QStringLiteral("fb12_trace"));
+        if (flock(running, LOCK_EX | LOCK_NB) == 0) {
+            for (const QString &name : files.entryList({QStringLiteral("fb*")}, QDir::Files))
+                if (name != starting)
+                    QFile::remove(files.filePath(name));
+        }
+        close(running);
+    }
+    close(first);
 }
 
 } // namespace platform

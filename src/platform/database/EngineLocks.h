@@ -1,9 +1,13 @@
 #pragma once
+#include <QString>
 
 namespace platform {
 
 // Inside the platform layer. The database engine's processes share mutexes in memory, and as it is built here a killed process
 // keeps those it held: every other one would wait for ever. Called before the engine starts, this makes them pass on.
 void freeLocksOfKilledProcesses();
+
+// Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
+void removeLeftLockFiles(const QString &folder);
 
 } // namespace platform

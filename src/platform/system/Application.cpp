@@ -254,10 +254,19 @@ int Application::run()
     return result;
 }
 
-EndInOrder::EndInOrder() : m_isFirst(signalled < 0)
+static QtMessageHandler s_log;
+static std::function<void()> s_desktopGone;
+
+EndInOrder::EndInOrder(std::function<void()> desktopGone) : m_isFirst(signalled < 0)
 {
     if (!m_isFirst)
         return;
+    s_desktopGone = std::move(desktopGone);
+    s_log = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &context, const QString &text) {
+        s_log(type, context, text);
+        if (s_desktopGone && text.contains(u"connection broke")) // to X11 or Wayland
+            std::exchange(s_desktopGone, {})();
+    });
     signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     notifier = std::make_unique<QSocketNotifier>(signalled, QSocketNotifier::Read);
     QObject::connect(notifier.get(), &QSocketNotifier::activated, [] {
@@ -275,6 +284,7 @@ EndInOrder::~EndInOrder()
 {
     if (!m_isFirst)
         return;
+    qInstallMessageHandler(s_log);
     std::signal(SIGINT, SIG_DFL);
     std::signal(SIGTERM, SIG_DFL);
     std::signal(SIGHUP, SIG_IGN); // a terminal that closes may send two

@@ -1,4 +1,5 @@
 #pragma once
+#include <functional>
 
 namespace platform {
 
@@ -7,7 +8,8 @@ namespace platform {
 class EndInOrder
 {
 public:
-    EndInOrder();
+    // Many desktops go at a log-out without a word to their programs. Qt ends this one, once `desktopGone` has returned.
+    explicit EndInOrder(std::function<void()> desktopGone = {});
     ~EndInOrder();
     EndInOrder(const EndInOrder &) = delete;
     EndInOrder &operator=(const EndInOrder &) = delete;

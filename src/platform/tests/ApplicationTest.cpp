@@ -3,6 +3,7 @@
 #include "platform/objects/ClassTable.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
+#include "platform/system/EndInOrder.h"
 #include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
@@ -102,6 +103,14 @@ TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
 {
     for (const char *by : {"signal", "session"})
         EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
+}
+
+TEST(Application, HearsThatTheDesktopHasGone)
+{
+    int heard = 0;
+    const platform::EndInOrder inOrder([&] { ++heard; });
+    qWarning("The Wayland connection broke. Did the Wayland compositor die?"); // as Qt tells before it ends the process
+    EXPECT_EQ(heard, 1);
 }
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)

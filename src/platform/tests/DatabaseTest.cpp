@@ -1,16 +1,19 @@
 #include "child.h"
 #include "errors.h"
 #include "platform/database/Database.h"
+#include "platform/database/EngineLocks.h"
 #include "platform/database/Sql.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <atomic>
 #include <csignal>
 #include <future>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -332,6 +335,24 @@ TEST_F(DatabaseTest, SurvivesAKilledWriter)
     }
     database.close();
     EXPECT_EQ(Database::check(file), QStringList());
+}
+
+TEST(LockFiles, OfKilledProcessesGoWhenNoOtherRuns)
+{
+    const QTemporaryDir folder;
+    const QStringList files{"fb12_monitor_1", "fb12_trace", "fb_init", "fb_lock_1", "fb_trace_A", "others"};
+    for (const QString &name : files)
+        writeFile(folder.filePath(name), "");
+    const auto left = [&] {
+        removeLeftLockFiles(folder.path());
+        return QDir(folder.path()).entryList(QDir::Files, QDir::Name);
+    };
+    {
+        QFile running(folder.filePath("fb12_trace"));
+        ASSERT_TRUE(running.open(QFile::ReadWrite) && flock(running.handle(), LOCK_SH) == 0);
+        EXPECT_EQ(left(), files);
+    }
+    EXPECT_THAT(left(), ElementsAre("fb_init", "others"));
 }
 
 TEST(Child, DISABLED_MakesADatabaseAndStops)

@@ -68,6 +68,7 @@ THintNotifyDialog::THintNotifyDialog()
     m_menu->hide();
     auto header = row({m_mark, grow(m_caption), m_counter, m_previous, m_next, m_menu, close});
     header->setContentsMargins(12, 4, 4, 4);
+    header->setSpacing(4); // the longest caption fits in beside the counter
     auto all = column({header, skinned("line", new QWidget), grow(m_text)}, 0);
     all->itemAt(1)->widget()->setFixedHeight(1);
     all->setContentsMargins(1, 1, 1, 1);

@@ -56,11 +56,11 @@ protected:
         for (const QVariantList &row : QList<QVariantList>{{"pear", 3}, {"Äpfel", 12}, {"apple"}, {"fig", 3}})
             tree.add(row);
     }
-    void click(const QPoint &point)
+    void click(const QPoint &point, QEvent::Type press = QEvent::MouseButtonPress)
     {
-        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        for (const QEvent::Type type : {press, QEvent::MouseButtonRelease}) {
             QMouseEvent event(type, point, tree.viewport()->mapToGlobal(point), Qt::LeftButton,
-                type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+                type == press ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
             QApplication::sendEvent(tree.viewport(), &event);
         }
     }
@@ -237,6 +237,29 @@ TEST_F(Tree, AGroupsCheckIsThatOfItsRows)
     EXPECT_EQ(group->check(), Qt::PartiallyChecked);
     group->setCheck(Qt::Checked);
     EXPECT_EQ(second->check(), Qt::Checked);
+}
+
+TEST_F(Tree, QuickClicksOnACheckMarkOpenNoRow)
+{
+    tree.resize(400, 300);
+    tree.setRootIsDecorated(false);
+    tree.setChecks(true);
+    TNode *row = tree.add({"pear", 3});
+    int opened = 0;
+    QObject::connect(&tree, &TTree::OnNodeDblClick, [&] { ++opened; });
+    tree.show();
+    const QRect cell = tree.visualRect(tree.Items().index(row, 0));
+    const auto doubleClick = [&](int x) {
+        click(cell.topLeft() + QPoint(x, 12));
+        click(cell.topLeft() + QPoint(x, 12), QEvent::MouseButtonDblClick);
+    };
+    click(cell.topLeft() + QPoint(14, 12));
+    EXPECT_EQ(row->check(), Qt::Checked);
+    doubleClick(14);
+    EXPECT_EQ(row->check(), Qt::Checked);
+    EXPECT_EQ(opened, 0);
+    doubleClick(60);
+    EXPECT_EQ(opened, 1);
 }
 
 TEST_F(Tree, LinksAnswerClicks)

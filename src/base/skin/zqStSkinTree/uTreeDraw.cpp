@@ -8,6 +8,7 @@
 #include "zqStSkins/uSkinUtils.h"
 #include <QAbstractSpinBox>
 #include <QComboBox>
+#include <QCoreApplication>
 #include <QHelpEvent>
 #include <QLineEdit>
 #include <QPainter>
@@ -139,7 +140,10 @@ QString elided(const QTextLayout &line, double width)
 
 } // namespace
 
-TTreeDraw::TTreeDraw(TTree &tree) : QStyledItemDelegate(&tree), m_tree(tree) {}
+TTreeDraw::TTreeDraw(TTree &tree) : QStyledItemDelegate(&tree), m_tree(tree)
+{
+    tree.viewport()->installEventFilter(this);
+}
 
 // Where no row has children, none needs the room of the mark that opens them.
 QRect TTreeDraw::cellRect(const QRect &rect, const QModelIndex &index) const
@@ -345,6 +349,21 @@ bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOpt
     if (!link.isEmpty() && !mouse->modifiers())
         m_tree.execute(index, link);
     return false;
+}
+
+// Two quick clicks on a check mark are two clicks: they neither open nor edit its row.
+bool TTreeDraw::eventFilter(QObject *object, QEvent *event)
+{
+    if (object != m_tree.viewport() || event->type() != QEvent::MouseButtonDblClick)
+        return QStyledItemDelegate::eventFilter(object, event);
+    const auto mouse = static_cast<QMouseEvent *>(event);
+    const QPoint point = mouse->position().toPoint();
+    const QModelIndex index = m_tree.indexAt(point);
+    if (!index.isValid() || !Parts(*this, m_tree.visualRect(index), index).check.contains(point))
+        return false;
+    QMouseEvent press(QEvent::MouseButtonPress, mouse->position(), mouse->globalPosition(), mouse->button(), mouse->buttons(), mouse->modifiers());
+    QCoreApplication::sendEvent(object, &press);
+    return true;
 }
 
 bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOptionViewItem &option, const QModelIndex &index)

@@ -6,6 +6,7 @@
 #include <QDateTime>
 #include <QDir>
 #include <QFile>
+#include <QRegularExpression>
 #include <mutex>
 
 namespace JXHtmlLib {
@@ -174,6 +175,14 @@ QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl)
             return platform::resolveUrl(pageUrl, zqUTF::DecodeAmpersand(given.toString())).value_or(pageUrl);
     }
     return pageUrl;
+}
+
+PageRefresh ReadRefresh(const QString &content)
+{
+    static const QRegularExpression form(R"~(^\s*+([\d.]++)\s*+[;,]?+\s*+(?:url\s*+=\s*+)?+(?|"([^"]*)|'([^']*)|(.*)))~",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    const QRegularExpressionMatch match = form.match(content);
+    return {match.captured(1), match.captured(2).trimmed()};
 }
 
 } // namespace JXHtmlLib

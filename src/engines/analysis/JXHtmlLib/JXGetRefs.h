@@ -34,6 +34,13 @@ struct LinkContent
 // The address from which a page's links count. A <base> that only names a window changes nothing.
 QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl);
 
+// What a <meta http-equiv=refresh> says: "5; URL='next.html'", also without "URL=". Empty: browsers don't heed it.
+struct PageRefresh
+{
+    QString seconds, address;
+};
+PageRefresh ReadRefresh(const QString &content);
+
 class IjxWideGetListReferences : public virtual IInterface
 {
 public:

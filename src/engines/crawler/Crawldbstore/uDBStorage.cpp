@@ -226,7 +226,7 @@ public:
         return true;
     }
 
-    // The page with all that it embeds, each thing once.
+    // The page with all that it embeds, each thing once, also behind redirects.
     qint64 DownloadSize(const TPage &page) const override
     {
         const auto scanner = GetScanner();
@@ -235,7 +235,8 @@ public:
         QSet<int> counted{page.ID};
         for (QList<int> open{page.ID}; !open.isEmpty();) {
             m_links.forEach(Parent, open.takeLast(), [&](const TLink &link) {
-                const TPage *target = embedding.contains(QLatin1StringView(link.Source), Qt::CaseInsensitive) ? Find(link.Target) : nullptr;
+                const bool isLoaded = link.Source.isEmpty() ? link.Parent != page.ID : embedding.contains(QLatin1StringView(link.Source), Qt::CaseInsensitive);
+                const TPage *target = isLoaded ? Find(link.Target) : nullptr;
                 if (!target || target->CheckState != Crawlopsintf::csChecked || counted.contains(target->ID))
                     return;
                 counted += target->ID;

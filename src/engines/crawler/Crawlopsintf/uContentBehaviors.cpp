@@ -1,6 +1,7 @@
 #include "Crawlopsintf/uContentBehaviors.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlopsintf/uScannerInterface.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/network/Urls.h"
 #include "zqUTF/BasicUTF.h"
@@ -344,11 +345,8 @@ void HtmlReader::readMeta(const TjxWideTagNode &node)
     m_content.Meta += header + u'=' + text;
     if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || node.InNoscript) // visitors run scripts
         return;
-    // "5; URL='next.html'", also without its name.
-    static const QRegularExpression target(R"~(^\s*+[\d.]++\s*+[;,]?+\s*+(?:url\s*+=\s*+)?+(?|"([^"]+)|'([^']+)|([^"'].*)))~",
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    if (const QRegularExpressionMatch match = target.match(text); match.hasMatch())
-        m_content.Links.push_back({.URL = match.captured(1), .Src = "META.REFRESH"});
+    if (const QString address = JXHtmlLib::ReadRefresh(text).address; !address.isEmpty())
+        m_content.Links.push_back({.URL = address, .Src = "META.REFRESH"});
 }
 
 void HtmlReader::readForm(const TjxWideTagNode &form)

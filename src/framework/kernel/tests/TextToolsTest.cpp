@@ -107,4 +107,15 @@ TEST(CsvLines, AreSplit)
         EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
+TEST(CopiedRows, BecomeTheirTexts)
+{
+    const struct { const char *what, *copied, *texts; } cases[] = {
+        {"addresses below captions", "Page URL\tSize\nhttp://a.test/1\t15", "http://a.test/1"},
+        {"addresses alone", "a.test\t5\nhttp://a.test/1\t15", "a.test\nhttp://a.test/1"},
+        {"keywords, the first without a page", "tea\t-\t\ngreen tea\t3\thttp://a.test/", "tea\ngreen tea"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::TextColumn(c.copied), c.texts) << c.what;
+}
+
 } // namespace

@@ -55,14 +55,14 @@ QString TextColumn(const QString &copied)
     if (!copied.contains(u'\t'))
         return copied;
     QStringList lines = copied.split(u'\n');
-    const bool hasCaptions = lines.size() > 1 && !lines[0].contains(u"://") && lines[1].contains(u"://");
-    if (hasCaptions)
-        lines.removeFirst();
     for (QString &line : lines) {
         const QStringList cells = line.split(u'\t', Qt::SkipEmptyParts);
         const auto text = std::ranges::find_if(cells, [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); });
         line = text == cells.end() ? cells.value(0) : *text;
     }
+    const bool hasCaptions = lines.size() > 1 && lines[1].contains(u"://") && !lines[0].contains(u'.') && !lines[0].contains(u'/');
+    if (hasCaptions)
+        lines.removeFirst();
     return lines.join(u'\n');
 }
 

@@ -11,8 +11,9 @@ TJXFileStream::TJXFileStream(const QString &fileName, OpenModeFlag mode, TdbmEve
 
 void TJXFileStream::CopyTo(TJXFileStream &target)
 {
-    while (!atEnd())
-        target.write(read(1 << 20));
+    char part[64 << 10];
+    for (qint64 size; (size = read(part, sizeof part)) > 0;)
+        target.write(part, size);
 }
 
 qint64 TJXFileStream::readData(char *data, qint64 size)

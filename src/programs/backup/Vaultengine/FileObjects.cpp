@@ -117,7 +117,7 @@ Ref<IzqArchiveObject> TdbmCustomFileObject::AddToArchive(const QString &file, co
     if (!backup)
         throw Exception(tr("Unable to add the file \"%1\" to the backup archive!").arg(file));
     const QVariant shorter = m_context.GetOptions().GetValue("largest_object");
-    const qint64 longest = shorter.isValid() ? shorter.toLongLong() : INT_MAX;
+    const qint64 longest = shorter.isValid() ? shorter.toLongLong() : 1 << 30; // packing may make it longer
     const auto add = [&](const QString &type, qint64 from) {
         const auto object = backup->AddObject(m_name);
         object->SetAttrValue("item_type", type);

@@ -93,9 +93,10 @@ public:
 static QString allRows(const QString &file)
 {
     QString all;
+    Database database(file);
     const QString tables = "SELECT TRIM(RDB$RELATION_NAME) FROM RDB$RELATIONS WHERE RDB$SYSTEM_FLAG = 0 AND RDB$VIEW_BLR IS NULL ORDER BY 1";
-    for (const QString &table : rowsOf(file, tables).split(u';')) {
-        QStringList rows = rowsOf(file, u"SELECT * FROM \"%1\""_s.arg(table)).split(u';');
+    for (const QString &table : rowsOf(database, tables).split(u';')) {
+        QStringList rows = rowsOf(database, u"SELECT * FROM \"%1\""_s.arg(table)).split(u';');
         rows.sort();
         all += table + u':' + rows.join(u';') + u'\n';
     }
@@ -254,9 +255,11 @@ TEST_F(Vault, ShippedDatabasesOfAnyAgeReachTodaysSchemaWithTheirData)
     configure(entities);
     const auto rows = [&] {
         QStringList all;
-        for (const auto &[name, tables] : queries.asKeyValueRange())
+        for (const auto &[name, tables] : queries.asKeyValueRange()) {
+            Database database(data + u'/' + name);
             for (const QString &query : tables)
-                all << name + u": "_s + rowsOf(data + u'/' + name, query);
+                all << name + u": "_s + rowsOf(database, query);
+        }
         return all;
     };
     const QStringList before = rows();

@@ -30,9 +30,8 @@ inline const QString SignedSchema = u"CREATE EXCEPTION IDENT '{00000000-0000-000
                                     "BEGIN SVXREVISION = 1; SUSPEND; END^ SET TERM ; ^"_s;
 
 // The rows, parted by ";", their values by ",".
-inline QString rowsOf(const QString &file, const QString &sql = u"SELECT * FROM NOTES"_s)
+inline QString rowsOf(Database &database, const QString &sql)
 {
-    Database database(file);
     platform::Transaction transaction(database);
     QStringList rows;
     for (platform::Query query(transaction, sql); query.next();) {
@@ -42,6 +41,11 @@ inline QString rowsOf(const QString &file, const QString &sql = u"SELECT * FROM 
         rows << values.join(u',');
     }
     return rows.join(u';');
+}
+inline QString rowsOf(const QString &file, const QString &sql = u"SELECT * FROM NOTES"_s)
+{
+    Database database(file);
+    return rowsOf(database, sql);
 }
 
 // What the database engine's backup makes of a new database with this script.

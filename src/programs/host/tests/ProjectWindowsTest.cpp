@@ -26,6 +26,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -127,11 +128,6 @@ protected:
         core::Core()->Register("Settingshub", m_settings);
         OpenProjects();
         core::Storage()->Section("KERNEL")->Write("Resume Last Session", false);
-        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
-            platform::Query(transaction, "DELETE FROM SITES").execute();
-        });
-        ApplySitesOffline({{"http://fennick.test/", "Fennick"}}, 1);
-        m_alder = ApplySitesOffline({{"http://alder.test/", "Alder"}}, 1).project;
     }
     static QStringList names()
     {
@@ -141,10 +137,16 @@ protected:
         return found;
     }
 
-    void SetUp() override { m_form.show(); }
+    void SetUp() override
+    {
+        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) { transaction.execute("DELETE FROM SITES"); });
+        ApplySitesOffline({{"http://fennick.test/", "Fennick"}}, 1);
+        m_alder = ApplySitesOffline({{"http://alder.test/", "Alder"}}, 1).project;
+        m_form.show();
+    }
 
     inline static const auto m_settings = std::make_shared<Page>(nullptr);
-    inline static int m_alder;
+    int m_alder;
     THostForm m_form;
 };
 
@@ -206,7 +208,7 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
     const auto plugin = core::PluginManager()->ByName("Testtool");
     Ref<core::ICapturedSiteLock> lock;
     Person person({
-        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        expectIn("grProjects", {"Alder", "Fennick"}),
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); }); },
         [&](QWidget &question) { // a task starts while the question is open
             lock = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(m_alder), plugin, core::ITask::iid);
@@ -216,16 +218,16 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
             EXPECT_TRUE(static_cast<QMessageBox &>(refusal).text().endsWith("In use by: " + plugin->Info().shortCaption));
             click(QMessageBox::Ok)(refusal);
         },
-        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        expectIn("grProjects", {"Alder", "Fennick"}),
         [&](QWidget &) {
             lock.reset();
             QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); });
         },
         press(Qt::Key_Return), // nobody loses a project by one key too many
-        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        expectIn("grProjects", {"Alder", "Fennick"}),
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); }); },
         click(QMessageBox::Yes),
-        expectIn("grProjects", {"Fennick", "My shop"}),
+        expectIn("grProjects", {"Fennick"}),
         [&](QWidget &) { EXPECT_EQ(qApp->property("collected").toString(), QString::number(m_alder) + " is gone"); },
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderDel"); }); },
         click(QMessageBox::Ok), // it isn't empty
@@ -245,9 +247,6 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
 
 TEST_F(ProjectWindows, ManagerStaysWhereAProjectWasDeleted)
 {
-    const auto removal = qScopeGuard([] {
-        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) { transaction.execute("DELETE FROM SITES WHERE URL STARTING 'http://oak'"); });
-    });
     ApplySitesOffline({{"http://oak1.test/", "Oak 1"}, {"http://oak2.test/", "Oak 2"}, {"http://oak3.test/", "Oak 3"}}, 1);
     const auto sites = [](const QWidget &window) { return window.findChild<QTreeWidget *>("grProjects"); };
     Person person({
@@ -307,13 +306,20 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     core::PluginFormManager()->FindByProjectAndPlugin(three, plugin)->GetForm()->GetWindow()->setProperty("fails", true);
     EXPECT_THROW(Q_EMIT list->Chosen(two), Exception);
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(two, plugin)) << "it has gone over before it failed";
-    EXPECT_EQ(m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last()->currentText(), core::SiteManager()->ById(two)->GetDescription());
+    const QPointer box = m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last();
+    EXPECT_EQ(box->currentText(), core::SiteManager()->ById(two)->GetDescription());
+
+    QWidget *place = core::PluginFormManager()->FindByProjectAndPlugin(two, plugin)->GetForm()->GetWindow()->parentWidget();
+    place->close();
+    box->show();
+    QCoreApplication::sendPostedEvents(place, QEvent::DeferredDelete);
+    EXPECT_TRUE(!box || box->isHidden()) << "nothing paints it without its window";
 }
 
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)
 {
     const auto plugin = core::PluginManager()->ByName("Testtool");
-    const int one = ApplySitesOffline({{"http://alder.test/", {}}}, 1).project, two = ApplySitesOffline({{"http://birch.test/", {}}}, 1).project;
+    const int one = m_alder, two = ApplySitesOffline({{"http://birch.test/", {}}}, 1).project;
     const auto isRecorded = [](int project) {
         return std::ranges::count(core::manager<Logbookmgr::IJournal>("Logbookmgr")->GetTaskManager()->GetTasks(), project,
                                   &Logbookmgr::IJournalTask::GetProjectId);

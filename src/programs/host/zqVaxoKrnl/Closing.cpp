@@ -10,9 +10,10 @@
 #include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
 #include <QCloseEvent>
 #include <QMessageBox>
-#include <QTimer>
+#include <QThread>
 
 namespace zqVaxoKrnl {
 
@@ -29,6 +30,8 @@ void THostForm::closeEvent(QCloseEvent *event)
     m_sessionEnds = (m_sessionEnds && !event->spontaneous()) || platform::isEnding(); // a desktop session may go on after all
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
+    if (m_closeStage == NotClosing && QApplication::activeModalWidget() && QThread::currentThread()->loopLevel() > 1)
+        return QCoreApplication::quit(); // closes the dialogs first: below them a tool's function may wait, and go on in its window
     if (m_closeStage == NotClosing) {
         m_closeStage = Confirming;
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;
@@ -75,8 +78,6 @@ bool THostForm::goOnClosing()
             std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
             ? WaitingForScheduler
             : ToolDeferred;
-        if (const auto running = scheduler(); running && m_closeStage == WaitingForScheduler)
-            QTimer::singleShot(std::chrono::seconds(10), this, [running] { running->StopSending(); });
     }
     if (m_closeStage == WaitingForScheduler) {
         const auto running = scheduler();
@@ -86,6 +87,8 @@ bool THostForm::goOnClosing()
         }
         if (!running || running->State() == IScheduler::OffIdle)
             m_closeStage = ReadyToClose;
+        else
+            m_mailIsSlow.start(std::chrono::seconds(10)); // anew for each report that is sent
     }
     return m_closeStage == ReadyToClose;
 }
@@ -103,6 +106,7 @@ void THostForm::continueClosing()
 void THostForm::abortClosing()
 {
     m_closeStage = NotClosing;
+    m_mailIsSlow.stop();
     RegisterExceptionExtras();
     if (m_resumeScheduler)
         ResumeScheduler();

@@ -127,6 +127,11 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
         if (m_closeStage == WaitingForScheduler)
             platform::postMessage(platform::handleOf(this), WM_CLOSECONTINUE);
     });
+    m_mailIsSlow.setSingleShot(true);
+    m_mailIsSlow.callOnTimeout([] {
+        if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager()))
+            scheduler->StopSending();
+    });
     m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {
         if (code == 10 && (query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
             OpenHostLink(link.toString());

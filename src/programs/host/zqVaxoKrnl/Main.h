@@ -10,6 +10,7 @@
 #include "core/Jobs.h"
 #include <QGuiApplication>
 #include <QMainWindow>
+#include <QTimer>
 #include <functional>
 
 class QActionGroup;
@@ -93,6 +94,7 @@ private:
     TBar *m_wizards, *m_help, *m_features;
     core::Subscription m_schedulerStatus, m_links;
     CloseStage m_closeStage = NotClosing;
+    QTimer m_mailIsSlow;
     bool m_sessionEnds = false;
     bool m_resumeScheduler = false; // when the closing is called off
     bool m_wasPainted = false;

@@ -23,6 +23,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/projects/Resources.h"
+#include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqdlgs/LoginDialog.h"
 #include <QApplication>
@@ -86,6 +87,14 @@ static int becomeLoader(char **argv)
     return 1;
 }
 
+// The databases stay whole, so the next start has nothing to check.
+static void endWithDesktop()
+{
+    if (HostForm() && !HostForm()->IsClosing())
+        platform::attempt(SaveLastSession);
+    platform::attempt([] { platform::Registry::removeValue(zqBase::RegEmergencyKey(), "Dirty"); });
+}
+
 // Called while no other host and no backup can run.
 static void prepareNextStart()
 {
@@ -128,7 +137,7 @@ int main(int argc, char **argv)
         zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
     if (!prepareData())
         return 1;
-    const platform::EndInOrder inOrder; // whoever is killed while "Dirty" stands there has crashed
+    const platform::EndInOrder inOrder(endWithDesktop); // whoever is killed while "Dirty" stands there has crashed
     try {
         if (platform::hasSwitch("setdefaultui"))
             platform::Registry::removeKey(UiKey());

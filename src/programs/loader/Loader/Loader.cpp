@@ -102,8 +102,11 @@ Outcome startUp()
         return outcomeOf(DoUpdate(ask));
     if (RunsFromLibraryCopy())
         return RemoveLibraryCopy(), StartAnew;
-    if (mode >= lmCritical)
-        return ReportCriticalError(), Ended;
+    if (mode >= lmCritical) { // before any change, so the next start may go on without the update
+        SetLoaderMode(lmNormal);
+        ReportCriticalError();
+        return Ended;
+    }
     if (NamedMutex::exists(HostSignature))
         return StartHost; // which brings the one that runs to the front
     if (!WaitForVaultry("Sorvane"))

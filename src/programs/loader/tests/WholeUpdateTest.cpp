@@ -80,6 +80,16 @@ TEST_F(WholeUpdate, IsFinishedBeforeAHostThatIsStartedAloneRuns)
     EXPECT_EQ(core("Revision"), 2);
 }
 
+TEST_F(WholeUpdate, ThatFailedBeforeItsFirstChangeKeepsNobodyOut)
+{
+    SetLoaderMode(lmCritical);
+    QProcess told;
+    launch(told, "Sorvane");
+    ASSERT_TRUE(told.waitForFinished(120'000));
+    EXPECT_THAT(told.readAllStandardOutput().toStdString(), HasSubstr("box: This update generated a critical error"));
+    EXPECT_THAT(run("Sorvane"), ElementsAre());
+}
+
 TEST_F(WholeUpdate, AsksForTheProxysPassword)
 {
     const QByteArray address = "http://" + server.address().toUtf8();

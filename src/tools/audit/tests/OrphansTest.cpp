@@ -18,8 +18,8 @@ protected:
     OrphanSearch()
     {
         for (const QString path : {"index.html", "index.php", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
-                                   "store/unused.html", "masters/good.txt", ".hidden",
-                                   ".htaccess", "robots.txt", "favicon.ico", "sitemap.xml", ".well-known/security.txt"}) {
+                                   "store/unused.html", "masters/good.txt", ".hidden", ".htaccess", "robots.txt", "favicon.ico",
+                                   "android-chrome-192x192.png", "sitemap.xml", ".well-known/security.txt"}) {
             QDir().mkpath(QFileInfo(www + path).path());
             platform::writeFile(www + path, "x");
         }

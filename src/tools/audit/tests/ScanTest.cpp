@@ -229,7 +229,7 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     ASSERT_TRUE(audit->CanContinueScan());
     sample.server.forgetRequests();
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
-    EXPECT_EQ(requestsFor(sample.server, "/good.html"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/deep/1.html"), 0); // read before the pages that it leads to
     expectVerdicts(sample, audit);
 
     audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
@@ -635,20 +635,21 @@ TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
     EXPECT_EQ(audit.page("/moved").QP, qpSitePage | qpRedirect);
 }
 
-TEST(Scan, PagesWeighAlsoWhatStandsBehindRedirectsAndInStyleAttributes)
+TEST(Scan, PagesWeighAlsoWhatStandsBehindRedirectsInStylesAndDrawings)
 {
     WebServer server;
-    const WebAnswer page = SampleSite::html({"<img src=moved.png><p style='background: url(ground.png)'><img src=loop>"});
+    const WebAnswer page = SampleSite::html({"<img src=moved.png><p style='background: url(ground.png)'><svg><use href='icons.svg#cart'/></svg><img src=loop>"});
     server.set("/", page);
     server.set("/moved.png", SampleSite::redirect(301, "/again.png"));
     server.set("/again.png", SampleSite::redirect(302, "/huge.png"));
     server.set("/huge.png", SampleSite::file("image/png", 3 << 20));
     server.set("/ground.png", SampleSite::file("image/png", 500));
+    server.set("/icons.svg", SampleSite::file("image/svg+xml", 70));
     server.set("/loop", SampleSite::redirect(302, "/loop"));
     Audit audit(server.url());
     audit.scan();
     const TPage start = audit.page("/");
-    EXPECT_EQ(start.DownLoadSize, page.body.size() + (3 << 20) + 500);
+    EXPECT_EQ(start.DownLoadSize, page.body.size() + (3 << 20) + 500 + 70);
     EXPECT_TRUE(start.QP & qpSlow);
     EXPECT_EQ(audit->Storage().GetComponents(start.ID).first(), audit.page("/huge.png").ID);
     EXPECT_EQ(audit.page("/moved.png").DownLoadSize, 0) << "a redirect itself loads nothing more";
@@ -781,6 +782,23 @@ TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
     EXPECT_TRUE(query->Post.isNull());
     const auto multipart = forms.Add({}, {"http://a.test/in", QByteArray(parts).replace("%1", "a\r\nb"), {}, {"my key"}}, true);
     EXPECT_EQ(multipart->Post, QByteArray(parts).replace("%1", "********"));
+}
+
+TEST(Orphans, AreNoFilesWhoseLinksTheScanPassesOver)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.CheckOrphaned = osLocal;
+        o.Exclude = QStringList{"*.png"};
+        o.Include = QStringList{"*/[ab].png"};
+    });
+    audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
+        for (const QString path : {"/a.png", "/c.png", "/deep/b.png"})
+            search.CheckFile(sample.url(path), 1);
+    };
+    audit.scan();
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/b.png"), 1}));
 }
 
 TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)

@@ -256,15 +256,27 @@ TEST_F(Window, ShowsTheLastResultsWhenTheSiteIsUnreachable)
 
 TEST_F(Window, AScanThatEndsLeavesTheKeyboardInAnotherTool)
 {
+    Inspectcfg::Record2Registry({.frmPrompt = true});
+    core::EventManager()->Channel(Inspectcfg::SettingsChannel)->Post({}, 0);
+    bool asks = false;
+    inDialog("Radovoz", [&](QDialog &question) {
+        asks = true;
+        press(question, QDialogButtonBox::No);
+    });
     click("tbbRun");
     auto *typing = new QLineEdit;
-    QMdiArea *area = static_cast<QMdiSubWindow *>(m_audit.window->parentWidget())->mdiArea();
+    auto *audit = static_cast<QMdiSubWindow *>(m_audit.window->parentWidget());
+    QMdiArea *area = audit->mdiArea();
     const std::unique_ptr<QMdiSubWindow> other(area->addSubWindow(typing));
     other->show();
     typing->setFocus();
     ASSERT_TRUE(m_audit.waitUntilIdle());
+    QTest::qWait(50);
     EXPECT_EQ(area->currentSubWindow(), other.get());
     EXPECT_TRUE(typing->hasFocus());
+    EXPECT_FALSE(asks);
+    area->setActiveSubWindow(audit);
+    waitFor([&] { return asks; });
 }
 
 TEST_F(Window, ChangedOptionsJudgeTheListedPagesAnew)

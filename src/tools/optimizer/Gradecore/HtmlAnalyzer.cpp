@@ -4,6 +4,7 @@
 #include "Gradecore/Jobs.h"
 #include "Gradecore/ReportText.h"
 #include "Graderobots/RobotsRules.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -487,14 +488,13 @@ void THTMLAnaliser::Measurement::measureRobots()
 
 void THTMLAnaliser::Measurement::measureRefresh()
 {
-    static const QRegularExpression form(uR"(^([\d.]+)\s*[;,]?\s*(?:url\s*=\s*)?['"]?(.*?)['"]?$)"_s, QRegularExpression::CaseInsensitiveOption);
     const QStringList contents = m_html.meta(u"refresh");
-    const auto refresh = form.match(contents.value(0));
-    const QString target = refresh.captured(2).isEmpty() ? QString() : m_html.Resolve(refresh.captured(2));
+    const auto [seconds, address] = JXHtmlLib::ReadRefresh(contents.value(0));
+    const QString target = address.isEmpty() ? QString() : m_html.Resolve(address);
     m_values[u"MRF_REFRESH_@TTL@"_s] = contents.isEmpty() ? TAG_MISSING : TAG_PRESENT;
     m_values[u"MRF_REDIRECT"_s] = yesIfFound(target == m_html.m_url.section(u'#', 0, 0) ? QString() : shortened(target));
-    if (refresh.hasMatch())
-        m_values[u"MRF_SPEED"_s] = refresh.captured(1);
+    if (!seconds.isEmpty())
+        m_values[u"MRF_SPEED"_s] = seconds;
 }
 
 void THTMLAnaliser::Measurement::measureLinks()

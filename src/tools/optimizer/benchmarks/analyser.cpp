@@ -1,5 +1,5 @@
 // The page analyser without the network: a whole advice run of three keywords against five competitors of 200 KB, the density of a
-// page of 2.5 MB, and how soon a run on that page stops.
+// page of 2.5 MB, and how soon a run on that page stops. The pages are those of Debian's package python3.11-doc.
 //
 //     analyser                        the figures
 //     analyser KEYWORD PAGE …         the faults that it finds in these files or addresses, in pairs

@@ -1,6 +1,7 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageTags.h"
 #include "Coreforms/DSAMsg.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/ClickedSection.h"
@@ -418,7 +419,7 @@ void MetaEditor::showValue(MetaTag tag)
 {
     Field &field = m_fields[tag];
     field.edited = false;
-    QString value = field.mixed ? QString() : field.value, more;
+    QString value = field.mixed ? QString() : field.value;
     if (tag == ContentType) {
         value = value.contains("charset=") ? value.section("charset=", 1).trimmed() : QString();
     } else if (tag == RevisitAfter) {
@@ -428,10 +429,9 @@ void MetaEditor::showValue(MetaTag tag)
         const int found = box->findText('[' + value + ']', Qt::MatchContains);
         value = found < 0 ? value : box->itemText(found);
     } else if (tag == Refresh) {
-        more = value.section(';', 0, 0).trimmed();
-        static const QRegularExpression url(";\\s*url\\s*=", QRegularExpression::CaseInsensitiveOption);
-        value = more.isEmpty() ? QString() : value.section(url, 1).trimmed();
-        setText(field.controls[1], more);
+        const JXHtmlLib::PageRefresh refresh = JXHtmlLib::ReadRefresh(value);
+        value = refresh.address;
+        setText(field.controls[1], refresh.seconds);
     } else if (tag == Expires) {
         const QDateTime date = ParseExpiresDate(value);
         m_date->setDate(date.isValid() ? date.date() : m_date->minimumDate());

@@ -165,10 +165,18 @@ void THeadediterForm::StartUp()
     m_sitemaps->setProperty("helpContext", 2014);
     connect(m_top, &QTabWidget::currentChanged, this, [this, status](int tab) {
         status->setVisible(tab == 0);
+        m_find->close();
         showRobots();
     });
+    // It would go on replacing in a page that nobody sees.
+    connect(this, &TPluginForm::OnPluginFormDeactivate, m_find, &QWidget::close);
     connect(new QShortcut(QKeySequence::Save, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
         [this] {
+            if (m_robots->isVisible()) {
+                if (m_robots->Dirty())
+                    m_robots->actSaveRobotsTxtExecute();
+                return;
+            }
             takeTyped();
             save();
         });
@@ -392,6 +400,7 @@ void THeadediterForm::manageList()
 
 void THeadediterForm::showTab()
 {
+    m_find->close();
     if (m_stack->isAncestorOf(QApplication::focusWidget()))
         m_lists->setFocus(); // or it would jump anywhere
     m_stack->setCurrentIndex(m_tab);
@@ -418,6 +427,7 @@ void THeadediterForm::setCompetition(bool competition)
     m_lists->setCompetition(!competition);
     if (!leavePage() || !leaveMeta())
         return;
+    m_find->close();
     m_lists->setCompetition(competition);
     closePage();
     showChosen();

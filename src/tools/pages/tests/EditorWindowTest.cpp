@@ -25,6 +25,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <gmock/gmock.h>
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
 
@@ -114,7 +115,7 @@ TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
     EXPECT_EQ(data.pages()[0].keywords[0], "tea");
 }
 
-TEST_F(EditorWindow, OpensOnRobotsTxtReadyForUse)
+TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
 {
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
     m_window->parentWidget()->close();
@@ -124,7 +125,31 @@ TEST_F(EditorWindow, OpensOnRobotsTxtReadyForUse)
     QTest::qWait(300);
     EXPECT_EQ(control<QTabWidget>("pgcXEditorial").currentIndex(), 2);
     EXPECT_TRUE(control<QAbstractButton>("btnSpiderList").isEnabledTo(m_window));
+
+    control<QAbstractButton>("cbWholeSite").setFocus();
+    control<QAbstractButton>("cbWholeSite").click();
+    press({QKeySequence::Save});
+    EXPECT_THAT(page("robots.txt").toStdString(), testing::HasSubstr("Disallow: /")) << "what is shown is saved";
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(0); // it is remembered
+}
+
+TEST_F(EditorWindow, ReplacesOnlyInThePageThatIsShown)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    const auto find = [this] {
+        control<QAbstractButton>("actContentFind").click();
+        return control<QWidget>("cbSearchText").window()->isVisible();
+    };
+    for (const int tab : {0, 1}) {
+        EXPECT_TRUE(find());
+        control<QTabBar>("pgcXMain").setCurrentIndex(tab);
+        EXPECT_FALSE(control<QWidget>("cbSearchText").window()->isVisible());
+        control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    }
+    EXPECT_TRUE(find());
+    Q_EMIT static_cast<Coreforms::TPluginForm *>(m_window)->OnPluginFormDeactivate(); // another tool is in front
+    EXPECT_FALSE(control<QWidget>("cbSearchText").window()->isVisible());
+    control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }
 
 TEST_F(EditorWindow, ShowsPagesAsABrowserDoesWhereNothingIsEdited)

@@ -211,8 +211,8 @@ TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
 
 TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
 {
-    show({{{Title, "A"}, {Robots, "all"}, {Language, "de"}, {Refresh, "5;url=next.htm"}},
-        {{Title, "B"}, {Language, "de"}, {Refresh, "5;url=next.htm"}}});
+    show({{{Title, "A"}, {Robots, "all"}, {Language, "de"}, {Refresh, "5; next.htm"}},
+        {{Title, "B"}, {Language, "de"}, {Refresh, "5; next.htm"}}});
     EXPECT_EQ(control<QLineEdit>("edTitle")->text(), "");
     EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not the same in selected pages>");
     EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not the same in selected pages>");

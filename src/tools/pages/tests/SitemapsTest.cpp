@@ -216,10 +216,11 @@ protected:
 
 TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
 {
+    auto *priority = find<QRadioButton>("rbtnPriorityOn");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return priority->isChecked(); }, 20'000)) << "the first page's";
     find<QPushButton>("btnSelectAll")->click();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !find<QRadioButton>("rbtnPriorityOn")->isChecked(); }));
-    QTest::qWait(300);
-    find<QRadioButton>("rbtnPriorityOn")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !priority->isChecked(); }, 20'000));
+    priority->click();
     find<QComboBox>("cbPriority")->setCurrentText("0.8");
     find<QPushButton>("btnSave")->click();
     for (const TPage &page : m_data.Pages(m_site, false)) {
@@ -278,6 +279,22 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     answer("Sitemaps settings", QDialogButtonBox::Ok);
     find<QPushButton>("btnExploreOptions")->click();
     EXPECT_TRUE(m_frame->findChild<QStatusBar *>()->currentMessage().startsWith("Generated sitemaps will be saved to")) << "other files, perhaps elsewhere";
+}
+
+TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)
+{
+    const QByteArray home = qgetenv("HOME");
+    const auto back = qScopeGuard([&] { qputenv("HOME", home); });
+    qputenv("HOME", m_folder.path().toUtf8());
+    const QString place = "/Documents/My Sorvane Projects/Sitemaps/Tea & Coffee/";
+    const struct { QString stored, expected; } cases[] = {
+        {"/home/of/ann" + place, m_folder.path() + place}, {"/home/of/ann/sitemaps", "/home/of/ann/sitemaps"}};
+    for (int site = 1000; const auto &c : cases) {
+        m_data.SaveSettings(++site, {.folder = c.stored});
+        m_frame->SetProject(site, "Test", m_server.url());
+        EXPECT_EQ(m_data.Settings(site)->folder, c.expected);
+    }
+    EXPECT_TRUE(QDir(m_folder.path() + place).exists());
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)

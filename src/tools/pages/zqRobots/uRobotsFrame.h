@@ -43,6 +43,7 @@ public:
     void Init();
     void RefreshShellTree();
     bool Dirty() const;
+    bool actSaveRobotsTxtExecute(); // false: the user keeps the file as another program has written it, or it can't be written
     bool Leave(); // offers to save what has changed; false: it was wanted, and couldn't be done
     void Finit(); // keeps the panes' sizes
 
@@ -50,8 +51,6 @@ private:
     QWidget *buildSpiders();
     QWidget *buildFolders();
     QWidget *buildText();
-
-    bool actSaveRobotsTxtExecute(); // false: the user keeps the file as another program has written it, or it can't be written
 
     int spider() const; // the focused one; -1: none
     void fillSpiders();

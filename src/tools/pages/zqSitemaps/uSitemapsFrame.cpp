@@ -27,10 +27,19 @@ namespace zqSitemaps {
 constexpr char PlacementKey[] = "headediter";
 static const QStringList Placed{"pgcSitemap.currentIndex", "splitter"};
 
+constexpr QLatin1StringView Place("/My Sorvane Projects/Sitemaps/"); // among the user's documents
+
 static QString usualFolder(QString name)
 {
     name.remove(QRegularExpression("^https?://|/$")).replace(u'\\', u'/').replace(QRegularExpression(R"([?*:<>|"])"), "_");
-    return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) + "/My Sorvane Projects/Sitemaps/" + name + u'/';
+    return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) + Place + name + u'/';
+}
+
+// A backup from another computer names the documents there.
+static QString folderHere(const QString &folder)
+{
+    const qsizetype place = folder.indexOf(Place);
+    return place < 0 || QDir(folder.first(place)).exists() ? folder : usualFolder(folder.sliced(place + Place.size()));
 }
 
 class TFrameSitemaps::Content : public QWidget
@@ -114,6 +123,10 @@ void TFrameSitemaps::Content::Load(const TProject &project)
     m_project = project;
     if (const auto settings = m_data->Settings(project.id)) {
         m_settings = *settings;
+        if (const QString here = folderHere(m_settings.folder); here != m_settings.folder && QDir().mkpath(here)) {
+            m_settings.folder = here;
+            m_data->SaveSettings(project.id, m_settings);
+        }
     } else {
         m_settings = {.folder = usualFolder(project.name)};
         m_data->SaveSettings(project.id, m_settings);
@@ -225,9 +238,13 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
         passFocus(m_files);
     }
     if (m_window.isClosing())
-        m_window.workDone();
-    else if (!outcome.others.isEmpty() && outcome.project == m_project.id && mayReplace(outcome.others))
-        generate(true);
+        return m_window.workDone();
+    if (!outcome.others.isEmpty()) {
+        askInFront(this, [this, outcome] {
+            if (outcome.project == m_project.id && !Generating() && mayReplace(outcome.others))
+                generate(true);
+        });
+    }
 }
 
 TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window) : m_window(window)

@@ -41,7 +41,7 @@ public:
         });
         m_list->setEmptyText(kind == skAll ? tr("Search for partners on the first tab, and move the sites that you like to a correspondence.")
                                            : tr("No site has this status. \"Move to\" gives it to one."));
-        const auto day = [](const QDateTime &time) { return time.isValid() ? time.toString("yyyy-MM-dd") : tr("never"); };
+        const auto day = [](const QDateTime &time) { return time.isValid() ? QLocale().toString(time.date(), QLocale::ShortFormat) : tr("never"); };
         m_dates->setText(tr("Last search: <b>%1</b> &nbsp; &nbsp; Last letter: <b>%2</b> &nbsp; &nbsp; Last review: <b>%3</b>")
             .arg(day(GetScanningDate(project)), day(GetLastLetterSentDateForProject(project)), day(GetLastCheckAgreementDate(project))));
         SetStatusText(tr("Sites: %1").arg(FormatCount(m_rows.size())));

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqUtils/Gzip.h"
+#include <QBuffer>
 #include <QDateTime>
 
 namespace radovoz {
@@ -76,14 +77,17 @@ QVariantMap ReadReportFile(const QString &fileName, const TReportVisit &row, con
 {
     QVariantMap params;
     QString id;
-    QXmlStreamReader xml(zqUtils::Gunzip(platform::readFile(fileName), PTRDIFF_MAX - 1));
+    QBuffer text; // read in pieces: else the reader has it all twice more
+    text.setData(zqUtils::Gunzip(platform::readFile(fileName), row ? PTRDIFF_MAX - 1 : 1 << 20)); // the parameters come first
+    text.open(QIODevice::ReadOnly);
+    QXmlStreamReader xml(&text);
     while (!xml.atEnd()) {
         if (xml.readNext() != QXmlStreamReader::StartElement)
             continue;
         const QXmlStreamAttributes values = xml.attributes();
         if (xml.name() == u"row") {
             if (!row)
-                return params; // they come first
+                return params;
             row(id, values);
         } else if (xml.name() == u"object") {
             params[values.value("ref_id").toString()] = paramOf(values);

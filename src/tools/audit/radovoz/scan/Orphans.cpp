@@ -11,16 +11,17 @@ using namespace Crawlcommon;
 
 TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
     : m_index(storage, options.CaseSens), m_exclusions(ReadMasks(options.ExclMissOrphaned, options.CaseSens)),
+      m_unscanned(ReadMasks(options.Exclude, options.CaseSens)), m_scanned(ReadMasks(options.Include, options.CaseSens)),
       m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
 {
 }
 
 bool TOrphanedEnv::IsInUse(const QString &url) const
 {
-    // Servers, browsers and search engines look for these by their names.
+    // Servers, browsers, phones and search engines look for these by their names.
     static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|(app-)?ads\.txt|favicon\.ico)"
-                                              R"(|apple-touch-icon[^/]*\.png|sitemap[^/]*\.xml(\.gz)?|(google|yandex_)[0-9a-f]+\.html)"
-                                              R"(|BingSiteAuth\.xml)$)",
+                                              R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|browserconfig\.xml|sitemap[^/]*\.xml(\.gz)?)"
+                                              R"(|(google|yandex_)[0-9a-f]+\.html|BingSiteAuth\.xml)$)",
                                               QRegularExpression::CaseInsensitiveOption);
     // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
     static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
@@ -30,9 +31,15 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
     return wellKnown.match(url).hasMatch() || m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
 }
 
+// By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.
+bool TOrphanedEnv::isLeftOut(const QString &url) const
+{
+    return MatchesAny(url, m_exclusions) || (MatchesAny(url, m_unscanned) && !MatchesAny(url, m_scanned));
+}
+
 bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
 {
-    if (IsInUse(url) || MatchesAny(url, m_exclusions) || MatchesAny(QUrl::fromPercentEncoding(url.toUtf8()), m_exclusions))
+    if (IsInUse(url) || isLeftOut(url) || isLeftOut(QUrl::fromPercentEncoding(url.toUtf8())))
         return true;
     Result.Files += {url, size};
     return false;

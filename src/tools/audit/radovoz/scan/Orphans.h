@@ -36,8 +36,10 @@ public:
     TOrphans Result{.State = TOrphans::Done};
 
 private:
+    bool isLeftOut(const QString &url) const;
+
     const TUrlIndex m_index;
-    const std::vector<Crawlcommon::TMaskAdv> m_exclusions;
+    const std::vector<Crawlcommon::TMaskAdv> m_exclusions, m_unscanned, m_scanned; // of the last two the second counts more
     const QString m_indexPage;
     const Qt::CaseSensitivity m_case;
 };

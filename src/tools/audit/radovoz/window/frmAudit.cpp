@@ -478,15 +478,17 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
     const auto options = m_site->Config().Options();
     if (outcome.unreachable || !options->frmPrompt || (options->frmUseExist ? !m_site->HasNewForms() : m_site->Storage().GetFormPages().isEmpty()))
         return;
-    // Nothing waits for the answer: the site may have more to do.
-    auto *box = new QMessageBox(QMessageBox::Question, windowTitle(), tr("Pages with forms found.\nWould you like to fill in the forms?"),
-                                QMessageBox::Yes | QMessageBox::No, m_results.get());
-    box->setAttribute(Qt::WA_DeleteOnClose);
-    connect(box, &QDialog::finished, m_results.get(), [this](int answer) {
-        if (answer == QMessageBox::Yes && isIdle())
-            m_results->ShowList(TSiteView::Active, TSiteView::Preview);
+    askInFront(m_results.get(), [this] {
+        // Nothing waits for the answer: the site may have more to do.
+        auto *box = new QMessageBox(QMessageBox::Question, windowTitle(), tr("Pages with forms found.\nWould you like to fill in the forms?"),
+                                    QMessageBox::Yes | QMessageBox::No, m_results.get());
+        box->setAttribute(Qt::WA_DeleteOnClose);
+        connect(box, &QDialog::finished, m_results.get(), [this](int answer) {
+            if (answer == QMessageBox::Yes && isIdle())
+                m_results->ShowList(TSiteView::Active, TSiteView::Preview);
+        });
+        box->open();
     });
-    box->open();
 }
 
 std::optional<bool> TAuditForm::askSave()
