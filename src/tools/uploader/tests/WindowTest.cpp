@@ -186,15 +186,21 @@ TEST_F(Window, AsksNothingWhileTheUserIsInAnotherTool)
     put(remote, {{"a.htm", "old"}});
     open();
     connectServer();
+    server.intercept([](Session &) {
+        QThread::msleep(100); // the user leaves meanwhile
+        return false;
+    });
     const std::unique_ptr<QMdiSubWindow> other(m_area.addSubWindow(new QWidget));
     steps = {[&](QDialog &dialog) {
-        other->show();
-        m_area.setActiveSubWindow(other.get());
-        QTimer::singleShot(500, &m_area, [this] {
+        push("Yes")(dialog);
+        QTimer::singleShot(0, &m_area, [&] {
+            other->show();
+            m_area.setActiveSubWindow(other.get());
+        });
+        QTimer::singleShot(1000, &m_area, [this] {
             EXPECT_EQ(asked.size(), 1);
             m_area.setActiveSubWindow(static_cast<QMdiSubWindow *>(window->parentWidget()));
         });
-        push("Yes")(dialog);
     }, push("Overwrite")};
     press(here, Qt::Key_F5, "a.htm");
     EXPECT_EQ(contents(remote)["a.htm"], "new");
