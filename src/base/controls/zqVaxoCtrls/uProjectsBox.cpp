@@ -32,7 +32,10 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
     new QShortcut(openKeys, this, [this] { OpenPopup(); }); // Tab stays in the tool's window
     connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, &QWidget::show);
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
-    connect(&window, &QObject::destroyed, this, &QObject::deleteLater);
+    connect(&window, &QObject::destroyed, this, [this] {
+        hide(); // else it may be painted once more, and would ask the window
+        deleteLater();
+    });
     showProject();
 }
 

@@ -497,6 +497,32 @@ TEST_F(Host, ClosesAlsoWhenTheSchedulerIsSwitchedOnMeanwhile)
     EXPECT_TRUE(closed);
 }
 
+// "Exit" of the tray, or an update that waits for the end, while a function of a tool has a dialog open.
+TEST_F(Host, DISABLED_ClosesWhileAToolAsks)
+{
+    QApplication::setQuitOnLastWindowClosed(false);
+    QObject::connect(m_form.get(), &THostForm::Closed, [] { QCoreApplication::exit(); });
+    QWidget *tool = open({0})[0]->GetForm()->GetWindow();
+    m_form->show();
+    qsizetype openAfterTheDialog = 0;
+    QTimer::singleShot(0, [&] {
+        QDialog dialog(tool);
+        QTimer::singleShot(0, m_form.get(), &QWidget::close);
+        dialog.exec();
+        openAfterTheDialog = core::PluginFormManager()->Helpers().size();
+    });
+    platform::Application::run();
+    EXPECT_EQ(openAfterTheDialog, 1);
+    EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}
+
+TEST_F(Host, EndsDialogsBeforeTheToolsThatAsk)
+{
+    EXPECT_EQ(QProcess::execute(QCoreApplication::applicationFilePath(),
+                                {"--gtest_also_run_disabled_tests", "--gtest_filter=Host.DISABLED_ClosesWhileAToolAsks"}),
+              0);
+}
+
 TEST_F(Host, DISABLED_HasNoFeatures)
 {
     EXPECT_FALSE(m_form->findChild<QAction *>("PluginForm_Testtool"));

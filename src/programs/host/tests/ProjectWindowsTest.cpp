@@ -26,6 +26,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPointer>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -305,7 +306,14 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     core::PluginFormManager()->FindByProjectAndPlugin(three, plugin)->GetForm()->GetWindow()->setProperty("fails", true);
     EXPECT_THROW(Q_EMIT list->Chosen(two), Exception);
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(two, plugin)) << "it has gone over before it failed";
-    EXPECT_EQ(m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last()->currentText(), core::SiteManager()->ById(two)->GetDescription());
+    const QPointer box = m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last();
+    EXPECT_EQ(box->currentText(), core::SiteManager()->ById(two)->GetDescription());
+
+    QWidget *place = core::PluginFormManager()->FindByProjectAndPlugin(two, plugin)->GetForm()->GetWindow()->parentWidget();
+    place->close();
+    box->show();
+    QCoreApplication::sendPostedEvents(place, QEvent::DeferredDelete);
+    EXPECT_TRUE(!box || box->isHidden()) << "nothing paints it without its window";
 }
 
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)

@@ -10,8 +10,10 @@
 #include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
 #include <QCloseEvent>
 #include <QMessageBox>
+#include <QThread>
 
 namespace zqVaxoKrnl {
 
@@ -28,6 +30,8 @@ void THostForm::closeEvent(QCloseEvent *event)
     m_sessionEnds = (m_sessionEnds && !event->spontaneous()) || platform::isEnding(); // a desktop session may go on after all
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
+    if (m_closeStage == NotClosing && QApplication::activeModalWidget() && QThread::currentThread()->loopLevel() > 1)
+        return QCoreApplication::quit(); // closes the dialogs first: below them a tool's function may wait, and go on in its window
     if (m_closeStage == NotClosing) {
         m_closeStage = Confirming;
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;
