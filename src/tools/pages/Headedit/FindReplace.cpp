@@ -3,6 +3,7 @@
 #include "zqBase/BaseThread.h"
 #include "zqSourceEdit/PlainText.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QMessageBox>
 #include <QPointer>
@@ -203,7 +204,7 @@ void TFindReplacePanel::showStep(const ReplaceStep &step)
     m_progress->setText(nameOf(step.fileName));
     mark(m_before, step.before, step.place, step.length);
     mark(m_after, step.after, step.place, step.newLength);
-    m_answers[0]->setFocus();
+    passFocus(m_answers[0]); // in another tool the next key would replace
 }
 
 void TFindReplacePanel::answer(ReplaceAnswer answer)

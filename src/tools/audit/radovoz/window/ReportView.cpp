@@ -7,6 +7,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -193,7 +194,7 @@ void TReportView::updateReports()
     m_build->setText(hasPages && !m_areCurrent ? tr("Rebuild") : tr("Build"));
     showChosen();
     if (!qobject_cast<QTabBar *>(QApplication::focusWidget())) // else the arrow keys choose a tab
-        (m_isArchived ? m_historyTree : m_reportTree)->setFocus();
+        passFocus(m_isArchived ? m_historyTree : m_reportTree);
 }
 
 void TReportView::showChosen()
