@@ -2,6 +2,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QAbstractButton>
+#include <QMdiArea>
 #include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QTest>
@@ -134,6 +135,24 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
     EXPECT_EQ(page(0), "<p>my shop</p>\n<p>old\u00a0times of the old shop</p>\n");
     EXPECT_EQ(page(2), "<p>new shop</p>\n<p>old\u00a0times of the new shop</p>\n");
     EXPECT_EQ(m_changed.size(), 3);
+}
+
+TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
+{
+    find<QPlainTextEdit>("edFindText")->setPlainText("old");
+    QMdiArea area;
+    area.addSubWindow(&m_panel);
+    auto *typing = new QPlainTextEdit;
+    area.addSubWindow(typing);
+    area.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&area));
+    click("btnStepByStepReplace");
+    typing->setFocus();
+    EXPECT_EQ(steps(), "<p>old shop</p>");
+    EXPECT_TRUE(typing->hasFocus()) << "the next space would replace";
+    click("btnCancelReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    m_panel.setParent(nullptr);
 }
 
 TEST_F(ReplacePanel, StopsWhenTold)
