@@ -17,6 +17,7 @@
 #include "platform/system/Application.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
@@ -474,7 +475,12 @@ void TTermhunterForm::listen()
     m_run->OnFailure = [this](const QString &text) {
         QMetaObject::invokeMethod(this, [=, this] { ShowMessage(this, QMessageBox::Warning, text); }, Qt::QueuedConnection);
     };
-    m_run->OnCaptcha = [this](const QByteArray &picture, auto answer) { m_captcha = ShowCaptchaDialog(this, picture, std::move(answer)); };
+    m_run->OnCaptcha = [this](const QByteArray &picture, const auto &answer) {
+        askInFront(this, [=, this] {
+            if (!isIdle())
+                m_captcha = ShowCaptchaDialog(this, picture, answer);
+        });
+    };
     m_run->OnFinish = [this](const TRunOutcome &outcome) { finished(outcome); };
 
     m_menus->OnChanged = [this] { refreshView(); };

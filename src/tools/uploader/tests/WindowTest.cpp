@@ -10,6 +10,7 @@
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QMenu>
 #include <QTreeWidget>
 #include <utime.h>
@@ -132,9 +133,9 @@ protected:
     Tfrm_BaseDrive *here = nullptr, *there = nullptr;
     QList<Step> steps; // one for each dialog to come
     QStringList asked;
+    QMdiArea m_area;
 
 private:
-    QMdiArea m_area;
     Ref<core::IPluginForm> m_form;
     QTimer m_user;
 };
@@ -177,6 +178,32 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     connectServer();
     press(there, Qt::Key_Backspace);
     EXPECT_EQ(joined(there->Selection()), "img");
+}
+
+TEST_F(Window, AsksNothingWhileTheUserIsInAnotherTool)
+{
+    put(local, {{"a.htm", "new"}});
+    put(remote, {{"a.htm", "old"}});
+    open();
+    connectServer();
+    server.intercept([](Session &) {
+        QThread::msleep(100); // the user leaves meanwhile
+        return false;
+    });
+    const std::unique_ptr<QMdiSubWindow> other(m_area.addSubWindow(new QWidget));
+    steps = {[&](QDialog &dialog) {
+        push("Yes")(dialog);
+        QTimer::singleShot(0, &m_area, [&] {
+            other->show();
+            m_area.setActiveSubWindow(other.get());
+        });
+        QTimer::singleShot(1000, &m_area, [this] {
+            EXPECT_EQ(asked.size(), 1);
+            m_area.setActiveSubWindow(static_cast<QMdiSubWindow *>(window->parentWidget()));
+        });
+    }, push("Overwrite")};
+    press(here, Qt::Key_F5, "a.htm");
+    EXPECT_EQ(contents(remote)["a.htm"], "new");
 }
 
 TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)

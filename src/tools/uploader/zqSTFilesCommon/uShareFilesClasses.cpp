@@ -1,8 +1,11 @@
 #include "zqSTFilesCommon/uShareFilesClasses.h"
+#include "core/Log.h"
 #include "platform/objects/Text.h"
+#include "platform/threads/StoppableWait.h"
 #include "zqSTFilesCommon/Steps.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 
 using namespace std::chrono_literals;
@@ -156,6 +159,15 @@ bool TFWVirtualTree::Attempt(const QString &item, const std::function<void()> &s
 
 void TFWVirtualTree::ExecuteDlg(const std::function<void(QWidget *parent)> &dialog)
 {
+    const auto inFront = std::make_shared<platform::Event>(platform::Event::Manual);
+    platform::callMain([&] {
+        if (CancelEvent.isSet())
+            return;
+        zqStSkinCtrls::askInFront(Form, [inFront] { inFront->set(); });
+        if (!inFront->isSet())
+            zqVaxoUtils::MessageToMeX("Uploader", -1, tr("The Uploader has a question, and waits for you."), core::LogInformation | core::HidesByItself);
+    });
+    platform::waitUnlessStopped(*inFront, [this] { return CancelEvent.isSet(); });
     platform::callMain([&] {
         if (!CancelEvent.isSet())
             dialog(Form);
