@@ -253,6 +253,18 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     book.save(fileName);
 }
 
+// Empty when the user has stopped it.
+static QString writePage(TReportFiles &files, const TBaseForm &window, QWidget *over)
+{
+    bool stopped = false;
+    zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
+    return files.WritePage([&](bool &cancel, int total, int done) {
+        splash.setProgress(int(done * 100LL / qMax(1, total)));
+        QCoreApplication::processEvents(); // a click on "Stop", and the other windows
+        cancel = stopped || window.isClosing();
+    });
+}
+
 void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TReportFiles> files)
 {
     const JXSEIntf::TMainReportData data = window.GetMainReportData();
@@ -267,23 +279,16 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
     if (!files)
         files = std::make_shared<TReportFiles>(window, data);
     zqExport::TReportPage page{.Name = files->Name(), .Project = window.GetLocalProjectId()};
-    {
-        bool stopped = false;
-        zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
-        page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
-            splash.setProgress(int(done * 100LL / qMax(1, total)));
-            QCoreApplication::processEvents(); // a click on "Stop", and the other windows
-            cancel = stopped || window.isClosing();
-        });
-    }
-    if (page.FileName.isEmpty())
-        return;
-    if (action == ReportAction::Preview)
-        return zqHtmlPreview::HtmlPreview(page.FileName);
-    if (action == ReportAction::Print)
-        return zqHtmlPreview::HtmlPrint(page.FileName);
-    if (action == ReportAction::Mail)
+    if (action != ReportAction::Export) {
+        page.FileName = writePage(*files, window, over);
+        if (page.FileName.isEmpty())
+            return;
+        if (action == ReportAction::Preview)
+            return zqHtmlPreview::HtmlPreview(page.FileName);
+        if (action == ReportAction::Print)
+            return zqHtmlPreview::HtmlPrint(page.FileName);
         return void(zqEmail::SendReport(page, window.GetPluginHelper()->Info().name, over));
+    }
 
     // A worker saves it; what belongs to the main thread is let go of there.
     struct TSaving
@@ -294,17 +299,19 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
     };
     const auto saving = new TSaving{std::move(lock), std::move(files)};
     const zqExport::TExportSteps steps{
-        .OnExport = [saving, over](zqExport::TExportOptions &options) {
+        .OnExport = [saving, over, &window](zqExport::TExportOptions &options) {
+            options.IsWritten = options.Format == zqExport::CommaSeparated || options.Format == zqExport::ExcelSheet;
             platform::callMain([&] {
+                if (!options.IsWritten) // a long page takes a minute, which the others needn't wait for
+                    options.Report.FileName = writePage(*saving->files, window, over);
                 saving->splash.emplace(tr("Report is being saved... Please wait."), over);
                 if (options.Format == zqExport::CommaSeparated)
                     saving->files->WriteCsv(options.TargetFile);
                 else if (options.Format == zqExport::ExcelSheet)
                     saving->files->WriteWorkbook(options.TargetFile);
-                else
-                    return;
-                options.IsWritten = true;
             });
+            if (!options.IsWritten && options.Report.FileName.isEmpty())
+                throw Abort();
         },
         .OnAfterExport = [saving] { delete saving; }};
     auto unused = qScopeGuard([saving] { delete saving; });

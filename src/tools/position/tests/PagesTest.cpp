@@ -511,21 +511,24 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
 
     const QTemporaryDir folder;
     inDialog("Position history", [&](QDialog &) {
-        inDialog("Save Report", [&](QDialog &modal) {
-            auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
-            save.CheckBox().setChecked(false);
-            save.selectNameFilter(zqExport::ExcelSheet.Filter);
-            save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("history.xls"));
-            modal.accept();
-        });
-        history.findChild<QAbstractButton *>("ExportAction")->click();
-        EXPECT_TRUE(tool.waitFor([&] { return !tool.window->IsBusy(); }));
+        for (const auto &[format, name] : {std::pair(zqExport::ExcelSheet, "history.xls"), {zqExport::WebArchive, "history.mht"}}) {
+            inDialog("Save Report", [&, format = format, name = name](QDialog &modal) {
+                auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
+                save.CheckBox().setChecked(false);
+                save.selectNameFilter(format.Filter);
+                save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath(name));
+                modal.accept();
+            });
+            history.findChild<QAbstractButton *>("ExportAction")->click();
+            EXPECT_TRUE(tool.waitFor([&] { return !tool.window->IsBusy(); }));
+        }
         history.findChild<QAbstractButton *>("btnChart")->click();
         history.findChild<QAbstractButton *>("btnTable")->click();
         history.close();
     });
     history.Go();
     EXPECT_TRUE(platform::readFile(folder.filePath("history.xls")).contains("PNG")) << "with its chart";
+    EXPECT_TRUE(platform::readFile(folder.filePath("history.mht")).contains("image/png"));
     EXPECT_TRUE(history.View().State().ShowChart) << "one of the two always shows";
     EXPECT_EQ(tool.window->GetMainReportData().Title, "Indexed pages");
 }
