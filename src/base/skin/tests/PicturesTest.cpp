@@ -48,6 +48,7 @@ TEST_F(Pictures, AreFoundByEveryWayToNameThem)
     for (const char *name : {"main/dialog/ok", "main\\dialog\\ok", "main/dialog//ok", "plugin://Zarazi#default"})
         EXPECT_FALSE(icon(name).isNull()) << name;
     EXPECT_TRUE(icon("main/dialog").isNull());
+    EXPECT_EQ(icon("main/dialog/ok").cacheKey(), icon("main/dialog/ok").cacheKey()) << "an export would draw it anew for each row";
     EXPECT_EQ(iconSet("main/profiles/keyword-color/").size(), 16);
     EXPECT_EQ(middle(iconSet("main/profiles/keyword-color")[15].pixmap(16)), QColor("#1D272C"));
     EXPECT_TRUE(iconSet("nowhere").isEmpty());

@@ -7,6 +7,7 @@
 #include <QPixmapCache>
 #include <QRegularExpression>
 #include <QSvgRenderer>
+#include <mutex>
 
 namespace zqStSkins {
 namespace {
@@ -114,7 +115,13 @@ QList<QIcon> iconSet(const QString &path)
 
 QIcon PictureFromSvg(const QByteArray &svg, const QByteArray &on)
 {
-    return QIcon(new SvgEngine(svg, on));
+    static std::mutex guard;
+    static auto *const known = new QHash<std::pair<QByteArray, QByteArray>, QIcon>; // exports tell pictures apart by their cacheKey()
+    const std::lock_guard lock(guard);
+    QIcon &picture = (*known)[{svg, on}];
+    if (picture.isNull())
+        picture = QIcon(new SvgEngine(svg, on));
+    return picture;
 }
 
 void DrawPicture(QPainter &painter, const QRect &rect, const QIcon &picture, const QColor &color, QIcon::Mode mode, QIcon::State state)
