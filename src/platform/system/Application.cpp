@@ -220,7 +220,12 @@ Application::Application(int &argc, char **argv, Kind kind)
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
         qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
-    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, which some tool may load later
+    // A new variable moves all others, and a thread that reads one in that moment crashes. The browser, which some tool may load later,
+    // sets these.
+    for (const char *variable : {"QTWEBENGINE_CHROMIUM_FLAGS", "force_s3tc_enable"})
+        if (!qEnvironmentVariableIsSet(variable))
+            qputenv(variable, "");
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, too
     if (kind == Console) {
         m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
     } else {

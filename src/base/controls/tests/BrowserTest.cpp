@@ -26,6 +26,29 @@ using zqie::BrowserView;
 
 namespace {
 
+class Variables : public testing::Environment
+{
+public:
+    static qsizetype count()
+    {
+        qsizetype all = 0;
+        while (environ[all])
+            ++all;
+        return all;
+    }
+    static inline qsizetype s_atStart = 0;
+
+private:
+    void SetUp() override { s_atStart = count(); }
+};
+const auto *const variables = testing::AddGlobalTestEnvironment(new Variables);
+
+TEST(Browser, StartsWithoutMovingTheVariablesThatOtherThreadsRead)
+{
+    const BrowserView browser;
+    EXPECT_EQ(Variables::count(), Variables::s_atStart);
+}
+
 TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
 {
     WebServer server;

@@ -317,12 +317,13 @@ void startEngine()
 {
     if (std::exchange(isEngineStarted, true))
         return;
-    if (!geteuid())
-        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // or it doesn't start at all
     // With OpenGL the first browser would have its whole window made anew, and drawn through the graphics driver from then on.
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     // The helper that would start graphics processes has nothing to do then.
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", (qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote").trimmed());
+    QByteArray flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote";
+    if (!geteuid())
+        flags += " --no-sandbox"; // or it doesn't start at all
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags.trimmed());
     EngineProxy::instance();
     const QWebEngineProfile first; // the engine comes with it, and stays
 }
