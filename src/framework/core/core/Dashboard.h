@@ -13,6 +13,7 @@
 // GetOpenParams() reaches a new window as its project's named values, an open one through IFormLayout.
 #include "core/Extensions.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 namespace core {
 
@@ -30,6 +31,14 @@ class ENotConfigured : public Exception // and can't before the user has set it 
 {
 public:
     explicit ENotConfigured(const QString &text = {}) : Exception(text) {}
+};
+class EProfileDeleted : public ENotConfigured // another one's figures would be false here
+{
+public:
+    EProfileDeleted()
+        : ENotConfigured(platform::tr("The profile that this report showed no longer exists. Please choose another one for it in the profile of the dashboard."))
+    {
+    }
 };
 
 } // namespace core

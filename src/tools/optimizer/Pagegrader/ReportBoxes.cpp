@@ -146,15 +146,10 @@ void TReportBox::ShowNewest()
 
 static QIcon hourImage(const QDateTime &date)
 {
-    static std::array<QIcon, 12> faces;
-    const int hour = date.time().hour() % 12;
-    QIcon &face = faces[size_t(std::max(hour, 0))];
-    if (face.isNull()) {
-        face = zqStSkins::PictureFromSvg(QString(R"svg(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16">
-            <g fill="none" stroke="#000" stroke-linecap="round"><circle cx="8" cy="8" r="6.5"/><path d="M8 8V3.5"/>
-            <path d="M8 8V5" transform="rotate(%1 8 8)"/></g></svg>)svg").arg(hour * 30).toUtf8());
-    }
-    return face;
+    const int hour = std::max(date.time().hour(), 0) % 12;
+    return zqStSkins::PictureFromSvg(QString(R"svg(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16">
+        <g fill="none" stroke="#000" stroke-linecap="round"><circle cx="8" cy="8" r="6.5"/><path d="M8 8V3.5"/>
+        <path d="M8 8V5" transform="rotate(%1 8 8)"/></g></svg>)svg").arg(hour * 30).toUtf8());
 }
 
 TArchiveBox::TArchiveBox(TArchives &archives) : TReportsView(archives), m_tree(named("htvArc", new TTree))

@@ -40,7 +40,7 @@ struct TBlock
         if (!lines)
             throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
         if (chosen && chosen != profile)
-            throw core::ENotConfigured(tr("The profile that this report showed no longer exists. Please choose another one for it in the profile of the dashboard."));
+            throw core::EProfileDeleted();
         if (const qint64 seconds = GetProfileParam(*lines, "Date").toLongLong())
             changed = zqUtils::FromDays(double(seconds) / 86400);
 

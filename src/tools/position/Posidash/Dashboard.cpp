@@ -39,7 +39,7 @@ struct TBlock
         if (!selection.Profile.Id)
             throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Ranking")));
         if (chosen && chosen != selection.Profile.Id)
-            throw core::ENotConfigured(tr("The profile that this report showed no longer exists. Please choose another one for it in the profile of the dashboard."));
+            throw core::EProfileDeleted();
         const auto stored = Profile_Init(document.Root(), code)->GetChild(selection.Profile.Id);
         changed = stored->GetValue(field::ChangeTime).toDateTime();
     }
