@@ -154,6 +154,16 @@ TEST_F(Sitemaps, LeaveTheUsersOwnFilesAlone)
     EXPECT_EQ(written().size(), 4);
 }
 
+TEST_F(Sitemaps, StayKnownWhenOneCantBeWritten)
+{
+    m_data.ReplacePages(m_site, {{"http://a.test/"}});
+    generate("http://a.test/");
+    const QStringList before = written();
+    ASSERT_TRUE(QFile::remove(m_folder.filePath("urllist.txt")) && QDir(m_folder.path()).mkdir("urllist.txt"));
+    EXPECT_THROW(std::ignore = GenerateSitemaps(m_data, m_site, "http://a.test/", true), Exception);
+    EXPECT_EQ(written(), before);
+}
+
 TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
 {
     m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});

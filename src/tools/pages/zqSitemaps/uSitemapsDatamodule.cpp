@@ -158,10 +158,10 @@ QByteArray TSitemapDat::Content(int sitemap) const
     return query.next() ? query.bytes(0) : QByteArray();
 }
 
-void TSitemapDat::AddSitemap(int site, const TSitemap &sitemap, const QByteArray &content)
+void TSitemapDat::PutSitemap(int site, const TSitemap &sitemap, const QByteArray &content)
 {
-    platform::execute(m_database, "INSERT INTO SITEMAPS (ID, SITEID, MAPTYPE, FILENAME, COUNTER, CONTENT)"
-                                  " VALUES (NEXT VALUE FOR GEN_SITEMAPS_ID, :SITE, :TYPE, :NAME, :COUNTER, :CONTENT)",
+    platform::execute(m_database, "UPDATE OR INSERT INTO SITEMAPS (ID, SITEID, MAPTYPE, FILENAME, COUNTER, CONTENT)"
+                                  " VALUES (NEXT VALUE FOR GEN_SITEMAPS_ID, :SITE, :TYPE, :NAME, :COUNTER, :CONTENT) MATCHING (SITEID, FILENAME)",
                       {{"SITE", site}, {"TYPE", int(sitemap.type)}, {"NAME", sitemap.fileName}, {"COUNTER", sitemap.counter},
                        {"CONTENT", content}});
 }
@@ -169,11 +169,6 @@ void TSitemapDat::AddSitemap(int site, const TSitemap &sitemap, const QByteArray
 void TSitemapDat::DeleteSitemap(int sitemap)
 {
     platform::execute(m_database, "DELETE FROM SITEMAPS WHERE ID = :ID", {{"ID", sitemap}});
-}
-
-void TSitemapDat::DeleteSitemaps(int site)
-{
-    platform::execute(m_database, "DELETE FROM SITEMAPS WHERE SITEID = :SITE", {{"SITE", site}});
 }
 
 } // namespace zqSitemaps
