@@ -69,6 +69,7 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
     if (writeNameless(fileName, bytes))
         return;
     QSaveFile file(fileName); // its own write() and commit() take a part for the whole
+    file.setDirectWriteFallback(true); // where a user may write the file, but not its folder
     if (!file.open(QIODevice::WriteOnly) || !writeAll(file.handle(), bytes) || !file.commit()) {
         const QString reason = file.error() ? file.errorString() : qt_error_string();
         throw Exception(tr("Cannot write %1: %2").arg(fileName, reason));
