@@ -173,6 +173,13 @@ TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
     EXPECT_EQ(items[0].url, "http://a.test/");
     EXPECT_FALSE(items[0].checked);
     EXPECT_TRUE(items[1].checked);
+
+    m_data.ReplacePages(m_site, {{"https://www.a.test/b"}, {"https://www.a.test/new"}}); // the site has moved
+    pages = m_data.Pages(m_site, false);
+    ASSERT_EQ(pages.size(), 2);
+    EXPECT_EQ(pages[0].url, "https://www.a.test/b");
+    EXPECT_EQ(pages[0].priority, 0);
+    EXPECT_EQ(pages[1].priority, 4);
 }
 
 TEST(SitemapDates, TellTheirZone)
