@@ -34,6 +34,12 @@ static bool writeAll(int file, const QByteArray &bytes)
     return !fdatasync(file) || errno == EINVAL;
 }
 
+bool takeRights(int file, const struct stat &old)
+{
+    return (!fchown(file, old.st_uid, old.st_gid) || !fchown(file, uid_t(-1), old.st_gid) || errno == EPERM)
+        && !fchmod(file, old.st_mode & 07777);
+}
+
 // The new file has no name until it is whole, so a killed program leaves nothing behind. Not every disk can do that.
 static bool writeNameless(const QString &fileName, const QByteArray &bytes)
 {
@@ -47,9 +53,8 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
         return false;
     struct stat old;
     bool done = true;
-    if (!stat(target.constData(), &old)) // who isn't the owner can keep at most the group, as of a web server's files
-        done = (!fchown(made, old.st_uid, old.st_gid) || !fchown(made, uid_t(-1), old.st_gid) || errno == EPERM)
-            && !fchmod(made, old.st_mode & 07777);
+    if (!stat(target.constData(), &old))
+        done = takeRights(made, old);
     done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
