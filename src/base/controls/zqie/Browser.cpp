@@ -346,6 +346,7 @@ struct BrowserView::Engine
             madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
             madePrinter->setResolution(300);
         }
+        madePrinter->setDocName(page.title());
         zqHtmlPreview::ForgetPrintChoices(*madePrinter);
         return madePrinter.get();
     }

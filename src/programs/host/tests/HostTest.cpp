@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"

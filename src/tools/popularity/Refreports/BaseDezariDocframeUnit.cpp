@@ -41,6 +41,10 @@ TBaseDezariDocframe::TBaseDezariDocframe(TReportManagerFrame &manager, Refcore::
     SetProfileControl(m_profiles.Control());
     m_profiles.OnEdit = std::bind_front(&TBaseDezariDocframe::editProfile, this);
     m_profiles.OnAfterProfileChange = [this] { profileChanged(); };
+    connect(&Plugin(), &TBaseForm::OnPluginFormActivate, this, [this] {
+        if (isVisible() && !IsScanning() && m_profiles.IsOutdated())
+            LoadProfiles();
+    });
 }
 
 void TBaseDezariDocframe::UseFilters(const QString &group, const TEditFilter &edit)
