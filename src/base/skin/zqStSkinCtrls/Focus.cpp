@@ -5,8 +5,8 @@
 #include "platform/threads/StoppableWait.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QDialog>
-#include <QElapsedTimer>
 
 namespace zqStSkinCtrls {
 
@@ -43,27 +43,24 @@ namespace {
 class TypingFilter : public QObject
 {
 public:
-    explicit TypingFilter(QDialog *dialog) : QObject(dialog)
-    {
-        m_resting.start();
-        qApp->installEventFilter(this);
-    }
+    explicit TypingFilter(QDialog *dialog) : QObject(dialog) { qApp->installEventFilter(this); }
     bool eventFilter(QObject *target, QEvent *event) override
     {
         const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::Shortcut;
         const auto *widget = isKey || event->type() == QEvent::MouseButtonPress ? qobject_cast<QWidget *>(target) : nullptr;
         if (!widget || widget->window() != parent())
             return false;
-        const bool isForOthers = isKey && m_resting.durationElapsed() < std::chrono::milliseconds(700);
+        const bool isForOthers = isKey && !m_rest.hasExpired();
         if (isForOthers)
-            m_resting.start();
+            m_rest = QDeadlineTimer(Rest);
         else
             qApp->removeEventFilter(this);
         return isForOthers;
     }
 
 private:
-    QElapsedTimer m_resting;
+    static constexpr std::chrono::milliseconds Rest{700};
+    QDeadlineTimer m_rest{Rest};
 };
 
 } // namespace

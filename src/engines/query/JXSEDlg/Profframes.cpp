@@ -128,7 +128,7 @@ bool TProfframe::IsOutdated() const
 {
     const QList<TProfileRow> rows = readRows();
     return rows.size() != m_frame->ProfileCount()
-        || !std::ranges::all_of(rows, [this](const TProfileRow &row) { return m_frame->FindById(QString::number(row.Id)); });
+        || !std::ranges::all_of(rows, [this](const TProfileRow &row) { return bool(m_frame->FindById(QString::number(row.Id))); });
 }
 
 void TProfframe::StartUp(const QString &group, int wantedId)
