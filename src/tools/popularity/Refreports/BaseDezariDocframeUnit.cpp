@@ -1,5 +1,6 @@
 #include "Refreports/BaseDezariDocframeUnit.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXSEBaseDlg/BaseForm.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Tools.h"
 #include "Refprofile/uRefprofile.h"
