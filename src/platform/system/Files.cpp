@@ -47,8 +47,9 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
         return false;
     struct stat old;
     bool done = true;
-    if (!stat(target.constData(), &old)) // fails for who isn't the owner, and then nothing can be done
-        done = (!fchown(made, old.st_uid, old.st_gid) || errno == EPERM) && !fchmod(made, old.st_mode & 07777);
+    if (!stat(target.constData(), &old)) // who isn't the owner can keep at most the group, as of a web server's files
+        done = (!fchown(made, old.st_uid, old.st_gid) || !fchown(made, uid_t(-1), old.st_gid) || errno == EPERM)
+            && !fchmod(made, old.st_mode & 07777);
     done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);

@@ -1,11 +1,15 @@
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include "print.h"
 #include <QDir>
 #include <QTemporaryDir>
 #include <csignal>
+#include <grp.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -26,6 +30,28 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
     EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
+}
+
+TEST(Files, KeepTheirGroupWhenAColleagueWritesThem)
+{
+    if (geteuid())
+        GTEST_SKIP() << "only root can be a colleague";
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("page.html");
+    constexpr gid_t webmasters = 2000;
+    writeFile(file, "old");
+    ASSERT_EQ(chmod(folder.path().toLocal8Bit().constData(), 0777), 0);
+    ASSERT_EQ(chown(file.toLocal8Bit().constData(), 1000, webmasters), 0);
+    ASSERT_EQ(chmod(file.toLocal8Bit().constData(), 0660), 0);
+    const pid_t colleague = fork();
+    if (!colleague) {
+        if (!setgroups(1, &webmasters) && !setgid(1001) && !setuid(1001))
+            attempt([&] { writeFile(file, "new"); });
+        _exit(0);
+    }
+    waitpid(colleague, nullptr, 0);
+    EXPECT_EQ(readFile(file), "new");
+    EXPECT_EQ(QFileInfo(file).groupId(), webmasters);
 }
 
 TEST(Files, WithoutAnEndAreNotRead)

@@ -185,9 +185,9 @@ void TfmPrintPreview::Print()
     dialog.setMinMax(1, 9999);
     const int shown = GetPageCount(); // none before the preview is
     dialog.setFromTo(1, shown ? shown : CountPages(m_printer, *m_page, {scale(), m_footer, {}, m_header}));
+    const auto forget = qScopeGuard([this] { ForgetPrintChoices(m_printer); });
     if (dialog.exec() == Accepted)
-        render(m_printer);
-    ForgetPrintChoices(m_printer);
+        PrintWhole(m_printer, [this] { render(m_printer); });
 }
 
 void TfmPrintPreview::setUpPage()

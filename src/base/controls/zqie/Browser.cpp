@@ -427,6 +427,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
         m_engine->print.setEnabled(true);
         m_engine->page.setPrinting(false);
     });
+    connect(&view, &QWebEngineView::printFinished, &m_engine->print,
+            [this] { zqHtmlPreview::CheckPdf(m_engine->madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);
         connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this] {

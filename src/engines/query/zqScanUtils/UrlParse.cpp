@@ -349,4 +349,17 @@ bool CheckURLsLeftRight(const QString &first, const QString &second)
     return UrlEntry(url, pattern, ueSubdomains);
 }
 
+QHash<QString, QString> FindMovedPages(const QStringList &pages, const QStringList &others)
+{
+    const auto placeOf = [](const QString &url) { return UrlNormW(url, uoHost, upPage | upPort | upFragment | upNoWww); };
+    QHash<QString, QString> places, moved;
+    for (const QString &other : pages.isEmpty() ? QStringList() : others)
+        places.insert(placeOf(other), other);
+    for (const QString &page : places.isEmpty() ? QStringList() : pages) {
+        if (const QString other = places.take(placeOf(page)); !other.isEmpty())
+            moved.insert(page, other);
+    }
+    return moved;
+}
+
 } // namespace zqScanUtils

@@ -847,7 +847,8 @@ bool THeadediterForm::saveMeta()
     });
     if (!whole || !mayWrite)
         return false;
-    const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason);
+    const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason)
+        && std::ranges::any_of(files, [](const QString &file) { return QFile::exists(file); }); // their folder may have vanished
     if (isWritten)
         m_meta->forgetChanges();
     if (isWritten && files.contains(m_file))

@@ -388,6 +388,23 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
     m_window->parentWidget()->close();
 }
 
+TEST_F(EditorWindow, KeepsTypedTagsWhenTheFolderHasVanished)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(6);
+    control<QLineEdit>("edAuthor").setText("Typed");
+    control<QLineEdit>("edAuthor").setFocus();
+    ASSERT_TRUE(m_folder.remove());
+    press({QKeySequence::Save});
+    EXPECT_EQ(control<QLineEdit>("edAuthor").text(), "Typed");
+    QTimer answer;
+    answer.callOnTimeout([] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            box->button(QMessageBox::No)->click();
+    });
+    answer.start(20);
+    m_window->parentWidget()->close();
+}
+
 // As the main window's "Stop" does while other tools keep the queue busy.
 TEST_F(EditorWindow, GoesOnWhenItsWorkIsDroppedFromTheQueue)
 {

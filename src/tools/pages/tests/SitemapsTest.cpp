@@ -146,6 +146,16 @@ TEST_F(Sitemaps, LeaveTheUsersOwnFilesAlone)
     EXPECT_EQ(written().size(), 4);
 }
 
+TEST_F(Sitemaps, StayKnownWhenOneCantBeWritten)
+{
+    m_data.ReplacePages(m_site, {{"http://a.test/"}});
+    generate("http://a.test/");
+    const QStringList before = written();
+    ASSERT_TRUE(QFile::remove(m_folder.filePath("urllist.txt")) && QDir(m_folder.path()).mkdir("urllist.txt"));
+    EXPECT_THROW(std::ignore = GenerateSitemaps(m_data, m_site, "http://a.test/", true), Exception);
+    EXPECT_EQ(written(), before);
+}
+
 TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
 {
     m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});
@@ -163,6 +173,13 @@ TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
     EXPECT_EQ(items[0].url, "http://a.test/");
     EXPECT_FALSE(items[0].checked);
     EXPECT_TRUE(items[1].checked);
+
+    m_data.ReplacePages(m_site, {{"https://www.a.test/b"}, {"https://www.a.test/new"}}); // the site has moved
+    pages = m_data.Pages(m_site, false);
+    ASSERT_EQ(pages.size(), 2);
+    EXPECT_EQ(pages[0].url, "https://www.a.test/b");
+    EXPECT_EQ(pages[0].priority, 0);
+    EXPECT_EQ(pages[1].priority, 4);
 }
 
 TEST(SitemapDates, TellTheirZone)

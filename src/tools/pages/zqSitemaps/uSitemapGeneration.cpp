@@ -305,10 +305,13 @@ QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl
         return others;
 
     QDir().mkpath(settings.folder);
-    data.DeleteSitemaps(site);
     for (const File &file : files) {
         SaveToFile(folder.filePath(file.sitemap.fileName), file.content);
-        data.AddSitemap(site, file.sitemap, file.content);
+        data.PutSitemap(site, file.sitemap, file.content);
+    }
+    for (const TSitemap &last : data.Sitemaps(site)) {
+        if (!written.contains(last.fileName))
+            data.DeleteSitemap(last.id);
     }
     for (const TSitemap &last : ours) { // its other form, and the parts of a larger one, would be uploaded as well
         const bool isReplaced = std::ranges::any_of(files, [&](const File &file) { return file.sitemap.type == last.type; });

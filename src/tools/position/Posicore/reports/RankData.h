@@ -60,6 +60,7 @@ protected:
 
 private:
     void load(const JXSECmn::TComparison &comparison, std::stop_token stop);
+    TDayResults previousDay(std::stop_token stop) const;
 
     TProjectStore m_store;
     TSelection m_selection;
@@ -129,6 +130,7 @@ struct TRankHistory
         qint64 Total = 0;
         int Engine = 0, Keyword = 0;
         int First = 0, Count = 0; // in Hits
+        bool IsWhole = true;      // further pages of the own site would have been found
     };
     QList<TScan> Scans;
     // Own site: the best one, or without FirstOnly the best of each page. Competitors: one for each that was looked for, with
