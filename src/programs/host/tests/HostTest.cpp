@@ -119,7 +119,8 @@ TEST(LoginDialog, AsksForWhatIsMissing)
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
         EXPECT_EQ(dialog->focusWidget(), dialog->findChild<QWidget *>("edPassword"));
-        QTest::keyClicks(dialog->focusWidget(), "meant for another window\n");
+        QTest::keyClicks(dialog->focusWidget(), "meant for another window");
+        QTest::keyClick(dialog->focusWidget(), Qt::Key_Return);
         EXPECT_EQ(dialog->findChild<QLineEdit *>("edPassword")->text(), "");
         QTest::qWait(800);
         QTest::keyClicks(dialog->focusWidget(), "ok");

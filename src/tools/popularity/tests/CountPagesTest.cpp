@@ -259,7 +259,7 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
 
     shop.addProfile(scanMySite, engines, pages, "Made in the dashboard");
     Q_EMIT tool.window->OnPluginFormActivate();
-    tool.choose("btnProfile", "Made in the dashboard");
+    EXPECT_NO_THROW(LinksWindow::entry(tool.control("btnProfile").findChild<QMenu *>(), "Made in the dashboard"));
 
     JXSEDlg::TMiniProfframe picker;
     picker.StartUp(Refcore::ProfileGroupOf(shop.id, scanMySite).Name(), second);
