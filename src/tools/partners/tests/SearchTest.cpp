@@ -125,6 +125,7 @@ TEST_F(Search, IsListedThroughFilters)
         SaveFilter(project.Id, filter);
         EXPECT_EQ(listed(filter.Name), rows) << qPrintable(filter.Name);
     }
+    EXPECT_THAT(errorOf([&] { LoadFilter(project.Id, QString(200, 'x')); }), StartsWith("A name can have at most"));
     EXPECT_EQ(GetLinkingReport(project.Id, "both.test")["both.test/1"], std::set<QString>({"leaf.test", "tea.test"}));
     EXPECT_EQ(GetFindedDomainsForProfile(project.Id, "Teas").size(), 4);
 }
