@@ -173,7 +173,7 @@ void TPageDetailsPage::Rebuild(int)
     m_homeOnly->setText(isAdvised ? tr("Submit &home page only (recommended)") : tr("Submit &home page only"));
     m_advice->setText(isAdvised
         ? tr("Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
-             "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
+             "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of your pages "
              "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")
         : tr("Engines like IndexNow want to hear of each new or changed page. Clear the box above to list your pages."));
     m_homeOnly->setChecked(isHomeOnly());
