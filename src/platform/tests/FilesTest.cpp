@@ -32,26 +32,28 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
 }
 
-TEST(Files, KeepTheirGroupWhenAColleagueWritesThem)
+TEST(Files, AreWrittenByAColleagueAndKeepTheirGroup)
 {
     if (geteuid())
         GTEST_SKIP() << "only root can be a colleague";
-    const QTemporaryDir folder;
-    const QString file = folder.filePath("page.html");
     constexpr gid_t webmasters = 2000;
-    writeFile(file, "old");
-    ASSERT_EQ(chmod(folder.path().toLocal8Bit().constData(), 0777), 0);
-    ASSERT_EQ(chown(file.toLocal8Bit().constData(), 1000, webmasters), 0);
-    ASSERT_EQ(chmod(file.toLocal8Bit().constData(), 0660), 0);
-    const pid_t colleague = fork();
-    if (!colleague) {
-        if (!setgroups(1, &webmasters) && !setgid(1001) && !setuid(1001))
-            attempt([&] { writeFile(file, "new"); });
-        _exit(0);
+    for (const mode_t ofFolder : {0777, 0755}) {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("page.html");
+        writeFile(file, "old one");
+        ASSERT_EQ(chmod(folder.path().toLocal8Bit().constData(), ofFolder), 0);
+        ASSERT_EQ(chown(file.toLocal8Bit().constData(), 1000, webmasters), 0);
+        ASSERT_EQ(chmod(file.toLocal8Bit().constData(), 0660), 0);
+        const pid_t colleague = fork();
+        if (!colleague) {
+            if (!setgroups(1, &webmasters) && !setgid(1001) && !setuid(1001))
+                attempt([&] { writeFile(file, "new"); });
+            _exit(0);
+        }
+        waitpid(colleague, nullptr, 0);
+        EXPECT_EQ(readFile(file), "new") << ofFolder;
+        EXPECT_EQ(QFileInfo(file).groupId(), webmasters) << ofFolder;
     }
-    waitpid(colleague, nullptr, 0);
-    EXPECT_EQ(readFile(file), "new");
-    EXPECT_EQ(QFileInfo(file).groupId(), webmasters);
 }
 
 TEST(Files, WithoutAnEndAreNotRead)

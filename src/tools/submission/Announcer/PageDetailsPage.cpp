@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
 #include <QMenu>
@@ -391,11 +392,13 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     Q_EMIT m_session.statusText({});
     if (!filled.isEmpty())
         write(filled);
-    if (!failures.isEmpty() && !stop.stop_requested()) {
+    if (failures.isEmpty() || stop.stop_requested())
+        return;
+    zqStSkinCtrls::askInFront(this, [=, this] {
         QMessageBox box(QMessageBox::Warning, "Sorvane", failures.first() + "\n\n" + tr("What could not be loaded keeps its details."), QMessageBox::Ok, this);
         box.setDetailedText(failures.size() > 1 ? failures.join(u'\n') : QString());
         box.exec();
-    }
+    });
 }
 
 } // namespace
