@@ -54,7 +54,8 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     : QDialog(parent, Qt::Window), m_page(read(fileName, parent)), m_header(header), m_printer(QPrinter::HighResolution),
       m_pages(new QPrintPreviewWidget(&m_printer)), m_footer(!header.isEmpty())
 {
-    m_printer.setDocName(QFileInfo(fileName).completeBaseName());
+    const QString title = m_page->title().simplified();
+    m_printer.setDocName(title.isEmpty() ? QFileInfo(fileName).completeBaseName() : title);
     readMargins();
 
     setWindowTitle(tr("Print Preview"));

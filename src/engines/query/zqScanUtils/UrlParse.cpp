@@ -1,4 +1,5 @@
 #include "zqScanUtils/UrlParse.h"
+#include "platform/network/Urls.h"
 #include "zqScanUtils/Punycode.h"
 #include <QStringBuilder>
 #include <QUrlQuery>
@@ -351,7 +352,13 @@ bool CheckURLsLeftRight(const QString &first, const QString &second)
 
 QHash<QString, QString> FindMovedPages(const QStringList &pages, const QStringList &others)
 {
-    const auto placeOf = [](const QString &url) { return UrlNormW(url, uoHost, upPage | upPort | upFragment | upNoWww); };
+    const auto placeOf = [](const QString &url) {
+        const auto parts = platform::splitUrl(url);
+        if (!parts)
+            return url;
+        const QString host = platform::withoutWww(parts->host).toString().toLower(), port = QString::number(parts->port == 443 ? 80 : parts->port);
+        return QString(host % u':' % port % (parts->path.isEmpty() ? QStringView(u"/") : parts->path) % parts->extra);
+    };
     QHash<QString, QString> places, moved;
     for (const QString &other : pages.isEmpty() ? QStringList() : others)
         places.insert(placeOf(other), other);

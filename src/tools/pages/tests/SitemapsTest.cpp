@@ -90,6 +90,14 @@ TEST_F(Sitemaps, HoldThePagesByTheirDepth)
                                              "http://a.test/b/c.html?x=1&amp;copy=2</a></li>\n</ul>\n</body>\n</html>");
 }
 
+TEST_F(Sitemaps, NameTheSiteWhereItsPagesAre)
+{
+    m_data.ReplacePages(m_site, {{"https://www.a.test/"}, {"https://www.a.test/b/c.html"}});
+    generate("http://a.test/");
+    EXPECT_TRUE(file("ror.xml").contains("<title>ROR Sitemap for https://www.a.test/</title>"));
+    EXPECT_TRUE(file("sitemap.html").contains("<h2 class=\"level2\">/b/</h2>"));
+}
+
 TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
 {
     m_settings = {.inXML = 2, .inTXT = 1, .inHTML = false, .folder = m_folder.path()};

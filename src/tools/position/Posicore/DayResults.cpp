@@ -245,7 +245,8 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
 bool TReach::IsAnswered(const TQueryResult &result) const
 {
     const auto seen = Seen(result);
-    return seen && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
+    const bool isOneEnough = m_selection.Profile.FirstOnly || m_selection.Report == repCompetitors;
+    return seen && (isOneEnough || seen->Depths.isEmpty()) && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
 }
 
 bool TReach::IsMeasured(const TDayResults &day) const

@@ -1,6 +1,6 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Comparison.h"
-#include "Posicore/reports/RankData.h"
+#include "Posicore/reports/ScoreData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
 #include "TeaShop.h"
@@ -155,6 +155,20 @@ TEST_F(Scans, AreComparedWithTheLastThatLookedAsFar)
     run(repMySite, ids[0]);
     EXPECT_EQ(shown(repMySite, ids[0], true), "12<14");
     EXPECT_EQ(shown(repMySite, ids[1], true), "0<0");
+}
+
+TEST_F(Scans, CompareAScoreWithOneOfAsManyResults)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{2, "http://rival.test/"}, {4, "http://rival.test/b"}});
+    TNamedProfile all{.Name = "All", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .Competitors = {TeaShop::Rival}, .FirstOnly = false}, first = all;
+    first.FirstOnly = true;
+    const QList<int> ids = add(repScore, {all, first});
+    run(repScore, ids[0], 2);
+    run(repScore, ids[1], 1);
+    run(repScore, ids[0]);
+    TScoreData data(shop.store, shop.store.Select(repScore, ids[0]));
+    data.Load({});
+    EXPECT_EQ(data.Details()[0].Last.Score, data.Details()[0].Compared.Score);
 }
 
 TEST_F(Scans, FindCompetitorsForProfilesThatCountOtherResults)

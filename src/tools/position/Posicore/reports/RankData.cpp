@@ -162,9 +162,14 @@ TPlace TRankData::Scanned::placeOf(const Found *hit, int site) const
     return {(site ? sites.contains(site) : isWhole) ? day : QDate()};
 }
 
+bool TRankData::isWhole(const TQueryResult &result) const
+{
+    return Selection().Profile.FirstOnly || result.Depths.isEmpty();
+}
+
 TRankData::Scanned TRankData::scanned(QDate day, const TQueryResult &result)
 {
-    Scanned scanned{day, result.Total, result.Sites, Selection().Profile.FirstOnly || result.Depths.isEmpty(), {}};
+    Scanned scanned{day, result.Total, result.Sites, isWhole(result), {}};
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) { scanned.hits.append({hit, day}); });
     return scanned;
 }
@@ -193,6 +198,7 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
         return;
     Scanned &best = m_before[query];
     best.total = result.Total;
+    best.isWhole = isWhole(result) || (best.isWhole && best.day.isValid());
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) {
         const auto known = std::ranges::find(best.hits, hit.Subject, &Found::Subject);
         if (known == best.hits.end())

@@ -101,7 +101,7 @@ private:
         QDate day;
         qint64 total = 0;
         QList<int> sites;
-        bool isWhole = true; // further pages of the own site would have been found
+        bool isWhole = true;
         QList<Found> hits;
         const Found *find(int subject) const;
         TPlace placeOf(const Found *hit, int site = 0) const;
@@ -112,6 +112,7 @@ private:
     void setCompared(int query, QDate day, const TQueryResult &result) override;
     void offerBest(int query, QDate day, const TQueryResult &result) override;
     void build() override;
+    bool isWhole(const TQueryResult &result) const; // further pages of the own site would have been found
     Scanned scanned(QDate day, const TQueryResult &result);
     void addOwnRows(TCmpData row, const Scanned &last, const Scanned &compared);
     void addCompetitorRows(TCmpData row, const Scanned &last, const Scanned &compared);
