@@ -208,18 +208,31 @@ TEST_F(Window, AsksNothingWhileTheUserIsInAnotherTool)
 
 TEST_F(Window, TellsWhatFailedWhenTheUserIsBackFromAnotherTool)
 {
-    put(local, {{"a.htm", "new"}});
+    put(local, {{"a.htm", "1"}, {"b.htm", "2"}});
     open();
     connectServer();
-    server.intercept([](Session &session) { return session.verb == "STOR" && session.say("552 Disk full."); });
+    std::atomic<bool> isFull = true;
+    server.intercept([&](Session &session) {
+        if (session.verb != "STOR")
+            return false;
+        if (isFull.exchange(false))
+            return session.say("552 Disk full.");
+        QThread::msleep(500); // the user leaves meanwhile
+        return false;
+    });
     const std::unique_ptr<QMdiSubWindow> other(m_area.addSubWindow(new QWidget));
     steps = {push("Yes"), [&](QDialog &dialog) {
-        other->show();
-        m_area.setActiveSubWindow(other.get());
         push("Ignore")(dialog);
+        QTimer::singleShot(100, &m_area, [&] {
+            other->show();
+            m_area.setActiveSubWindow(other.get());
+        });
     }, push("OK")};
-    press(here, Qt::Key_F5, "a.htm");
+    enter(here);
+    QTest::keySequence(QApplication::focusWidget(), Qt::CTRL | Qt::Key_A);
+    press(here, Qt::Key_F5);
     QTest::qWait(100);
+    EXPECT_EQ(m_area.currentSubWindow(), other.get());
     EXPECT_EQ(steps.size(), 1);
     m_area.setActiveSubWindow(static_cast<QMdiSubWindow *>(window->parentWidget()));
     EXPECT_TRUE(waitFor([this] { return steps.isEmpty(); }));
