@@ -531,6 +531,8 @@ void execute(Database &database, const QString &sql, const QVariantMap &paramete
 
 Database openDatabase(const QString &module)
 {
+    if (!QFileInfo::exists(programFolder()))
+        throw Exception(tr("The folder %1 is gone. Perhaps its drive was removed, or its network isn't connected.").arg(programFolder()));
     const QString fileName = programFile("BIN/qdb.ini");
     const IniFile ini(fileName);
     QString file = ini.value(module, "DBName").trimmed();

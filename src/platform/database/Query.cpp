@@ -123,8 +123,7 @@ QTime timeOf(ISC_TIME fractions)
 // some time zones.
 ISC_DATE daysOf(QDate date)
 {
-    const QDate held = date.isValid() ? std::clamp(date, QDate(1, 1, 1), QDate(9999, 12, 31)) : date;
-    return ISC_DATE(held.toJulianDay() - FirstDay);
+    return ISC_DATE(std::clamp(date, QDate(1, 1, 1), QDate(9999, 12, 31)).toJulianDay() - FirstDay);
 }
 
 ISC_TIME fractionsOf(QTime time)
@@ -393,6 +392,10 @@ void Query::bindVariant(int parameter, const QVariant &value)
         return d->bind(parameter, [&](unsigned place) { d->store(place, SQL_TYPE_TIME, fractionsOf(value.toTime())); });
     case QMetaType::QDateTime: {
         const QDateTime moment = value.toDateTime();
+        if (!moment.date().isValid()) {
+            bindNull(parameter);
+            return;
+        }
         const ISC_TIMESTAMP stamp{daysOf(moment.date()), fractionsOf(moment.time())};
         return d->bind(parameter, [&](unsigned place) { d->store(place, SQL_TIMESTAMP, stamp); });
     }

@@ -1,5 +1,6 @@
 #include "platform/network/Ftp.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QBuffer>
 #include <QDeadlineTimer>
 #include <QFile>
@@ -183,7 +184,7 @@ bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, q
         || (offset && !(file.resize(offset) && file.seek(offset))))
         return cannotWrite(qt_error_string());
     if (replaces)
-        fchmod(file.handle(), old.st_mode & 0777);
+        takeRights(file.handle(), old);
     if (perform({.file = remote, .data = &file, .offset = offset, .where = whereOf(remote)})) {
         if (!replaces || (!fdatasync(file.handle()) && !rename(written.constData(), target.constData())))
             return true;

@@ -34,6 +34,12 @@ static bool writeAll(int file, const QByteArray &bytes)
     return !fdatasync(file) || errno == EINVAL;
 }
 
+bool takeRights(int file, const struct stat &old)
+{
+    return (!fchown(file, old.st_uid, old.st_gid) || !fchown(file, uid_t(-1), old.st_gid) || errno == EPERM)
+        && !fchmod(file, old.st_mode & 07777);
+}
+
 // The new file has no name until it is whole, so a killed program leaves nothing behind. Not every disk can do that.
 static bool writeNameless(const QString &fileName, const QByteArray &bytes)
 {
@@ -47,8 +53,8 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
         return false;
     struct stat old;
     bool done = true;
-    if (!stat(target.constData(), &old)) // fails for who isn't the owner, and then nothing can be done
-        done = (!fchown(made, old.st_uid, old.st_gid) || errno == EPERM) && !fchmod(made, old.st_mode & 07777);
+    if (!stat(target.constData(), &old))
+        done = takeRights(made, old);
     done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
@@ -68,6 +74,7 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
     if (writeNameless(fileName, bytes))
         return;
     QSaveFile file(fileName); // its own write() and commit() take a part for the whole
+    file.setDirectWriteFallback(true); // where a user may write the file, but not its folder
     if (!file.open(QIODevice::WriteOnly) || !writeAll(file.handle(), bytes) || !file.commit()) {
         const QString reason = file.error() ? file.errorString() : qt_error_string();
         throw Exception(tr("Cannot write %1: %2").arg(fileName, reason));

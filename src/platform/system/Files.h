@@ -2,11 +2,16 @@
 #include <QByteArray>
 #include <QString>
 
+struct stat;
+
 namespace platform {
 
 // Whole files. Both throw with the file's name and the system's reason.
 QByteArray readFile(const QString &fileName);
 void writeFile(const QString &fileName, const QByteArray &bytes); // the old one stays until the new one is complete
+
+// For a file that replaces another. Who doesn't own that one can take at most its group, as of a web server's files.
+bool takeRights(int file, const struct stat &old);
 
 // What a power failure must not lose. They throw, too.
 void syncToDisk(const QString &path);     // a file's contents or a folder's names

@@ -168,7 +168,7 @@ TEST_F(DatabaseTest, TakesDatesThatItCannotHoldAsTheNearest)
     };
     EXPECT_EQ(stored(QDate(10000, 1, 1)), QDateTime(QDate(9999, 12, 31), QTime(1, 0)));
     EXPECT_EQ(stored(QDate(-1, 12, 31)), QDateTime(QDate(1, 1, 1), QTime(1, 0)));
-    EXPECT_THROW(stored(QDate()), DatabaseError);
+    EXPECT_TRUE(stored(QDate()).isNull()) << "unknown";
 }
 
 TEST_F(DatabaseTest, TakesValuesInTheOrderOfTheParameters)

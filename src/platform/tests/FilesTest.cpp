@@ -1,11 +1,15 @@
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include "print.h"
 #include <QDir>
 #include <QTemporaryDir>
 #include <csignal>
+#include <grp.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -26,6 +30,30 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
     EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
+}
+
+TEST(Files, AreWrittenByAColleagueAndKeepTheirGroup)
+{
+    if (geteuid())
+        GTEST_SKIP() << "only root can be a colleague";
+    constexpr gid_t webmasters = 2000;
+    for (const mode_t ofFolder : {0777, 0755}) {
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("page.html");
+        writeFile(file, "old one");
+        ASSERT_EQ(chmod(folder.path().toLocal8Bit().constData(), ofFolder), 0);
+        ASSERT_EQ(chown(file.toLocal8Bit().constData(), 1000, webmasters), 0);
+        ASSERT_EQ(chmod(file.toLocal8Bit().constData(), 0660), 0);
+        const pid_t colleague = fork();
+        if (!colleague) {
+            if (!setgroups(1, &webmasters) && !setgid(1001) && !setuid(1001))
+                attempt([&] { writeFile(file, "new"); });
+            _exit(0);
+        }
+        waitpid(colleague, nullptr, 0);
+        EXPECT_EQ(readFile(file), "new") << ofFolder;
+        EXPECT_EQ(QFileInfo(file).groupId(), webmasters) << ofFolder;
+    }
 }
 
 TEST(Files, WithoutAnEndAreNotRead)

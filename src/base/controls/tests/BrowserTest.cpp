@@ -140,6 +140,28 @@ TEST(Browser, StartsNoOtherPrograms)
     QDesktopServices::unsetUrlHandler("ssh");
 }
 
+TEST(Browser, KeepsPagesFromAskingOnAndOn)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>let i = 0; const nag = () => {"
+                                                                   "document.title = ++i; confirm('You have won!'); setTimeout(nag, 1) }; nag()</script>"});
+    int asked = 0;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (QWidget *dialog = QApplication::activeModalWidget()) {
+            ++asked;
+            dialog->close();
+        }
+    });
+    user.start(50);
+    BrowserView browser;
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title().toInt() > 20; }, 20000));
+    EXPECT_LT(asked, 5);
+}
+
 // `act` answers the dialog that the command opens.
 static void choose(const BrowserView &browser, BrowserView::Command command, const std::function<void(QDialog &)> &act)
 {

@@ -15,7 +15,9 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 using namespace zqHtmlPreview;
@@ -263,6 +265,28 @@ TEST(HtmlPages, ArePrinted)
     printer.setCopyCount(2);
     PrintHtml(printer, page, {.scale = 1, .before = [&](int page, int sheets) { return printed << page, sheets == 4; }});
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
+}
+
+TEST(HtmlPages, ReplaceAPdfFileOnlyWhenWhole)
+{
+    QTemporaryDir folder;
+    const QString file = folder.filePath("out.pdf");
+    platform::writeFile(file, "last month's");
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(file);
+    HtmlPage page(QString("<p>word</p>").repeated(200), {});
+    const auto print = [&] { PrintWhole(printer, [&] { PrintHtml(printer, page); }); };
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{5000, usual.rlim_max}; // as good as a full disk
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_THROW(print(), Exception);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(platform::readFile(file), "last month's");
+    print();
+    EXPECT_EQ(platform::readFile(file).first(4), "%PDF");
 }
 
 TEST(HtmlPages, TooLongForPaperAreRefused)

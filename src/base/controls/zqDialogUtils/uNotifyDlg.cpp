@@ -166,16 +166,31 @@ void THintNotifyDialog::setMessages(int index, int count)
     m_next->setEnabled(index < count - 1);
 }
 
-void THintNotifyDialog::Show()
+bool THintNotifyDialog::eventFilter(QObject *parent, QEvent *event)
 {
-    QWidget *parent = windowToStandIn();
-    if (parentWidget() != parent)
-        setParent(parent, parent ? Qt::SubWindow : ownWindow);
+    if (event->type() == QEvent::Resize && parent == parentWidget())
+        moveToCorner();
+    return false;
+}
+
+void THintNotifyDialog::moveToCorner()
+{
+    const QWidget *parent = parentWidget();
     const QWidget *over = m_aligned == naMainForm ? core::Host()->window() : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = parent ? parent->rect() : over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
     move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);
     m_lifted = 0;
+}
+
+void THintNotifyDialog::Show()
+{
+    QWidget *parent = windowToStandIn();
+    if (parentWidget() != parent)
+        setParent(parent, parent ? Qt::SubWindow : ownWindow);
+    if (parent)
+        parent->installEventFilter(this);
+    moveToCorner();
     showWhole();
     create();
     m_steppedBack = !isVisible() && m_userIsAway && hasWindowToReturnTo();

@@ -56,6 +56,7 @@ public:
 
 protected:
     bool event(QEvent *event) override;
+    bool eventFilter(QObject *parent, QEvent *event) override;
     void wheelEvent(QWheelEvent *event) override;
     void enterEvent(QEnterEvent *event) override;
     void leaveEvent(QEvent *event) override;
@@ -64,6 +65,7 @@ protected:
 private:
     void showShare(double share);
     void showWhole();
+    void moveToCorner();
     void cancelHide();
     void joinModalDialog();
 

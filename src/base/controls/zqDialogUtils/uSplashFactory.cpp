@@ -1,4 +1,6 @@
 #include "zqDialogUtils/uSplashFactory.h"
+#include "framework/contracts/Host.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -219,6 +221,24 @@ bool ClickButtonSplash(quint32 splash)
         splashes.click();
         return true;
     });
+}
+
+MailSplash::MailSplash(QWidget *over)
+    : m_splash(tr("Mail transferring... Please wait."), tr("Cancel"), [stop = m_stop]() mutable { stop.request_stop(); }, over)
+{
+    s_all += this;
+}
+
+MailSplash::~MailSplash()
+{
+    s_all.removeOne(this);
+    core::Host()->toolClosed();
+}
+
+void MailSplash::cancelAll()
+{
+    for (MailSplash *each : std::as_const(s_all))
+        each->m_stop.request_stop();
 }
 
 Closed::Closed(const QList<QWidget *> &widgets)

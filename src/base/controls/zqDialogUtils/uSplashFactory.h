@@ -11,6 +11,7 @@
 #include <QWidget>
 #include <atomic>
 #include <functional>
+#include <stop_token>
 
 namespace zqDialogUtils {
 
@@ -47,6 +48,22 @@ public:
 private:
     quint32 m_id;
     std::atomic<int> m_percent = -1;
+};
+
+// "Mail transferring...", while the main thread sends it. The closing program waits for its end.
+class MailSplash
+{
+public:
+    explicit MailSplash(QWidget *over);
+    ~MailSplash();
+    std::stop_token stopToken() const { return m_stop.get_token(); } // "Cancel" was clicked
+    static bool isShown() { return !s_all.isEmpty(); }
+    static void cancelAll();
+
+private:
+    static inline QList<MailSplash *> s_all;
+    std::stop_source m_stop;
+    Splash m_splash;
 };
 
 // What can't be used meanwhile. Afterwards the keyboard is where it was.

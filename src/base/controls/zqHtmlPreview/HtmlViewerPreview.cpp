@@ -1,5 +1,7 @@
 #include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QDate>
@@ -7,6 +9,8 @@
 #include <QPageRanges>
 #include <QPainter>
 #include <QPrinter>
+#include <QScopeGuard>
+#include <QTemporaryDir>
 
 namespace zqHtmlPreview {
 
@@ -116,6 +120,30 @@ void ForgetPrintChoices(QPrinter &printer)
     printer.setFromTo(0, 0);
     printer.setPageOrder(QPrinter::FirstPageFirst);
     printer.setCopyCount(1);
+}
+
+void CheckPdf(const QString &fileName)
+{
+    QFile file(fileName);
+    const bool isThere = file.exists() && file.open(QIODevice::ReadOnly);
+    if (isThere && !(file.seek(std::max<qint64>(file.size() - 8, 0)) && file.readAll().contains("%%EOF")))
+        throw Exception(tr("Cannot write %1: %2").arg(fileName, tr("the disk may be full")));
+}
+
+void PrintWhole(QPrinter &printer, const std::function<void()> &print)
+{
+    const QString target = printer.outputFileName();
+    if (target.isEmpty()) // it goes to paper
+        return print();
+    const QTemporaryDir folder;
+    if (!folder.isValid())
+        throw Exception(folder.errorString());
+    const QString printed = folder.filePath("printed.pdf");
+    const auto restore = qScopeGuard([&] { printer.setOutputFileName(target); });
+    printer.setOutputFileName(printed);
+    print();
+    CheckPdf(printed);
+    platform::writeFile(target, platform::readFile(printed));
 }
 
 } // namespace zqHtmlPreview

@@ -31,4 +31,8 @@ QList<int> SheetsOf(const QPrinter &printer, int pages);
 // A printer keeps the range, order and copies that its last dialog chose, and a preview would follow them.
 void ForgetPrintChoices(QPrinter &printer);
 
+// Qt tells nothing when the disk is full and a PDF file breaks off. These throw.
+void CheckPdf(const QString &fileName);
+void PrintWhole(QPrinter &printer, const std::function<void()> &print); // an older file stays until the new one is whole
+
 } // namespace zqHtmlPreview

@@ -54,7 +54,8 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     : QDialog(parent, Qt::Window), m_page(read(fileName, parent)), m_header(header), m_printer(QPrinter::HighResolution),
       m_pages(new QPrintPreviewWidget(&m_printer)), m_footer(!header.isEmpty())
 {
-    m_printer.setDocName(QFileInfo(fileName).completeBaseName());
+    const QString title = m_page->title().simplified();
+    m_printer.setDocName(title.isEmpty() ? QFileInfo(fileName).completeBaseName() : title);
     readMargins();
 
     setWindowTitle(tr("Print Preview"));
@@ -184,9 +185,9 @@ void TfmPrintPreview::Print()
     dialog.setMinMax(1, 9999);
     const int shown = GetPageCount(); // none before the preview is
     dialog.setFromTo(1, shown ? shown : CountPages(m_printer, *m_page, {scale(), m_footer, {}, m_header}));
+    const auto forget = qScopeGuard([this] { ForgetPrintChoices(m_printer); });
     if (dialog.exec() == Accepted)
-        render(m_printer);
-    ForgetPrintChoices(m_printer);
+        PrintWhole(m_printer, [this] { render(m_printer); });
 }
 
 void TfmPrintPreview::setUpPage()

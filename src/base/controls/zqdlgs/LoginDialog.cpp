@@ -1,5 +1,6 @@
 #include "zqdlgs/LoginDialog.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -33,6 +34,7 @@ public:
             lines.append({tr("&Domain:"), editor(login.domain)});
         setContent(column({form(lines), named("cbSave", editor(save, tr("&Save this password in your password list")))}));
         (login.user.isEmpty() ? user : password)->setFocus();
+        ignoreTyping(this);
     }
 };
 

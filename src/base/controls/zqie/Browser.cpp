@@ -6,6 +6,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
+#include <QDeadlineTimer>
 #include <QDialog>
 #include <QDir>
 #include <QEventLoop>
@@ -204,6 +205,19 @@ protected:
     // A form that is caught would be gone. Pop-ups are left to newWindowRequested(), which tells who asked.
     QWebEnginePage *createWindow(WebWindowType type) override { return caught || type == WebDialog ? nullptr : this; }
 
+    void javaScriptAlert(const QUrl &site, const QString &text) override
+    {
+        ask([&] { return QWebEnginePage::javaScriptAlert(site, text), true; });
+    }
+    bool javaScriptConfirm(const QUrl &site, const QString &text) override
+    {
+        return ask([&] { return QWebEnginePage::javaScriptConfirm(site, text); });
+    }
+    bool javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposed, QString *answer) override
+    {
+        return ask([&] { return QWebEnginePage::javaScriptPrompt(site, text, proposed, answer); });
+    }
+
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
     {
         if (level == ErrorMessageLevel && text.startsWith(u"Uncaught"))
@@ -211,6 +225,16 @@ protected:
     }
 
 private:
+    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is taken for answered.
+    bool ask(const std::function<bool()> &question)
+    {
+        constexpr int most = 3;
+        m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
+        const bool answer = m_asked > most || question();
+        m_rest.setRemainingTime(1000);
+        return answer;
+    }
+
     void tellForm(const QUrl &url)
     {
         runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
@@ -226,6 +250,8 @@ private:
     BrowserView *m_view;
     bool m_isKept = false, m_isPrinting = false;
     std::optional<QUrl> m_next; // when it is printed
+    int m_asked = 0;
+    QDeadlineTimer m_rest;
 };
 
 // A site's copy names its files as its server does: "/logo.png".
@@ -346,6 +372,7 @@ struct BrowserView::Engine
             madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
             madePrinter->setResolution(300);
         }
+        madePrinter->setDocName(page.title());
         zqHtmlPreview::ForgetPrintChoices(*madePrinter);
         return madePrinter.get();
     }
@@ -400,6 +427,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
         m_engine->print.setEnabled(true);
         m_engine->page.setPrinting(false);
     });
+    connect(&view, &QWebEngineView::printFinished, &m_engine->print,
+            [this] { zqHtmlPreview::CheckPdf(m_engine->madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);
         connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this] {

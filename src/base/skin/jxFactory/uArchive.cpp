@@ -319,8 +319,11 @@ TXmlDocument TzqArchive::readHeader(PartFile &main) const
 {
     QIODevice &device = main.current();
     const qint64 end = device.size() - 4;
-    quint32_le start;
-    if (!device.seek(end) || device.read(reinterpret_cast<char *>(&start), 4) != 4 || start > end || !device.seek(start))
+    quint32_le offset;
+    if (!device.seek(end) || device.read(reinterpret_cast<char *>(&offset), 4) != 4)
+        throw Exception(QString());
+    const qint64 start = end - quint32(end - offset); // beyond 4 GB the offset lacks its upper half
+    if (start < 0 || !device.seek(start))
         throw Exception(QString());
     const TXmlDocument header = TXmlDocument::CreateFromDoc(device.read(end - start));
     main.dataEnd = start;
@@ -467,8 +470,6 @@ void TzqArchive::store(TXmlNode object, QIODevice &source)
         end = region.end();
         m_header.GetRootNode().SetAttrValue("storage_Encrypted", "-1");
     }
-    if (end > UINT_MAX)
-        throw Exception(tr("An archive cannot be larger than 4 GB"));
     file.dataEnd = end;
     bool hadData;
     const qint64 former = object.GetAttrValue("storage_pos").toLongLong(&hadData);

@@ -8,6 +8,7 @@
 #include <QBuffer>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QtEndian>
 #include <csignal>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -113,6 +114,21 @@ TEST_F(Archive, PartsHaveTheirOwnFiles)
     EXPECT_EQ(contents(*archive->GetPartById("p")), "x=2;");
     EXPECT_EQ(archive->GetPartId(0) + archive->GetPartId(1), "p");
     EXPECT_EQ(errorOf([&] { archive->GetPartById("q"); }), "The part with \"q\" identifier not found in the archive header!");
+}
+
+TEST_F(Archive, MayBeLargerThan4GB)
+{
+    put(NewArchive(path("a.dat"), ReadWrite)->AddObject("a"), "text");
+    const QByteArray packed = readFile(path("a.dat"));
+    const qint64 start = (4LL << 30) + 100;
+    QFile file(path("large.dat")); // a hole in front takes no room
+    EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.seek(start));
+    const qint64 header = start + file.write(packed.first(14 + packed[10]));
+    file.write("<STORAGE><FILE storage_file='0'><I storage_objid='a' storage_pos='" + QByteArray::number(start) + "'/></FILE></STORAGE>");
+    const auto offset = quint32_le(quint32(header));
+    file.write(reinterpret_cast<const char *>(&offset), sizeof offset);
+    file.close();
+    EXPECT_EQ(contents(*NewArchive(path("large.dat"), ReadOnly)), "a=text;");
 }
 
 TEST_F(Archive, LivesInAStreamToo)

@@ -1,6 +1,10 @@
 #pragma once
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QPointer>
+#include <functional>
+
+class QDialog;
 
 // For what ends by itself, while somebody may be at work in another tool by now.
 namespace zqStSkinCtrls {
@@ -33,5 +37,11 @@ template<class Question> void askInFront(QWidget *asker, Question ask)
     };
     QObject::connect(tool, &QMdiSubWindow::aboutToActivate, asker, back, Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
 }
+
+// The same for a worker, which waits for the answer; a balloon tells of it. Nothing is asked once `stopped`, or without the asker.
+void askFromWorker(const QPointer<QWidget> &asker, const std::function<void()> &question, const std::function<bool()> &stopped = {});
+
+// For a dialog that opens unasked: it takes no key that was still typed for what lay there, but only after a moment's rest or a click.
+void ignoreTyping(QDialog *dialog);
 
 } // namespace zqStSkinCtrls

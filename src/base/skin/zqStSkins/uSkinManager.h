@@ -1,7 +1,7 @@
 #pragma once
 // The skin that all windows wear. Main thread only.
 //
-//     const QString problem = SkinManager().LoadSkin(corePath() + "/Themes/Le5.stSkin");
+//     const QString problem = SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
 //     const TCustomSkin *skin = SkinManager().getSkin("button", "button green");
 //
 // Skins and template slices are good until the next Changed().

@@ -10,6 +10,7 @@
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTableView>
+#include <QTimer>
 #include <QToolButton>
 
 using namespace zqStCalendar;
@@ -143,6 +144,17 @@ TEST_F(PeriodFrame, EachKindKeepsItsSelectionWithinTheLimits)
     frame.PeriodAction(tdYear)->setEnabled(false);
     for (QPushButton *button : frame.findChildren<QPushButton *>())
         EXPECT_EQ(button->isEnabled(), button->text() != "Year");
+}
+
+TEST_F(PeriodFrame, TodayCanBeChosenAfterMidnight)
+{
+    const QDate today = QDate::currentDate();
+    Tfrm_MonDate frame;
+    frame.EndToday();
+    frame.SetMaxDate(today.addDays(-1)); // as it was before
+    QMetaObject::invokeMethod(frame.findChild<QTimer *>(), "timeout");
+    frame.findChild<QToolButton *>("btnNext")->click();
+    EXPECT_GE(frame.DateStart(), today);
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "zqUtils/PatternFormat.h"
 #include <QCalendarWidget>
 #include <QMenu>
+#include <QTimer>
 #include <QWidgetAction>
 #include <array>
 
@@ -215,6 +216,15 @@ void Tfrm_MonDate::SetMaxDate(QDate date)
 {
     m->most = date;
     m->show();
+}
+
+void Tfrm_MonDate::EndToday()
+{
+    const auto limit = [this] { SetMaxDate(QDate::currentDate()); };
+    auto *clock = new QTimer(this);
+    clock->callOnTimeout(this, limit);
+    clock->start(std::chrono::minutes(1));
+    limit();
 }
 
 void Tfrm_MonDate::SetIsStartWeekMonday(bool monday)

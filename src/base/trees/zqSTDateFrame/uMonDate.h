@@ -2,7 +2,7 @@
 // A low frame to pick a day, a week, a month or a year.
 //
 //     const auto period = new Tfrm_MonDate;
-//     period->SetMaxDate(QDate::currentDate());
+//     period->EndToday();
 //     period->SetTypePeriod(tdWeek);
 //     connect(period, &Tfrm_MonDate::DateChange, this, [=] { show(period->DateStart(), period->DateEnd()); });
 #include <QDate>
@@ -44,6 +44,7 @@ public:
     // Periods wholly outside can't be selected; a selection outside moves to the nearest. An invalid date is no limit.
     void SetMinDate(QDate date);
     void SetMaxDate(QDate date);
+    void EndToday(); // the limit moves on at midnight
     void SetIsStartWeekMonday(bool monday); // else on Sunday; true at first
 
     QAction *PeriodAction(TDateTypePeriod kind) const; // of its button, to enable and disable

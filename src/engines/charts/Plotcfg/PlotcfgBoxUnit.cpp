@@ -363,7 +363,7 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
                 tr("How each kind of series looks, and the lines that charts compute: trend and average."));
     addPage(tr("Line"), Line, {inRow({form({{tr("Line height:"), number("edLineHeight", 0, 100, 5, s.series.lineHeight)}}),
                                       pointerGroup(tr("Pointer"), "Line", s.series.linePointer)})});
-    const QStringList barStyles{tr("Rectangle"), tr("Pyramid"), tr("InvPyramid"),   tr("Cilinder"),
+    const QStringList barStyles{tr("Rectangle"), tr("Pyramid"), tr("InvPyramid"),   tr("Cylinder"),
                                 tr("Ellipse"),   tr("Arrow"),   tr("RectGradient"), tr("Cone"),
                                 tr("SlantCube"), tr("Diamond"), tr("InvArrow"),     tr("InvCone")};
     addPage(tr("Bar"), Bars,

@@ -124,6 +124,13 @@ int TProfframe::Store(const TProfileRow &row) const
     return row.Id ? row.Id : fib.Field("ID").toInt();
 }
 
+bool TProfframe::IsOutdated() const
+{
+    const QList<TProfileRow> rows = readRows();
+    return rows.size() != m_frame->ProfileCount()
+        || !std::ranges::all_of(rows, [this](const TProfileRow &row) { return bool(m_frame->FindById(QString::number(row.Id))); });
+}
+
 void TProfframe::StartUp(const QString &group, int wantedId)
 {
     const QScopedValueRollback filling(m_filling, true);

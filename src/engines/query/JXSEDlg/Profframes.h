@@ -38,6 +38,7 @@ public:
     // Lists the group. The active one is the wanted one, else the one that was active last, else the first. Raises nothing.
     void StartUp(const QString &group, int wantedId = 0);
     void RefreshProfileList() { StartUp(m_group); }
+    bool IsOutdated() const; // another window has made or deleted some
 
     const TProfileRow &Active() const { return m_active; } // without any its id is 0
     int ActiveId() const { return m_active.Id; }

@@ -1,4 +1,5 @@
 #include "zqScanUtils/UrlParse.h"
+#include "platform/network/Urls.h"
 #include "zqScanUtils/Punycode.h"
 #include <QStringBuilder>
 #include <QUrlQuery>
@@ -347,6 +348,25 @@ bool CheckURLsLeftRight(const QString &first, const QString &second)
     UrlParse(pattern, first, uoResult);
     UrlParse(url, second, uoResult);
     return UrlEntry(url, pattern, ueSubdomains);
+}
+
+QHash<QString, QString> FindMovedPages(const QStringList &pages, const QStringList &others)
+{
+    const auto placeOf = [](const QString &url) {
+        const auto parts = platform::splitUrl(url);
+        if (!parts)
+            return url;
+        const QString host = platform::withoutWww(parts->host).toString().toLower(), port = QString::number(parts->port == 443 ? 80 : parts->port);
+        return QString(host % u':' % port % (parts->path.isEmpty() ? QStringView(u"/") : parts->path) % parts->extra);
+    };
+    QHash<QString, QString> places, moved;
+    for (const QString &other : pages.isEmpty() ? QStringList() : others)
+        places.insert(placeOf(other), other);
+    for (const QString &page : places.isEmpty() ? QStringList() : pages) {
+        if (const QString other = places.take(placeOf(page)); !other.isEmpty())
+            moved.insert(page, other);
+    }
+    return moved;
 }
 
 } // namespace zqScanUtils

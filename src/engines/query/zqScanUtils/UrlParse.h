@@ -1,6 +1,7 @@
 #pragma once
 // Addresses taken apart to be compared, shown and stored. platform/network/Urls.h reads links as browsers do; here the text counts,
 // also of what is only a pattern or has no scheme.
+#include <QHash>
 #include <QList>
 #include <QStringList>
 
@@ -69,5 +70,9 @@ QString GetSiteDomain(const QString &url); // in lower case, decoded, without "w
 QString GetSiteUrlAfterDomain(const QString &url); // as it is written; at least "/"
 QString RemoveHttpSlash(const QString &url); // without scheme, "://" and one last "/"
 bool CheckURLsLeftRight(const QString &first, const QString &second); // does the second lie under the first?
+
+// When a site moves to https, or to its name with or without "www.", its pages stay the same ones. Gives, by the address of a page, the one
+// that it has in the other list.
+QHash<QString, QString> FindMovedPages(const QStringList &pages, const QStringList &others);
 
 } // namespace zqScanUtils

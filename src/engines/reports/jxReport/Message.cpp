@@ -142,11 +142,9 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     };
     if (letter.interactive && !mail->ShowDialog(render))
         return;
-    const std::stop_source cancelled;
-    std::optional<zqDialogUtils::Splash> splash;
-    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool()) {
-        splash.emplace(tr("Mail transferring... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, QApplication::activeWindow());
-    }
+    std::optional<zqDialogUtils::MailSplash> splash;
+    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool())
+        splash.emplace(QApplication::activeWindow());
     if (!embedded)
         for (const QString &name : fileNames(chosen))
             mail->AddAttachment(name);
@@ -154,7 +152,7 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
     try {
-        if (!mail->Send(letter.interactive ? cancelled.get_token() : letter.stop))
+        if (!mail->Send(splash ? splash->stopToken() : letter.stop))
             throw Exception(tr("Error transferring email"));
     } catch (const Abort &) {
         if (letter.interactive)

@@ -54,9 +54,8 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
         mail->AddAttachment(page.Save().first());
     else if (!mail->ShowDialog([&](const Guid &) { return page.Save(); }))
         return false;
-    const std::stop_source cancelled;
-    splash.emplace(tr("Mail transferring... Please wait."), tr("Cancel"), [cancelled] { cancelled.request_stop(); }, window);
-    return mail->Send(cancelled.get_token());
+    const zqDialogUtils::MailSplash sending(window);
+    return mail->Send(sending.stopToken());
 }
 
 Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)

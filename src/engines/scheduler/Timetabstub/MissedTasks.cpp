@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include <QHeaderView>
 #include <QTableWidget>
 
@@ -100,6 +101,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?")), grow(m_table)}),
                            {forAll, stretch, okCancel(this)}));
     resize(780, 320);
+    ignoreTyping(this);
 }
 
 QList<MissedTask> MissedTasksDialog::tasks() const

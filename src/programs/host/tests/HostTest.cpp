@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
@@ -118,6 +119,12 @@ TEST(LoginDialog, AsksForWhatIsMissing)
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
         EXPECT_EQ(dialog->focusWidget(), dialog->findChild<QWidget *>("edPassword"));
+        QTest::keyClicks(dialog->focusWidget(), "meant for another window");
+        QTest::keyClick(dialog->focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(dialog->findChild<QLineEdit *>("edPassword")->text(), "");
+        QTest::qWait(800);
+        QTest::keyClicks(dialog->focusWidget(), "ok");
+        EXPECT_EQ(dialog->findChild<QLineEdit *>("edPassword")->text(), "ok");
         EXPECT_LT(dialog->sizeHint().width(), 800);
         const auto labels = dialog->findChildren<QLabel *>();
         EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text().startsWith("<b>Orders") && label->textFormat() == Qt::PlainText; }));
@@ -466,6 +473,18 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     EXPECT_FALSE(m_form->IsClosing());
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
+    EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}
+
+TEST_F(Host, ClosesAfterAMailThatIsOnItsWay)
+{
+    open({0});
+    auto mail = std::make_unique<zqDialogUtils::MailSplash>(m_form.get());
+    EXPECT_FALSE(close(QMessageBox::Yes));
+    settle();
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+    mail.reset();
+    settle();
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
 }
 

@@ -45,6 +45,7 @@ TEST_F(Projects, HaveOneFormOfTheirAddress)
         {"http://192.168.1.5", UrlLocal, "http://192.168.1.5/"},
         {"ftp://shop.test/", WrongScheme},
         {"http://127.0.0.1/", Loopback},
+        {"http://[::1]:8000/", UrlLocal, "http://localhost:8000/"},
         {"http://-shop.test/", WrongHost},
         {"some text", WrongHost},
         {"", WrongHost},

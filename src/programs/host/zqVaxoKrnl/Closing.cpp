@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Remember.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/Main.h"
@@ -71,6 +72,13 @@ bool THostForm::confirmClosing()
 
 bool THostForm::goOnClosing()
 {
+    if (m_closeStage == AskingTools && zqDialogUtils::MailSplash::isShown()) { // below us its tool is still at work
+        m_mailIsSlow.start(std::chrono::seconds(10));
+        if (!platform::isEnding()) {
+            m_closeStage = ToolDeferred;
+            return false;
+        }
+    }
     if (m_closeStage == AskingTools) {
         UnregisterExceptionExtras();
         const auto windows = core::PluginFormManager()->Helpers();

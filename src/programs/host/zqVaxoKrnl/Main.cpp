@@ -12,6 +12,7 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -129,6 +130,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
     });
     m_mailIsSlow.setSingleShot(true);
     m_mailIsSlow.callOnTimeout([] {
+        zqDialogUtils::MailSplash::cancelAll();
         if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager()))
             scheduler->StopSending();
     });

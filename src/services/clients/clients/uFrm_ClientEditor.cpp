@@ -169,7 +169,7 @@ void TFrmClientEditor::loadClient()
         : tr("Edit your client's name or the company name that will be assigned to this client account. This name will be used in Sorvane "
              "Client Manager and in the caption of the Docviewer window."));
     m_inviteLogin->setText(isNew()
-        ? tr("Create a login and password to have your client log in to Docviewer installed on his computer. This will allow your Client access "
+        ? tr("Create a login and password to have your client log in to Docviewer installed on his computer. This will allow your client to access "
              "the services you have activated in your Sorvane.")
         : tr("Press 'Change' to change the login or password that let your client log in to their Docviewer and access services you run in Sorvane."));
     {

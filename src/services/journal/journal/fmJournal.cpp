@@ -126,7 +126,7 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     for (const ReportKind &kind : reportKinds())
         m_navigation->add({TCell{.text = kind.name, .pictures = {m_journal->GetIcon("REPORT")}, .toolTip = kind.description}}, kind.id);
     m_calendar->SetMinDate(QDate(2000, 12, 31));
-    m_calendar->SetMaxDate(QDate::currentDate());
+    m_calendar->EndToday();
     layOut();
     fillTaskMenu();
     addNoteCommands();
@@ -163,10 +163,6 @@ void TfmJournal::listen()
         else if (!m_splash && message.wParam)
             m_splash.emplace(*reinterpret_cast<const QString *>(message.wParam), this);
         return 0;
-    });
-    m_listeners.emplace_back(JournalChannel, [this](const auto &, int code, const QVariant &) {
-        if (code == RecordFinish)
-            m_calendar->SetMaxDate(QDate::currentDate());
     });
     m_listeners.emplace_back(NotesChannel, [this](const auto &sender, int code, const QVariant &) {
         if (code == NoteChanged)

@@ -1,6 +1,7 @@
 #include "Pagelists/PageList.h"
 #include "core/Coreinst.h"
 #include "zqListMgr/ListMgr.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QFileInfo>
 #include <QHash>
@@ -56,7 +57,7 @@ void ListTable::store(platform::Transaction &transaction, int project, const Lis
         const auto old = known.constFind(path);
         if (old == known.cend())
             return false;
-        if (old->checked != page.checked || root != oldRoot)
+        if (old->checked != page.checked || root != oldRoot || path != page.value)
             update.bind("PAGE", page.value.mid(root.size())).bind("CHECKED", page.checked).bind("ID", old->id).execute();
         known.erase(old);
         return true;
@@ -71,9 +72,14 @@ void ListTable::store(platform::Transaction &transaction, int project, const Lis
         if (!keeps(page.value, page))
             others.push_back(page);
     }
+    QStringList addresses;
+    for (const ListedPage &page : others)
+        addresses += page.value;
+    const auto moved = zqScanUtils::FindMovedPages(root.isEmpty() ? addresses : QStringList(), known.keys());
     for (const ListedPage &page : others) {
         const QString stored = page.value.mid(root.size());
-        if (!keeps(oldRoot + stored, page)) // the whole folder may have moved
+        // The whole folder may have moved.
+        if (!keeps(oldRoot + stored, page) && !keeps(moved.value(page.value), page))
             insert.bind("SITE", project).bind("PAGE", stored).bind("CHECKED", page.checked).execute();
     }
     for (const Known &gone : known)

@@ -7,6 +7,7 @@
 #include "platform/system/Files.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqListMgr/SiteScan.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqSelector/ShellSelect.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
@@ -360,14 +361,33 @@ void TCheckLstFrame::addManually()
 
 void TCheckLstFrame::addLines(const QStringList &typed)
 {
-    int added = 0;
+    QSet<QString> lines;
+    for (const QString &line : typed) {
+        if (const auto entry = m_entries.NormalizeEntry(line))
+            lines += *entry;
+    }
+    QStringList others;
+    for (const auto &[entry, row] : m_rows) {
+        if (!lines.contains(entry))
+            others += entry;
+    }
+    lines.removeIf([this](const QString &line) { return m_rows.contains(line); });
+    const int added = int(lines.size());
+    QHash<QString, QString> moved;
+    if (m_entries.kind == TEntries::SitePages)
+        moved = zqScanUtils::FindMovedPages(lines.values(), others);
+    Nodes old;
     {
         const TTree::TUpdate update(*m_tree);
-        for (const QString &line : typed) {
-            if (const auto entry = m_entries.NormalizeEntry(line))
-                added += add(*entry, true);
+        for (const QString &line : std::as_const(lines)) {
+            const auto before = m_rows.find(moved.value(line));
+            add(line, before == m_rows.end() || before->second->check() == Qt::Checked);
+            if (before != m_rows.end())
+                old.push_back(before->second);
         }
     }
+    if (!old.empty())
+        remove(old);
     if (!added)
         warn(tr("The pages/URLs cannot be imported. The possible reasons are:\n1. The specified paths are invalid;\n2. The clipboard "
                 "is empty;\n3. The file is empty;\n4. Pages/URLs have already been imported.\nPlease check the above mentioned issues "

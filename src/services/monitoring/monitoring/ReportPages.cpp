@@ -159,6 +159,7 @@ TReportsPage::TReportsPage(const Ref<Watchmgr::ImonProject> &project)
     setObjectName("pgReports");
     setProperty("helpContext", 9004);
     fillTree();
+    m_calendar->EndToday();
     m_calendar->SetIsStartWeekMonday(m_site->Value("W_DAY").toInt() + 1 != Qt::Sunday); // as on the dashboard
     m_refresh = named("acRefreshReport", mainButton(tr("&Refresh"), [this] { Refresh(); }, "main/reload"));
     m_cancel = named("acCancelRequest", stopButton(tr("&Stop"), [this] { cancel(); }, "main/stop3"));
@@ -231,7 +232,6 @@ void TReportsPage::ShowProject()
 {
     const QScopedValueRollback quietly(m_quiet, true);
     m_frame->ClearHistory();
-    m_calendar->SetMaxDate(QDate::currentDate());
     m_calendar->SetMinDate(m_project->GetMinServiceTimeStart().date());
     QStringList monitored;
     for (const Watchmgr::TmonObject &service : m_project->GetServices()) {

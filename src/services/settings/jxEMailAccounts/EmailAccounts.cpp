@@ -122,14 +122,19 @@ public:
     {
         const std::lock_guard lock(m_list->mutex);
         Registry::Transaction transaction;
-        Registry::removeKey(accountsKey());
+        for (const QString &id : Registry::subkeys(accountsKey())) {
+            if (!m_list->find(id.toInt()))
+                Registry::removeKey(accountsKey() + '\\' + id);
+        }
         Registry::setValue(accountsKey(), "Default", m_list->defaultId);
         Registry::setValue(accountsKey(), "LastId", m_list->lastId);
         for (const auto &[id, account] : std::as_const(m_list->entries)) {
             const QString key = accountsKey() + '\\' + QString::number(id);
             fields(account, [&](const char *name, const auto &value) { Registry::setValue(key, name, value); });
             secrets(account, [&](const char *name, const QString &value) {
-                Registry::setValue(key, name, platform::protect(value.toUtf8()));
+                // One that only another machine can read stays: a backup may take it back there.
+                if (!value.isEmpty() || platform::unprotect(Registry::value(key, name).toByteArray()))
+                    Registry::setValue(key, name, platform::protect(value.toUtf8()));
             });
         }
         transaction.commit();

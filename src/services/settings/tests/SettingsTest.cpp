@@ -200,3 +200,26 @@ TEST(MailAccounts, AreKept)
     EXPECT_FALSE(isReadableSomewhere("swordfish!") || isReadableSomewhere("anna-login"));
     EXPECT_GT(accounts->NewAccount()->ID(), private_->ID());
 }
+
+TEST(MailAccounts, KeepTheLoginOfAnotherMachine)
+{
+    const auto start = [] { return restarted<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts"); };
+    auto accounts = start();
+    const auto account = accounts->NewAccount();
+    account->Set({.UserName = "anna", .Password = "swordfish!"});
+    accounts->Save();
+    const QString key = zqBase::RegSorvaneRoot() + "\\MailAccounts\\" + QString::number(account->ID());
+    const QByteArray elsewhere = "protected elsewhere";
+    Registry::setValue(key, "Password", elsewhere);
+
+    accounts = start();
+    accounts->Save();
+    EXPECT_EQ(Registry::value(key, "Password"), elsewhere);
+    EXPECT_EQ(start()->ById(account->ID())->Get().UserName, "anna");
+    accounts = start();
+    accounts->ById(account->ID())->Set({.Password = "typed here"});
+    accounts->Save();
+    const auto read = start()->ById(account->ID())->Get();
+    EXPECT_EQ(read.Password, "typed here");
+    EXPECT_EQ(read.UserName, "");
+}

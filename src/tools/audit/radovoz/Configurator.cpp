@@ -115,8 +115,11 @@ void TConfig::SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRado
 {
     QVariantMap own = ValuesOf(site);
     own[FtpFolder] = ftp.FTPStartDir;
-    WriteGroups(m_project, {{PluginName, own}, {FtpGroup, StoredValuesOf(ftp)}});
     TAuditOptions options = *Options();
+    QVariantMap access = StoredValuesOf(ftp);
+    if (ftp.Pass.isEmpty() && options.Pass.isEmpty())
+        access.remove("Pass"); // there may be one that only another machine can read, and a backup may take it back there
+    WriteGroups(m_project, {{PluginName, own}, {FtpGroup, access}});
     static_cast<TRadovozSiteOptions &>(options) = site;
     static_cast<TRadovozFtpOptions &>(options) = ftp;
     setOptions(options);

@@ -51,6 +51,12 @@ TEST(Options, ComeBackAsTheyWereSaved)
     Inspectcfg::WriteGroups(project, {{"FTP", {{"Pass", "from earlier"}}}});
     again.LoadAll();
     EXPECT_EQ(again.Options()->Pass, "from earlier");
+
+    const QByteArray elsewhere = "protected on another machine";
+    Inspectcfg::WriteGroups(project, {{"FTP", {{"Pass", elsewhere}}}});
+    again.LoadAll();
+    again.SaveSiteAndFtpOptions(*again.Options(), *again.Options());
+    EXPECT_EQ(ReadGroup(project, "FTP").value("Pass"), elsewhere);
 }
 
 TEST(Options, SizeLimitStopsLoadingOnlyWhenItIsOn)

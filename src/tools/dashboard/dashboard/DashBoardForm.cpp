@@ -60,7 +60,7 @@ private:
     void showState();
     void pressButton();
 
-    std::optional<QString> askName(QString name);
+    std::optional<QString> askName(QString name, const QString &own = {});
     void store(TDashboardProfile &profile);
     bool makeProfile();
     void newProfile() { makeProfile(); }
@@ -223,7 +223,7 @@ void TDashBoardForm::pressButton()
         m_page->SmartRescanAll();
 }
 
-std::optional<QString> TDashBoardForm::askName(QString name)
+std::optional<QString> TDashBoardForm::askName(QString name, const QString &own)
 {
     constexpr int longest = 100;
     for (;;) {
@@ -235,7 +235,7 @@ std::optional<QString> TDashBoardForm::askName(QString name)
         name = QInputDialog::getText(this, tr("Profile"), tr("Create new profile"), QLineEdit::Normal, name, &isGiven).trimmed().left(longest);
         if (!isGiven)
             return {};
-        if (m_store.ProfileNameExists(name))
+        if (name != own && m_store.ProfileNameExists(name))
             QMessageBox::warning(this, tr("Profile"), tr("This name already exists"));
         else if (!name.isEmpty())
             return name;
@@ -281,7 +281,7 @@ void TDashBoardForm::editProfile()
 
 void TDashBoardForm::renameProfile()
 {
-    if (const auto name = askName(m_profile->Name())) {
+    if (const auto name = askName(m_profile->Name(), m_profile->Name())) {
         m_store.SaveProfile(*m_profile, *name);
         fillMenu();
         core::EventManager()->Channel("task::dashboard")->Post({}, 0);

@@ -212,8 +212,10 @@ TEST_F(Dashboard, ProfileIsMadeCopiedRenamedAndDeletedWithItsJobs)
     settle();
     EXPECT_NE(block(0).Report.GetParams()->GetValue("GUID"), guid);
     EXPECT_EQ(Timetabstub::definitions(*m_jobs).size(), 4);
-    name("Second");
-    choose("acRenameProfile");
+    for (int unchanged = 0; unchanged < 2; ++unchanged) {
+        name("Second");
+        choose("acRenameProfile");
+    }
     EXPECT_EQ(Timetabstub::descriptionValue(Timetabstub::definitions(*m_jobs).last()->Task()->GetShortDescription(), "profile"), "Second");
 
     // A job that is due waits for this window.

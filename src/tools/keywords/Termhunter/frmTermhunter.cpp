@@ -473,7 +473,9 @@ void TTermhunterForm::listen()
         showPanels();
     };
     m_run->OnFailure = [this](const QString &text) {
-        QMetaObject::invokeMethod(this, [=, this] { ShowMessage(this, QMessageBox::Warning, text); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [=, this] {
+            askInFront(this, [=, this] { ShowMessage(this, QMessageBox::Warning, text); });
+        }, Qt::QueuedConnection);
     };
     m_run->OnCaptcha = [this](const QByteArray &picture, const auto &answer) {
         askInFront(this, [=, this] {
@@ -735,7 +737,9 @@ void TTermhunterForm::finished(const TRunOutcome &outcome)
     if (outcome.Stopped)
         return;
     if (outcome.Kind == rkOwnKeywords) {
-        QMetaObject::invokeMethod(this, [this, found = outcome.Found] { tellOwnKeywords(found); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this, found = outcome.Found] {
+            askInFront(this, [=, this] { tellOwnKeywords(found); });
+        }, Qt::QueuedConnection);
         return;
     }
     if (m_view != vwDetails)

@@ -51,6 +51,9 @@ TEST(PageData, KeepsKeywordsWhateverBecomesOfTheRoot)
         EXPECT_EQ(pagesOf(data, true), step.pages) << step.what;
     }
     EXPECT_EQ(pagesOf(data, false), QStringList("http://a.test/|"));
+    giveKeyword(data, false, 0, "tea");
+    data.setList(false, {{{"https://www.a.test/"}, {"https://www.a.test/new"}}});
+    EXPECT_EQ(pagesOf(data, false), QStringList({"https://www.a.test/|tea", "https://www.a.test/new|"}));
 }
 
 TEST(PageData, StaysAsItWasWhenAListCannotBeStored)

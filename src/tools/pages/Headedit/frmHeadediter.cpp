@@ -20,6 +20,7 @@
 #include "zqSitemaps/uSitemapsFrame.h"
 #include "zqSourceEdit/FindDialog.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -634,14 +635,14 @@ KeepsLocked THeadediterForm::keepsLocked()
     struct Answer
     {
         std::once_flag asked;
-        bool on = false;
+        bool on = true; // also when nobody is there to answer
     };
-    return [window = QPointer(this), answer = std::make_shared<Answer>()] {
+    return [window = QPointer<QWidget>(this), answer = std::make_shared<Answer>()] {
         std::call_once(answer->asked, [&] {
-            platform::callMain([&] {
-                if (window)
-                    window->chooseDWMode();
-                answer->on = window && window->m_dwMode;
+            askFromWorker(window, [&] {
+                auto &form = static_cast<THeadediterForm &>(*window);
+                form.chooseDWMode();
+                answer->on = form.m_dwMode;
             });
         });
         return answer->on;
@@ -838,14 +839,16 @@ bool THeadediterForm::saveMeta()
             .keepsLocked = keeps,
             .progress = [&](int page) { return progress(page, int(files.size())); },
             .correctCharset = [&](const QString &) {
-                platform::callMain([&] { mayWrite = mayWrite && mayCorrectCharset(); });
+                if (mayWrite)
+                    askFromWorker(this, [&] { mayWrite = mayCorrectCharset(); });
                 return mayWrite;
             },
         });
     });
     if (!whole || !mayWrite)
         return false;
-    const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason);
+    const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason)
+        && std::ranges::any_of(files, [](const QString &file) { return QFile::exists(file); }); // their folder may have vanished
     if (isWritten)
         m_meta->forgetChanges();
     if (isWritten && files.contains(m_file))
@@ -869,6 +872,10 @@ bool THeadediterForm::mayLeave()
 bool THeadediterForm::CloseQuery()
 {
     if (m_working || m_sitemaps->Generating()) {
+        if (QMdiSubWindow *place = toolBehindOthers(this); place && m_working) { // its questions wait for that
+            place->show();
+            place->mdiArea()->setActiveSubWindow(place);
+        }
         closeWhenDone();
         m_sitemaps->Stop();
         return false;

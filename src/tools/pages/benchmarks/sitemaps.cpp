@@ -50,7 +50,6 @@ int main(int argc, char **argv)
     QElapsedTimer time;
     time.start();
     data.ReplacePages(project, pages);
-    data.DeleteSitemaps(project);
     std::printf("%lld pages into the list: %lld ms\n", static_cast<long long>(pages.size()), static_cast<long long>(time.elapsed()));
     data.SaveSettings(project, {.inXML = 2, .inTXT = 1, .inROR = true, .inHTML = true, .folder = folder});
 

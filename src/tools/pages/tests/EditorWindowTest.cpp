@@ -17,6 +17,7 @@
 #include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QTabBar>
@@ -328,6 +329,37 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
     EXPECT_TRUE(asked[0].endsWith("Enable the Dreamweaver compatibility mode?"));
 }
 
+TEST_F(EditorWindow, AsksNothingWhileTheUserIsInAnotherTool)
+{
+    platform::writeFile(m_folder.filePath("b.html"), "<!-- InstanceBegin template=\"/t.dwt\" --><title>B</title><!-- InstanceEnd -->");
+    control<QTabBar>("pgcXMain").setCurrentIndex(6);
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(300);
+    auto *area = m_host.findChild<QMdiArea *>();
+    auto *editor = static_cast<QMdiSubWindow *>(m_window->parentWidget());
+    QMdiSubWindow *other = area->addSubWindow(new QWidget);
+    other->show();
+    area->setActiveSubWindow(editor);
+    control<QLineEdit>("edAuthor").setText("B");
+    control<QLineEdit>("edAuthor").setFocus();
+
+    int askedBehind = 0, asked = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (auto *shown = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+            ++(area->currentSubWindow() == editor ? asked : askedBehind);
+            shown->reject();
+        }
+    });
+    answer.start(20);
+    QTimer::singleShot(0, area, [=] { area->setActiveSubWindow(other); });
+    QTimer::singleShot(500, area, [=] { area->setActiveSubWindow(editor); });
+    press({QKeySequence::Save});
+    EXPECT_EQ(askedBehind, 0);
+    EXPECT_GT(asked, 0);
+    delete other;
+}
+
 TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
@@ -353,6 +385,23 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
     EXPECT_TRUE(told);
     EXPECT_TRUE(page("a.html").contains("content=\"Typed\""));
     EXPECT_EQ(control<QLineEdit>("edAuthor").text(), "Typed");
+    m_window->parentWidget()->close();
+}
+
+TEST_F(EditorWindow, KeepsTypedTagsWhenTheFolderHasVanished)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(6);
+    control<QLineEdit>("edAuthor").setText("Typed");
+    control<QLineEdit>("edAuthor").setFocus();
+    ASSERT_TRUE(m_folder.remove());
+    press({QKeySequence::Save});
+    EXPECT_EQ(control<QLineEdit>("edAuthor").text(), "Typed");
+    QTimer answer;
+    answer.callOnTimeout([] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            box->button(QMessageBox::No)->click();
+    });
+    answer.start(20);
     m_window->parentWidget()->close();
 }
 

@@ -185,7 +185,7 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     };
     EXPECT_EQ(add(QDialog::Rejected), "");
     for (const char *name : {"sitemap1.xml.gz", "sitemap2.xml.gz", "sitemap_index.xml.gz"})
-        zqSitemaps::TSitemapDat().AddSitemap(m_frame.SiteId, {.fileName = name}, {});
+        zqSitemaps::TSitemapDat().PutSitemap(m_frame.SiteId, {.fileName = name}, {});
     offered = "http://a.test/sitemap_index.xml.gz";
     EXPECT_EQ(add(QDialog::Accepted), offered);
     EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));

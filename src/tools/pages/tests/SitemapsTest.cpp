@@ -90,6 +90,14 @@ TEST_F(Sitemaps, HoldThePagesByTheirDepth)
                                              "http://a.test/b/c.html?x=1&amp;copy=2</a></li>\n</ul>\n</body>\n</html>");
 }
 
+TEST_F(Sitemaps, NameTheSiteWhereItsPagesAre)
+{
+    m_data.ReplacePages(m_site, {{"https://www.a.test/"}, {"https://www.a.test/b/c.html"}});
+    generate("http://a.test/");
+    EXPECT_TRUE(file("ror.xml").contains("<title>ROR Sitemap for https://www.a.test/</title>"));
+    EXPECT_TRUE(file("sitemap.html").contains("<h2 class=\"level2\">/b/</h2>"));
+}
+
 TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
 {
     m_settings = {.inXML = 2, .inTXT = 1, .inHTML = false, .folder = m_folder.path()};
@@ -146,6 +154,16 @@ TEST_F(Sitemaps, LeaveTheUsersOwnFilesAlone)
     EXPECT_EQ(written().size(), 4);
 }
 
+TEST_F(Sitemaps, StayKnownWhenOneCantBeWritten)
+{
+    m_data.ReplacePages(m_site, {{"http://a.test/"}});
+    generate("http://a.test/");
+    const QStringList before = written();
+    ASSERT_TRUE(QFile::remove(m_folder.filePath("urllist.txt")) && QDir(m_folder.path()).mkdir("urllist.txt"));
+    EXPECT_THROW(std::ignore = GenerateSitemaps(m_data, m_site, "http://a.test/", true), Exception);
+    EXPECT_EQ(written(), before);
+}
+
 TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
 {
     m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});
@@ -163,6 +181,13 @@ TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
     EXPECT_EQ(items[0].url, "http://a.test/");
     EXPECT_FALSE(items[0].checked);
     EXPECT_TRUE(items[1].checked);
+
+    m_data.ReplacePages(m_site, {{"https://www.a.test/b"}, {"https://www.a.test/new"}}); // the site has moved
+    pages = m_data.Pages(m_site, false);
+    ASSERT_EQ(pages.size(), 2);
+    EXPECT_EQ(pages[0].url, "https://www.a.test/b");
+    EXPECT_EQ(pages[0].priority, 0);
+    EXPECT_EQ(pages[1].priority, 4);
 }
 
 TEST(SitemapDates, TellTheirZone)

@@ -1,5 +1,6 @@
 #include "zqSitemaps/SitemapFiles.h"
 #include "Coreforms/DSAMsg.h"
+#include "Coreforms/Plugform.h"
 #include "platform/objects/Text.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqSitemaps/QuickUpload.h"
@@ -31,7 +32,7 @@ static QString captionOf(TMapType type)
     }
 }
 
-TSitemapFiles::TSitemapFiles(TSitemapDat &data, QWidget *window)
+TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
     : m_data(data), m_window(window), m_tree(named("SitemapsTree", new TTree)), m_notice(notice(Notice::Information, {})->closable()),
       m_memo(named("memSitemap", new QPlainTextEdit)), m_hint(text(tr("Choose a file to see what is in it."), "gray_text")),
       m_content(new QStackedWidget)
@@ -198,7 +199,14 @@ void TSitemapFiles::find()
             QApplication::beep();
     });
     dialog->setLayout(dialogLayout(nullptr, field(tr("Find what:"), sought), {stretch, next, button(tr("Cancel"), [dialog] { dialog->close(); })}));
+    connect(m_window, &Coreforms::TPluginForm::OnPluginFormDeactivate, dialog, &QWidget::close);
     dialog->show();
+}
+
+void TSitemapFiles::hideEvent(QHideEvent *)
+{
+    for (QDialog *dialog : findChildren<QDialog *>(Qt::FindDirectChildrenOnly))
+        dialog->close();
 }
 
 void TSitemapFiles::TellSplit()

@@ -22,7 +22,7 @@ namespace zqSitemaps {
 class TSitemapFiles : public QWidget
 {
 public:
-    TSitemapFiles(TSitemapDat &data, QWidget *window);
+    TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window);
 
     void Load(const TProject &project);
     bool HasFiles() const { return !m_files.empty(); }
@@ -31,6 +31,7 @@ public:
     std::function<void()> OnEmpty; // the last file was deleted
 
 private:
+    void hideEvent(QHideEvent *event) override;
     void reload();
     void display();
     const TSitemap *focused() const; // none: a type or nothing
@@ -41,7 +42,7 @@ private:
     void find();
 
     TSitemapDat &m_data;
-    QWidget *const m_window;
+    Coreforms::TPluginForm *const m_window;
     TProject m_project;
     QString m_folder;
     std::vector<TSitemap> m_files;

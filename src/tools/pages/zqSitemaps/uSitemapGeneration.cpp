@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
 #include <QLocale>
@@ -253,13 +254,17 @@ bool IsAsGenerated(const TSitemapDat &data, const TSitemap &file, const QString 
     return there.open(QFile::ReadOnly) && there.readAll() == fileBytes(file.fileName, data.Content(file.id));
 }
 
-QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl, bool replacesOthers)
+QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &projectUrl, bool replacesOthers)
 {
     TSettings settings = data.Settings(site).value_or(TSettings());
     settings.balloonMode = 0; // what an earlier generation had to split
     const auto suffix = [&](TMapType type) { return QString(settings.compresses(type) ? ".gz" : ""); };
     std::vector<TPage> pages = data.Pages(site, settings.inROR || settings.inHTML);
     std::ranges::stable_sort(pages, {}, &TPage::level);
+    QStringList addresses;
+    for (const TPage &page : pages)
+        addresses += page.url;
+    const QString siteUrl = addresses.contains(projectUrl) ? projectUrl : zqScanUtils::FindMovedPages({projectUrl}, addresses).value(projectUrl, projectUrl);
 
     std::optional<HtmlSitemap> html;
     if (settings.inHTML)
@@ -305,10 +310,13 @@ QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl
         return others;
 
     QDir().mkpath(settings.folder);
-    data.DeleteSitemaps(site);
     for (const File &file : files) {
         SaveToFile(folder.filePath(file.sitemap.fileName), file.content);
-        data.AddSitemap(site, file.sitemap, file.content);
+        data.PutSitemap(site, file.sitemap, file.content);
+    }
+    for (const TSitemap &last : data.Sitemaps(site)) {
+        if (!written.contains(last.fileName))
+            data.DeleteSitemap(last.id);
     }
     for (const TSitemap &last : ours) { // its other form, and the parts of a larger one, would be uploaded as well
         const bool isReplaced = std::ranges::any_of(files, [&](const File &file) { return file.sitemap.type == last.type; });

@@ -1,5 +1,7 @@
 #include "zqSitemaps/uSitemapsDatamodule.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QHash>
+#include <QSet>
 #include <algorithm>
 
 using platform::Query;
@@ -113,18 +115,20 @@ void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)
         QHash<QString, bool> checked; // the last mark of an address counts
         for (const TPageItem &item : items)
             checked[item.url] = item.checked;
+        const QSet<QString> now(checked.keyBegin(), checked.keyEnd()), then(old.keyBegin(), old.keyEnd());
+        const auto moved = zqScanUtils::FindMovedPages((now - then).values(), (then - now).values());
 
         const TPage defaults;
         Query add(transaction, "INSERT INTO URLS (ID, SITEID, URL, CHECKED, LEVEL, FREQ_CHANGES_MODE, FREQ_CHANGES_VALUE,"
                                " TIME_MODIFICATION_MODE, PRIORITY_MODE, PRIORITY_VALUE)"
                                " VALUES (NEXT VALUE FOR GEN_URLS_ID, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
-        Query mark(transaction, "UPDATE URLS SET CHECKED = ? WHERE ID = ?");
+        Query mark(transaction, "UPDATE URLS SET URL = ?, CHECKED = ? WHERE ID = ?");
         for (const TPageItem &item : items) {
             const auto found = checked.find(item.url);
             if (found == checked.end())
                 continue;
-            if (const int id = old.take(item.url))
-                mark.bind(0, *found).bind(1, id).execute();
+            if (const int id = old.take(moved.value(item.url, item.url)))
+                mark.bind(0, item.url).bind(1, *found).bind(2, id).execute();
             else
                 add.bind(0, site).bind(1, item.url).bind(2, *found).bind(3, levelOf(item.url)).bind(4, defaults.frequencyMode)
                     .bind(5, defaults.frequency).bind(6, defaults.modifiedMode).bind(7, defaults.priorityMode).bind(8, defaults.priority)
@@ -154,10 +158,10 @@ QByteArray TSitemapDat::Content(int sitemap) const
     return query.next() ? query.bytes(0) : QByteArray();
 }
 
-void TSitemapDat::AddSitemap(int site, const TSitemap &sitemap, const QByteArray &content)
+void TSitemapDat::PutSitemap(int site, const TSitemap &sitemap, const QByteArray &content)
 {
-    platform::execute(m_database, "INSERT INTO SITEMAPS (ID, SITEID, MAPTYPE, FILENAME, COUNTER, CONTENT)"
-                                  " VALUES (NEXT VALUE FOR GEN_SITEMAPS_ID, :SITE, :TYPE, :NAME, :COUNTER, :CONTENT)",
+    platform::execute(m_database, "UPDATE OR INSERT INTO SITEMAPS (ID, SITEID, MAPTYPE, FILENAME, COUNTER, CONTENT)"
+                                  " VALUES (NEXT VALUE FOR GEN_SITEMAPS_ID, :SITE, :TYPE, :NAME, :COUNTER, :CONTENT) MATCHING (SITEID, FILENAME)",
                       {{"SITE", site}, {"TYPE", int(sitemap.type)}, {"NAME", sitemap.fileName}, {"COUNTER", sitemap.counter},
                        {"CONTENT", content}});
 }
@@ -165,11 +169,6 @@ void TSitemapDat::AddSitemap(int site, const TSitemap &sitemap, const QByteArray
 void TSitemapDat::DeleteSitemap(int sitemap)
 {
     platform::execute(m_database, "DELETE FROM SITEMAPS WHERE ID = :ID", {{"ID", sitemap}});
-}
-
-void TSitemapDat::DeleteSitemaps(int site)
-{
-    platform::execute(m_database, "DELETE FROM SITEMAPS WHERE SITEID = :SITE", {{"SITE", site}});
 }
 
 } // namespace zqSitemaps

@@ -66,9 +66,8 @@ public:
 
     std::vector<TSitemap> Sitemaps(int site) const; // by type and name
     QByteArray Content(int sitemap) const;
-    void AddSitemap(int site, const TSitemap &sitemap, const QByteArray &content);
+    void PutSitemap(int site, const TSitemap &sitemap, const QByteArray &content); // replaces that of the same name
     void DeleteSitemap(int sitemap);
-    void DeleteSitemaps(int site);
 
 private:
     mutable platform::Database m_database;

@@ -2,6 +2,7 @@
 #include "Crawlcommon/MasksAdv.h"
 #include "JXSECmn/Values.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqTreeTable/uTreeDraws.h"
 #include <set>
 
@@ -116,6 +117,27 @@ void sortOnce(std::vector<TLink> &links)
     links.erase(std::unique(links.begin(), links.end(), isRepeated), links.end());
 }
 
+// A linking page that has moved to https or to its site's other name isn't a lost link and a new one.
+void followMovedPages(const std::vector<TLink> &last, std::vector<TLink> &before, const QStringList &urls)
+{
+    const auto pagesOf = [](const std::vector<TLink> &links) {
+        QSet<int> pages;
+        for (const TLink &link : links)
+            pages += link.Url;
+        return pages;
+    };
+    const QSet<int> now = pagesOf(last), then = pagesOf(before);
+    QStringList gone;
+    QHash<QString, int> added;
+    for (const int page : then - now)
+        gone += urls[page];
+    for (const int page : now - then)
+        added.insert(urls[page], page);
+    const auto moved = zqScanUtils::FindMovedPages(gone, added.keys());
+    for (TLink &link : before)
+        link.Url = added.value(moved.value(urls[link.Url]), link.Url);
+}
+
 } // namespace
 
 bool ComesBefore(const QString &a, const QString &b)
@@ -225,6 +247,8 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     }
     for (auto day = read.begin(); const TQueryKey key : keys) {
         TDayLinks &last = *day++, &before = *day++;
+        if (last && before)
+            followMovedPages(*last, *before, Urls);
         Queries[key] = {bool(last), last && before, CompareLinks(std::move(last), std::move(before))};
     }
 }

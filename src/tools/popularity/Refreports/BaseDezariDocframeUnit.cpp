@@ -1,5 +1,6 @@
 #include "Refreports/BaseDezariDocframeUnit.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXSEBaseDlg/BaseForm.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Tools.h"
 #include "Refprofile/uRefprofile.h"
@@ -41,6 +42,10 @@ TBaseDezariDocframe::TBaseDezariDocframe(TReportManagerFrame &manager, Refcore::
     SetProfileControl(m_profiles.Control());
     m_profiles.OnEdit = std::bind_front(&TBaseDezariDocframe::editProfile, this);
     m_profiles.OnAfterProfileChange = [this] { profileChanged(); };
+    connect(&Plugin(), &TBaseForm::OnPluginFormActivate, this, [this] {
+        if (isVisible() && !IsScanning() && m_profiles.IsOutdated())
+            LoadProfiles();
+    });
 }
 
 void TBaseDezariDocframe::UseFilters(const QString &group, const TEditFilter &edit)

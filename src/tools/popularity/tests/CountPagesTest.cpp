@@ -257,6 +257,10 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
     tool.waitUntilIdle();
     EXPECT_EQ(tool.rows().size(), 3);
 
+    shop.addProfile(scanMySite, engines, pages, "Made in the dashboard");
+    Q_EMIT tool.window->OnPluginFormActivate();
+    EXPECT_NO_THROW(LinksWindow::entry(tool.control("btnProfile").findChild<QMenu *>(), "Made in the dashboard"));
+
     JXSEDlg::TMiniProfframe picker;
     picker.StartUp(Refcore::ProfileGroupOf(shop.id, scanMySite).Name(), second);
     EXPECT_EQ(picker.Active().Name, "Only teas");

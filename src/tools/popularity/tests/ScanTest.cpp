@@ -149,7 +149,7 @@ TEST_F(LinkScan, ListsPagesOnceADayAndNotesThatThereAreNone)
     EXPECT_THAT(sites(Alpha, shop.pot), ElementsAre("- -"));
 }
 
-TEST_F(LinkScan, WhatMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
+TEST_F(LinkScan, WhatHasMovedOrMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
 {
     const auto changes = [this](TScanCode analysis) {
         const TDezariScanRecord record = shop.record(analysis, {Alpha});
@@ -182,6 +182,10 @@ TEST_F(LinkScan, WhatMayStandBeyondTheEndOfAListIsNeitherLostNorNew)
         store(0, "http://b.test/", false);
         EXPECT_EQ(changes(analysis), QList<int>({0, 1})) << analysis;
     }
+
+    TLinkStore(today.addDays(-1)).StorePages(scanLinkingPages, {Alpha, shop.home}, {"http://moved.test/a", "http://moved.test/b", "http://kept.test/"});
+    TLinkStore(today).StorePages(scanLinkingPages, {Alpha, shop.home}, {"https://www.moved.test/a", "http://kept.test/", "https://kept.test/"});
+    EXPECT_EQ(changes(scanLinkingPages), QList<int>({1, 1})) << "a site has moved to https";
 }
 
 TEST_F(LinkScan, KeepsTheEarlierResultUntilAQueryIsComplete)

@@ -9,9 +9,9 @@
 
 // A document is a list of records, one for each query. The own site's hits stand in the record under their numbers, or the next free
 // ones: two profiles may have found pages in the same place one after the other. They name their address in a list of the document.
-// Competitors have a child each: in the rankings it is the hit, in the score it holds the hits under their numbers. Page 0 there says
-// "looked for in vain". Ids 0 to 11 of a hit are its counts, which add up to its number. Depths stand in a list of the document, too, a
-// line "100 3 address" for each: results and pages, which older ones lack.
+// Competitors have a child each: in the score it holds the hits under their numbers; in the rankings it is the first hit, and holds the
+// first ones of other kinds in a list. Page 0 there says "looked for in vain". Ids 0 to 11 of a hit are its counts, which add up to its
+// number. Depths stand in a list of the document, too, a line "100 3 address" for each: results and pages. Older documents lack both.
 
 namespace Posicore {
 namespace {
@@ -54,13 +54,17 @@ void writeHit(const Store &stored, const THit &hit)
 
 void writeCompetitors(const Store &sites, const TQueryResult &query, bool firstOnly)
 {
-    QSet<int> found;
+    QHash<int, TKindMask> found;
     for (const THit &hit : query.Hits) {
+        TKindMask &kinds = found[hit.Site];
+        const Store site = sites->GetChild(hit.Site);
         if (!firstOnly)
-            writeHit(sites->GetChild(hit.Site)->GetChild(hit.Number), hit);
-        else if (!found.contains(hit.Site))
-            writeHit(sites->GetChild(hit.Site), hit);
-        found += hit.Site;
+            writeHit(site->GetChild(hit.Number), hit);
+        else if (kinds == 0)
+            writeHit(site, hit);
+        else if (!(kinds >> hit.Kind & 1))
+            writeHit(site->GetChild(fOwnHits)->GetChild(hit.Number), hit);
+        kinds |= TKindMask(1) << hit.Kind;
     }
     for (const int site : query.Sites) {
         if (!found.contains(site))
@@ -97,6 +101,8 @@ void readCompetitors(const Slot &sites, TQueryResult &query, bool firstOnly)
             }
         } else if (const THit hit = readHit(site, site.id()); hit.Page > 0) {
             query.Hits += hit;
+            for (const Slot &other : site[fOwnHits])
+                query.Hits += readHit(other, site.id());
         }
     }
 }
@@ -162,11 +168,17 @@ void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &si
         return isWhole || hit.Number <= newer.Depths.first().Results; // they are all the same
     };
     const QList<THit> found = newer.Hits;
+    QSet<int> lost; // sites with a hit that may have gone to where only the older scan has looked
     for (const THit &hit : older.Hits) {
-        const bool hasMoved = !hit.Url.isEmpty()
-            && std::ranges::any_of(found, [&](const THit &now) { return now.Url == hit.Url && now.Kind == hit.Kind; });
-        if (!hasMoved && !isSeen(hit))
+        const bool isFound = std::ranges::any_of(found, [&](const THit &now) {
+            return now.Site == hit.Site && now.Url == hit.Url && now.Kind == hit.Kind;
+        });
+        if (isSeen(hit)) {
+            if (!isFound)
+                lost += hit.Site;
+        } else if (!isFound || hit.Url.isEmpty()) {
             newer.Hits += hit;
+        }
     }
     for (const int site : older.Sites) {
         if (!newer.Sites.contains(site))
@@ -175,7 +187,7 @@ void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &si
     std::ranges::sort(newer.Sites);
     std::ranges::stable_sort(newer.Hits, {}, [](const THit &hit) { return std::pair(hit.Site, hit.Number); });
     for (const auto &[target, depth] : older.Depths.asKeyValueRange()) {
-        if (isWhole)
+        if (isWhole || (newer.Depths.contains(target) && lost.contains(target.toInt()))) // the own site's targets are no numbers
             continue;
         TDepth &both = newer.Depths[target];
         both = {std::max(both.Results, depth.Results), std::max(both.Pages, depth.Pages)};
@@ -201,9 +213,17 @@ QMap<QString, TDepth> TReach::Depths(int seen, bool hasStopped) const
 
 std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
 {
-    if (result.Depths.isEmpty())
-        return result;
     const TNamedProfile &profile = m_selection.Profile;
+    TQueryResult seen = result;
+    const auto isFound = [&](int site) {
+        return std::ranges::any_of(seen.Hits, [&](const THit &hit) { return hit.Site == site && hit.Position(profile.SpecShow(), profile.Subdomains); });
+    };
+    if (result.Depths.isEmpty()) {
+        // Of a competitor, older documents have only the first hit that counted for whoever asked.
+        if (m_selection.Report == repCompetitors)
+            seen.Sites.removeIf([&](int site) { return std::ranges::count(seen.Hits, site, &THit::Site) > 0 && !isFound(site); });
+        return seen;
+    }
     const bool isOwn = m_selection.Report == repMySite;
     const auto isKnown = [&](const QString &target) {
         const TDepth depth = result.Depths.value(target, {isOwn ? 0 : INT_MAX});
@@ -211,13 +231,9 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
     };
     const bool isForOthers = isOwn && std::ranges::any_of(result.Depths.keys(), [&](const QString &target) { return !m_targets.contains(target); });
 
-    TQueryResult seen = result;
     seen.Hits.removeIf([&](const THit &hit) {
         return (profile.ByPages ? hit.Page > profile.Pages : hit.Number > profile.Results) || (isForOthers && !isAt(m_targets, hit, m_siteUrl));
     });
-    const auto isFound = [&](int site) {
-        return std::ranges::any_of(seen.Hits, [&](const THit &hit) { return hit.Site == site && hit.Position(profile.SpecShow(), profile.Subdomains); });
-    };
     seen.Sites.removeIf([&](int site) { return !isKnown(QString::number(site)) && !isFound(site); });
     if (std::ranges::all_of(m_targets, isKnown))
         seen.Depths.clear();
@@ -229,7 +245,15 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
 bool TReach::IsAnswered(const TQueryResult &result) const
 {
     const auto seen = Seen(result);
-    return seen && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
+    const bool isOneEnough = m_selection.Profile.FirstOnly || m_selection.Report == repCompetitors;
+    return seen && (isOneEnough || seen->Depths.isEmpty()) && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
+}
+
+bool TReach::IsMeasured(const TDayResults &day) const
+{
+    return std::ranges::all_of(day.Queries, [&](const TQueryResult &result) {
+        return m_selection.QueryIndex(result.Engine, result.Keyword) < 0 || IsAnswered(result);
+    });
 }
 
 int THit::Position(TKindMask counted, bool subdomains) const

@@ -38,11 +38,13 @@ struct TQueryResult
     int Engine = 0, Keyword = 0;
     qint64 Total = 0;   // 0: the engine doesn't tell
     QList<int> Sites{}; // the competitors that were looked for: of others nothing is known
-    QList<THit> Hits{}; // by site, then in the order of the results; the competitors' report keeps the first of each
+    QList<THit> Hits{}; // by site, then in the order of the results; the competitors' report keeps the first of each kind
     QList<TListedPage> Listed{}; // indexed pages and snippets have these in place of hits
     QMap<QString, TDepth> Depths{}; // how much was looked through, see TReach; empty: as much as anybody wants
     bool operator==(const TQueryResult &) const = default;
 };
+
+struct TDayResults;
 
 // How far a profile looks. All profiles share what is stored of a query, and none may take for "not found" what another's scan never
 // reached. Depths are kept for each of the own site's addresses, "*" before it for its subdomains, or for each competitor's id.
@@ -55,9 +57,11 @@ public:
     // The result as the profile's own scan would have told it; none: it would have looked further. Depths stay when it would have done
     // so beside the hits that there are.
     std::optional<TQueryResult> Seen(const TQueryResult &result) const;
-    bool IsAnswered(const TQueryResult &result) const; // and needs no scan
+    bool IsMeasured(const TDayResults &day) const; // false when another profile has asked, and looked less far
 
 private:
+    bool IsAnswered(const TQueryResult &result) const;
+
     const QString m_siteUrl;
     const TSelection m_selection;
     const int m_depth;

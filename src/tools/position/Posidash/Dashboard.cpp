@@ -47,15 +47,7 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(int most, std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop, most); }
 
-    // False when another profile has asked, and looked less far.
-    bool isMeasured(QDate day) const
-    {
-        const TReach reach(store->SiteUrl(), selection);
-        const QList<TQueryResult> results = store->Day(selection.Report, day).Queries;
-        return std::ranges::all_of(results, [&](const TQueryResult &result) {
-            return selection.QueryIndex(result.Engine, result.Keyword) < 0 || reach.IsAnswered(result);
-        });
-    }
+    bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).IsMeasured(store->Day(selection.Report, day)); }
 
     QList<std::pair<QString, QString>> columns() const
     {

@@ -167,6 +167,14 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
     EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{1, 0, 0, 1, 1}));
 }
 
+TEST_F(Listings, ASiteThatMovedToHttpsKeepsItsPages)
+{
+    StoreListings(shop.store, repIndexed, shop.first, {{.Engine = Alpha, .Listed = {{"http://www.shop.test/a"}, {"http://www.shop.test/gone"}}}});
+    storePages(shop.second, Alpha, {"/a", "/new"});
+    EXPECT_THAT(ListedUrls(load(repIndexed)), ElementsAre("http://www.shop.test/gone", "https://shop.test/a", "https://shop.test/new"));
+    EXPECT_EQ(summary(repIndexed), (Counts{1, 0, 0, 1, 1}));
+}
+
 TEST_F(Listings, WhatMayStandBeyondTheEndOfAListIsNeitherRemovedNorAdded)
 {
     storePages(shop.first, Alpha, {"/far"});

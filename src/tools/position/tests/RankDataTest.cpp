@@ -110,6 +110,21 @@ TEST(RankData, CountsTheKindsOfTheProfileAndListsEachPage)
     EXPECT_EQ(loaded(shop, repMySite).Top()[0].Kind, 0);
 }
 
+TEST(RankData, DoesNotCallAPageNewThatEarlierScansDidNotReach)
+{
+    const TeaShop shop;
+    const THit first = TeaShop::hit(5, "/a"), deep = TeaShop::hit(25, "/b");
+    shop.store.StoreResults(repMySite, shop.first, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {first}, {}, {{"/", {10, 1}}}}});
+    shop.store.StoreResults(repMySite, shop.second, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {first, deep}}});
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) {
+        profile.Engines = {TeaShop::Alpha};
+        profile.Keywords = {TeaShop::Green};
+        profile.FirstOnly = false;
+    });
+    for (const TReportCmp mode : {rcPrev, rcBest})
+        EXPECT_EQ(shown(loaded(shop, repMySite, {mode}).Rows()), "5<5 25<-") << mode;
+}
+
 TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
 {
     const TeaShop shop;

@@ -147,11 +147,16 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     }
     EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
 
-    // Competitors that were looked for in vain have no row.
-    const auto count = [this] { return LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records.size(); };
-    const qsizetype before = count();
-    shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black}});
-    EXPECT_EQ(count(), before + 1);
+    // Competitors have a row for the first result that counts, and none when they were looked for in vain.
+    const THit ad{.Site = TeaShop::Rival, .Number = 1, .Kind = 1, .Counts = {0, 1}}, page{.Site = TeaShop::Rival, .Number = 4, .Counts = {3, 1}};
+    shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black},
+                                                           {TeaShop::Alpha, TeaShop::White, 0, {TeaShop::Rival}, {ad, page}}});
+    QStringList rows;
+    for (const TExportRecord &record : LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records) {
+        if (record.Day == JXSECmn::DayNumber({2010, 3, 5}))
+            rows += QString("%1: %2").arg(record.Keyword).arg(record.Organic);
+    }
+    EXPECT_EQ(rows, QStringList({"2: 0", "3: 3"}));
 }
 
 TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)

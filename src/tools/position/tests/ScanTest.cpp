@@ -1,6 +1,6 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Comparison.h"
-#include "Posicore/reports/RankData.h"
+#include "Posicore/reports/ScoreData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
 #include "TeaShop.h"
@@ -29,12 +29,34 @@ protected:
         });
     }
 
-    TScanOutcome run(int report)
+    TScanOutcome run(int report, std::optional<int> profile = {}, int daysAgo = 0)
     {
-        TScaner scan(shop.store, shop.store.Select(report), shop.today);
+        TScaner scan(shop.store, shop.store.Select(report, profile), shop.today.addDays(-daysAgo));
         scan.Start();
         EXPECT_TRUE(scan.Wait(60s));
         return scan.Outcome();
+    }
+
+    // What the profile's report tells; "-": not scanned, "3<5": it was at 5.
+    QString shown(int report, int profile, bool isCompared = false) const
+    {
+        const auto text = [](const TPlace &place) { return place.Day.isValid() ? QString::number(place.Position) : "-"; };
+        TRankData data(shop.store, shop.store.Select(report, profile));
+        data.Load({});
+        QStringList positions;
+        for (const TCmpData &row : data.Rows())
+            positions += text(row.Current) + (isCompared ? '<' + text(row.Compared) : QString());
+        return positions.join(' ');
+    }
+
+    QList<int> add(int report, const QList<TNamedProfile> &profiles)
+    {
+        QList<int> ids;
+        shop.store.ProfileChange([&](TProfileDocument &document) {
+            for (const TNamedProfile &profile : profiles)
+                ids += document.PutProfile(report, profile);
+        });
+        return ids;
     }
 
     // "number=position address" or "number=position #site" of each hit; queries apart by "|".
@@ -88,37 +110,79 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
     bare.Subdomains = false;
     first.FirstOnly = true;
     mirror.Mirrors = {"shop-mirror.test"};
-    const std::pair<TNamedProfile, const char *> profiles[] = {
-        {all, "14 15 25"}, {top10, "0"}, {bare, "14 25"}, {first, "14"}, {mirror, "4 14 15 25"}};
-    QList<int> ids;
-    shop.store.ProfileChange([&](TProfileDocument &document) {
-        for (const auto &[profile, positions] : profiles)
-            ids += document.PutProfile(repMySite, profile);
-    });
-    const auto shown = [&](int profile) {
-        TRankData data(shop.store, shop.store.Select(repMySite, ids[profile]));
-        data.Load({});
-        QStringList positions;
-        for (const TCmpData &row : data.Rows())
-            positions += row.Current.Day.isValid() ? QString::number(row.Current.Position) : "-";
-        return positions.join(' ');
-    };
-    const auto scan = [&](int profile) {
-        TScaner scan(shop.store, shop.store.Select(repMySite, ids[profile]), shop.today);
-        scan.Start();
-        EXPECT_TRUE(scan.Wait(60s));
-    };
-    scan(1);
-    EXPECT_EQ(shown(1), "0");
-    EXPECT_EQ(shown(0), "-") << "it looks further";
+    const char *const positions[] = {"14 15 25", "0", "14 25", "14", "4 14 15 25"};
+    const QList<int> ids = add(repMySite, {all, top10, bare, first, mirror});
+    run(repMySite, ids[1]);
+    EXPECT_EQ(shown(repMySite, ids[1]), "0");
+    EXPECT_EQ(shown(repMySite, ids[0]), "-") << "it looks further";
     for (const int last : {0, 1, 2, 3, 4, 3, 2, 1, 0}) {
-        scan(last);
-        EXPECT_EQ(shown(last), profiles[last].second) << last;
-        EXPECT_EQ(shown(0), profiles[0].second) << "after " << last;
-        EXPECT_EQ(shown(1), "0") << "after " << last;
+        run(repMySite, ids[last]);
+        EXPECT_EQ(shown(repMySite, ids[last]), positions[last]) << last;
+        EXPECT_EQ(shown(repMySite, ids[0]), positions[0]) << "after " << last;
+        EXPECT_EQ(shown(repMySite, ids[1]), "0") << "after " << last;
     }
     for (int profile = 0; profile < 5; ++profile)
-        EXPECT_EQ(shown(profile), profiles[profile].second) << profile;
+        EXPECT_EQ(shown(repMySite, ids[profile]), positions[profile]) << profile;
+}
+
+TEST_F(Scans, TellADeeperProfileNothingOfAPageThatHasLeftTheFirstResults)
+{
+    TNamedProfile deep{.Name = "Deep", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .Competitors = {TeaShop::Rival}}, top10 = deep;
+    top10.Pages = 1;
+    for (const int report : {repMySite, repCompetitors}) {
+        const QString page = report == repMySite ? "http://shop.test/a" : "http://rival.test/";
+        const QList<int> ids = add(report, {deep, top10});
+        engines.show(TeaShop::Alpha, "green tea", {{8, page}});
+        run(report, ids[0]);
+        engines.show(TeaShop::Alpha, "green tea", {{12, page}});
+        run(report, ids[1]);
+        EXPECT_EQ(shown(report, ids[1]), "0");
+        EXPECT_EQ(shown(report, ids[0]), "-");
+        run(report, ids[0]);
+        EXPECT_EQ(shown(report, ids[0]), "12");
+    }
+}
+
+TEST_F(Scans, AreComparedWithTheLastThatLookedAsFar)
+{
+    TNamedProfile deep{.Name = "Deep", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}}, top10 = deep;
+    top10.Pages = 1;
+    const QList<int> ids = add(repMySite, {deep, top10});
+    engines.show(TeaShop::Alpha, "green tea", {{14, "http://shop.test/a"}});
+    run(repMySite, ids[0], 2);
+    run(repMySite, ids[1], 1);
+    engines.show(TeaShop::Alpha, "green tea", {{12, "http://shop.test/a"}});
+    run(repMySite, ids[0]);
+    EXPECT_EQ(shown(repMySite, ids[0], true), "12<14");
+    EXPECT_EQ(shown(repMySite, ids[1], true), "0<0");
+}
+
+TEST_F(Scans, CompareAScoreWithOneOfAsManyResults)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{2, "http://rival.test/"}, {4, "http://rival.test/b"}});
+    TNamedProfile all{.Name = "All", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .Competitors = {TeaShop::Rival}, .FirstOnly = false}, first = all;
+    first.FirstOnly = true;
+    const QList<int> ids = add(repScore, {all, first});
+    run(repScore, ids[0], 2);
+    run(repScore, ids[1], 1);
+    run(repScore, ids[0]);
+    TScoreData data(shop.store, shop.store.Select(repScore, ids[0]));
+    data.Load({});
+    EXPECT_EQ(data.Details()[0].Last.Score, data.Details()[0].Compared.Score);
+}
+
+TEST_F(Scans, FindCompetitorsForProfilesThatCountOtherResults)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{2, "ad http://rival.test/"}, {5, "http://rival.test/"}, {7, "http://leaf.test/"}, {9, "http://rival.test/b"}});
+    TNamedProfile ordinary{.Name = "Ordinary", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .Competitors = {TeaShop::Rival, TeaShop::Leaf}}, all = ordinary;
+    ordinary.SpecialResults = srOrdinaryOnly;
+    all.SpecialResults = srWithOrdinary;
+    const QList<int> ids = add(repCompetitors, {ordinary, all});
+    for (const int asking : {1, 0}) {
+        run(repCompetitors, ids[asking], asking);
+        EXPECT_EQ(shown(repCompetitors, ids[0]), "4 6") << asking;
+        EXPECT_EQ(shown(repCompetitors, ids[1]), "2 7") << asking;
+    }
 }
 
 TEST_F(Scans, KeepBothPagesThatTwoProfilesHaveFoundInOnePlace)
@@ -169,7 +233,7 @@ TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
         run(report);
     }
     EXPECT_EQ(engines.requests(TeaShop::Alpha), 2);
-    EXPECT_EQ(stored(repCompetitors), "2=1 #1, 12=11 #2");
+    EXPECT_EQ(stored(repCompetitors), "2=1 #1, 1=0 #2, 12=11 #2");
     EXPECT_EQ(stored(repScore), "2=1 #1, 3=2 #1, 1=0 #2, 12=11 #2");
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = false; });
     run(repScore);

@@ -20,7 +20,7 @@ class TfrmRange : public zqdlgs::TdlgSimple3
 public:
     TfrmRange() : TdlgSimple3(tr("Time range"), tr("Choose the time range to filter task sessions"), 11005)
     {
-        m_period->SetMaxDate(QDate::currentDate());
+        m_period->EndToday();
         m_period->SetTypePeriod(zqSTDateFrame::tdWeek);
         m_period->SetSelectedWeek(QDate::currentDate());
         setContent(zqStSkinCtrls::column({m_period, zqStSkinCtrls::stretch}));

@@ -218,7 +218,7 @@ void TCampaignsForm::loaded(const std::optional<TCampaigns> &received)
         return; // what was typed stays
     if (received && received->Budgets.isEmpty()) {
         QMessageBox::information(this, tr("Information"), tr("No campaign data available. Perhaps you have not set any ad campaign (see Project Manager > "
-            "Pomvia Settings > eCommerce > Ad Campaigns) or your campaigns haven't yet referred any visitors (Pomvia starts campaign tracking only "
+            "Pomvia Settings > Custom tracking > Ad campaigns) or your campaigns haven't yet referred any visitors (Pomvia starts campaign tracking only "
             "after the first click on your advertisement is made)."));
     }
     if (!received || received->Budgets.isEmpty())

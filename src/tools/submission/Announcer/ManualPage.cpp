@@ -122,7 +122,7 @@ QWidget *TManual::makeTree()
         {.caption = tr("Search Engines"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
             cell = {.text = m_nodes[row.data].Name, .translate = m_nodes[row.data].Kind == mnkCustomRoot};
         }},
-        {.caption = tr("Last submitted"), .width = 124, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate, {}); }},
+        {.caption = tr("Last submitted"), .width = 150, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate, {}); }},
         {.caption = tr("Status"), .width = 90, .fill = [=, this](const TNode &row, TCell &cell) { cell.text = m_session.StatusName(record(row)); }},
     });
     connect(m_tree, &TTree::OnNodeFocus, this, &TManual::followFocus);

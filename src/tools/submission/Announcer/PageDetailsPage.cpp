@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
 #include <QMenu>
@@ -173,7 +174,7 @@ void TPageDetailsPage::Rebuild(int)
     m_homeOnly->setText(isAdvised ? tr("Submit &home page only (recommended)") : tr("Submit &home page only"));
     m_advice->setText(isAdvised
         ? tr("Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
-             "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
+             "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of your pages "
              "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")
         : tr("Engines like IndexNow want to hear of each new or changed page. Clear the box above to list your pages."));
     m_homeOnly->setChecked(isHomeOnly());
@@ -391,11 +392,13 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     Q_EMIT m_session.statusText({});
     if (!filled.isEmpty())
         write(filled);
-    if (!failures.isEmpty() && !stop.stop_requested()) {
+    if (failures.isEmpty() || stop.stop_requested())
+        return;
+    zqStSkinCtrls::askInFront(this, [=, this] {
         QMessageBox box(QMessageBox::Warning, "Sorvane", failures.first() + "\n\n" + tr("What could not be loaded keeps its details."), QMessageBox::Ok, this);
         box.setDetailedText(failures.size() > 1 ? failures.join(u'\n') : QString());
         box.exec();
-    }
+    });
 }
 
 } // namespace

@@ -17,7 +17,7 @@ static TFinding notFilled(const QString &field, const QString &caption)
 
 TFindings ValidateGeneralInfo(const QHash<QString, QString> &info, const QStringList &required)
 {
-    const std::pair<QString, QString> fields[] = {{"Category", tr("Category")}, {"Subcategory", tr("Subategory")}, {"Email", tr("E-mail")},
+    const std::pair<QString, QString> fields[] = {{"Category", tr("Category")}, {"Subcategory", tr("Subcategory")}, {"Email", tr("E-mail")},
         {"Contact", tr("'First and Last Name'")}, {"Organization", tr("Company")}, {"Phone", tr("Phone")}, {"City", tr("City")}};
     TFindings findings;
     for (const auto &[field, caption] : fields) {

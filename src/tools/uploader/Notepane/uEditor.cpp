@@ -307,9 +307,9 @@ private:
 
     void printText()
     {
+        const auto forget = qScopeGuard([this] { zqHtmlPreview::ForgetPrintChoices(printer()); });
         if (QPrintDialog(&printer(), QApplication::activeModalWidget()).exec() == QDialog::Accepted)
-            print(*m_text, printer());
-        zqHtmlPreview::ForgetPrintChoices(printer());
+            zqHtmlPreview::PrintWhole(printer(), [this] { print(*m_text, printer()); });
     }
 
     TText *m_text = nullptr;

@@ -159,19 +159,7 @@ bool TFWVirtualTree::Attempt(const QString &item, const std::function<void()> &s
 
 void TFWVirtualTree::ExecuteDlg(const std::function<void(QWidget *parent)> &dialog)
 {
-    const auto inFront = std::make_shared<platform::Event>(platform::Event::Manual);
-    platform::callMain([&] {
-        if (CancelEvent.isSet())
-            return;
-        zqStSkinCtrls::askInFront(Form, [inFront] { inFront->set(); });
-        if (!inFront->isSet())
-            zqVaxoUtils::MessageToMeX("Uploader", -1, tr("The Uploader has a question, and waits for you."), core::LogInformation | core::HidesByItself);
-    });
-    platform::waitUnlessStopped(*inFront, [this] { return CancelEvent.isSet(); });
-    platform::callMain([&] {
-        if (!CancelEvent.isSet())
-            dialog(Form);
-    });
+    zqStSkinCtrls::askFromWorker(Form, [&] { dialog(Form); }, [this] { return CancelEvent.isSet(); });
     CheckCancel();
 }
 

@@ -27,6 +27,8 @@ TUrlCheck CheckSiteURL(const QString &address, TSiteAddress &site)
     site = {.scheme = parts->scheme.isEmpty() ? "http" : parts->scheme.toString().toLower(),
             .host = host.isEmpty() ? parts->host.toString() : QString::fromLatin1(host),
             .path = QString::fromLatin1(path).replace(slashes, "/"), .port = parts->port};
+    if (site.host == u"[::1]")
+        site.host = "localhost";
     if (addressOf(site, site.path).size() >= MaxSiteUrl) // there may come a slash
         return WrongHost;
     if (site.scheme != "http" && site.scheme != "https")

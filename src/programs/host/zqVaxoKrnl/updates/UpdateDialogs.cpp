@@ -3,6 +3,7 @@
 #include "Patchcommon/UpdateFolders.h"
 #include "platform/objects/Text.h"
 #include "platform/system/IniFile.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/Dialogs.h"
 #include <QCloseEvent>
@@ -58,6 +59,7 @@ public:
         button(QDialogButtonBox::Cancel)->setText(tr("&Later"));
         button(QDialogButtonBox::Ok)->setFocus();
         resize(540, heightForWidth(540));
+        ignoreTyping(this);
     }
 };
 

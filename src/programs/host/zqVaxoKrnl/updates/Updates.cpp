@@ -12,6 +12,7 @@
 #include "zqBase/BaseThread.h"
 #include "zqBase/Updates.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uCompileTime.h"
 #include "zqVaxoKrnl/Main.h"
@@ -299,9 +300,13 @@ void TUpdates::installDownloadedKB(bool ask)
     m_installButton->setVisible(update.has_value());
     if (!update || HostForm()->IsClosing())
         return;
-    if (ask && !concernedTools(update->DependentTools)
-        && QMessageBox::question(HostForm(), tr("Information"), tr("New Knowledge Base has been downloaded. Install it now?")) != QMessageBox::Yes)
-        return;
+    if (ask && !concernedTools(update->DependentTools)) {
+        QMessageBox question(QMessageBox::Question, tr("Information"), tr("New Knowledge Base has been downloaded. Install it now?"),
+                             QMessageBox::Yes | QMessageBox::No, HostForm());
+        zqStSkinCtrls::ignoreTyping(&question);
+        if (question.exec() != QMessageBox::Yes)
+            return;
+    }
     // A task may have begun during the question.
     if (const auto tools = concernedTools(update->DependentTools); !tools) {
         install(*update, ask);

@@ -5,6 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/OnlineService.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/window/Help.h"
 #include "zqVaxoKrnl/Main.h"
@@ -77,7 +78,9 @@ static void showMessage(const TMsgRec &message)
     if (!HostForm()->isVisible())
         return ShowBalloon(message.caption, message.text, icon);
     const auto buttons = message.accepted ? QMessageBox::Ok | QMessageBox::Cancel : QMessageBox::Ok;
-    if (QMessageBox(icon, message.caption, message.text, buttons, QApplication::activeWindow()).exec() == QMessageBox::Ok && message.accepted)
+    QMessageBox box(icon, message.caption, message.text, buttons, QApplication::activeWindow());
+    zqStSkinCtrls::ignoreTyping(&box);
+    if (box.exec() == QMessageBox::Ok && message.accepted)
         message.accepted();
 }
 

@@ -120,7 +120,10 @@ void THistoryTable::addScans()
             QList<THisItem> &items = m_rows[row].Items;
             items.resize(m_columns.size());
             std::ranges::transform(items, queries.at(query).Items, items.begin(),
-                [](THisItem own, THisItem ofQuery) { return own.Scan < 0 ? THisItem{ofQuery.Scan} : own; });
+                [this](THisItem own, THisItem ofQuery) {
+                    const bool isLost = own.Scan < 0 && ofQuery.Scan >= 0 && m_history.Scans[ofQuery.Scan].IsWhole;
+                    return isLost ? THisItem{ofQuery.Scan} : own;
+                });
         }
     }
     if (!m_options.ByPage())

@@ -121,7 +121,7 @@ private:
             if (m_kind == hkMySite || hit.Subject == subject)
                 return THist{scan.Day, hit.Position, hit.Page, hit.Kind};
         }
-        return m_kind == hkMySite || (m_kind == hkPage && subject) ? std::optional(THist{scan.Day}) : std::nullopt;
+        return m_kind == hkMySite || (m_kind == hkPage && subject && scan.IsWhole) ? std::optional(THist{scan.Day}) : std::nullopt;
     }
 
     zqTreeTable::TChange changeOf(qint64 now, qint64 before) const

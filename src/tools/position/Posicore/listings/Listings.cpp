@@ -1,4 +1,5 @@
 #include "Posicore/listings/Listings.h"
+#include "zqScanUtils/UrlParse.h"
 #include <set>
 
 using namespace JXSECmn;
@@ -72,7 +73,12 @@ void TListingData::build()
     for (int query = 0; query < (Selection().Report == repIndexed ? m_last.size() : 0); ++query) {
         const QList<TListedPage> &last = m_last[query].Pages;
         QList<TListedPage> &before = m_before[query].Pages;
-        const QSet<QString> now = UrlsOf(m_last[query]), then = UrlsOf(m_before[query]);
+        const QSet<QString> now = UrlsOf(m_last[query]);
+        QSet<QString> then = UrlsOf(m_before[query]);
+        const auto moved = zqScanUtils::FindMovedPages((then - now).values(), (now - then).values());
+        for (TListedPage &page : before)
+            page.Url = moved.value(page.Url, page.Url);
+        then = UrlsOf(m_before[query]);
         if (then.contains(end.Url))
             std::ranges::copy_if(last, std::back_inserter(before), [&](const TListedPage &page) { return !then.contains(page.Url); });
         if (now.contains(end.Url))

@@ -347,7 +347,11 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
                 continue;
             const qsizetype before = data.Records.size();
             const int number = DayNumber(day.Day);
+            int competitor = 0; // that has its row
             for (const THit &hit : result.Hits) {
+                if (data.OfCompetitors && (hit.Site == competitor || !(selection.Profile.SpecShow() >> hit.Kind & 1)))
+                    continue;
+                competitor = hit.Site;
                 const auto site = sites.constFind(hit.Site);
                 if (const int paid = site == sites.cend() ? 0 : hit.Position(NaturalAndPaid, site->Subdomains)) {
                     data.Records.append({result.Total, number, result.Engine, result.Keyword, urlOf(hit), hit.Page, hit.Kind ? 0 : hit.Counts[0], paid,

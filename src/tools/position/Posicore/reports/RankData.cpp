@@ -69,6 +69,19 @@ void TComparedScans::load(const TComparison &comparison, std::stop_token stop)
     build();
 }
 
+// The one before the last, unless another profile has looked less far then: against that, little could be compared.
+TDayResults TComparedScans::previousDay(std::stop_token stop) const
+{
+    constexpr qsizetype mostDays = 31;
+    const TReach reach(m_store.SiteUrl(), m_selection);
+    for (const QDate date : m_days.mid(1, mostDays)) {
+        const TDayResults day = m_store.Day(m_selection.Report, date);
+        if (stop.stop_requested() || reach.IsMeasured(day))
+            return day;
+    }
+    return m_store.Day(m_selection.Report, m_compared.Compared);
+}
+
 void TComparedScans::readResults(std::stop_token stop)
 {
     const int report = m_selection.Report;
@@ -78,8 +91,9 @@ void TComparedScans::readResults(std::stop_token stop)
         };
         m_store.ForEachDay(report, m_compared.PeriodStart, m_compared.Last.addDays(-1), offer, stop);
     } else if (m_compared.Mode != rcNone) {
-        forSelected(m_store.Day(report, m_compared.Compared).Queries, m_selection, m_store,
-                    [&](int query, const TQueryResult &result) { setCompared(query, m_compared.Compared, result); });
+        const TDayResults day = m_compared.Mode == rcPrev ? previousDay(stop) : m_store.Day(report, m_compared.Compared);
+        m_compared.Compared = day.Day;
+        forSelected(day.Queries, m_selection, m_store, [&](int query, const TQueryResult &result) { setCompared(query, day.Day, result); });
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
 }
@@ -148,9 +162,14 @@ TPlace TRankData::Scanned::placeOf(const Found *hit, int site) const
     return {(site ? sites.contains(site) : isWhole) ? day : QDate()};
 }
 
+bool TRankData::isWhole(const TQueryResult &result) const
+{
+    return Selection().Profile.FirstOnly || result.Depths.isEmpty();
+}
+
 TRankData::Scanned TRankData::scanned(QDate day, const TQueryResult &result)
 {
-    Scanned scanned{day, result.Total, result.Sites, Selection().Profile.FirstOnly || result.Depths.isEmpty(), {}};
+    Scanned scanned{day, result.Total, result.Sites, isWhole(result), {}};
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) { scanned.hits.append({hit, day}); });
     return scanned;
 }
@@ -179,6 +198,7 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
         return;
     Scanned &best = m_before[query];
     best.total = result.Total;
+    best.isWhole = isWhole(result) || (best.isWhole && best.day.isValid());
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) {
         const auto known = std::ranges::find(best.hits, hit.Subject, &Found::Subject);
         if (known == best.hits.end())
@@ -256,7 +276,7 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
     TRankHistory history;
     const bool firstOnly = selection.Report == repMySite && selection.Profile.FirstOnly;
     const auto add = [&](QDate day, const TQueryResult &result) {
-        TRankHistory::TScan scan{day, result.Total, result.Engine, result.Keyword, int(history.Hits.size())};
+        TRankHistory::TScan scan{day, result.Total, result.Engine, result.Keyword, int(history.Hits.size()), 0, firstOnly || result.Depths.isEmpty()};
         const auto addHit = [&](const TRankHit &hit) {
             history.Hits += hit;
             ++scan.Count;

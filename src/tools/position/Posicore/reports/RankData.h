@@ -60,6 +60,7 @@ protected:
 
 private:
     void load(const JXSECmn::TComparison &comparison, std::stop_token stop);
+    TDayResults previousDay(std::stop_token stop) const;
 
     TProjectStore m_store;
     TSelection m_selection;
@@ -100,7 +101,7 @@ private:
         QDate day;
         qint64 total = 0;
         QList<int> sites;
-        bool isWhole = true; // further pages of the own site would have been found
+        bool isWhole = true;
         QList<Found> hits;
         const Found *find(int subject) const;
         TPlace placeOf(const Found *hit, int site = 0) const;
@@ -111,6 +112,7 @@ private:
     void setCompared(int query, QDate day, const TQueryResult &result) override;
     void offerBest(int query, QDate day, const TQueryResult &result) override;
     void build() override;
+    bool isWhole(const TQueryResult &result) const; // further pages of the own site would have been found
     Scanned scanned(QDate day, const TQueryResult &result);
     void addOwnRows(TCmpData row, const Scanned &last, const Scanned &compared);
     void addCompetitorRows(TCmpData row, const Scanned &last, const Scanned &compared);
@@ -129,6 +131,7 @@ struct TRankHistory
         qint64 Total = 0;
         int Engine = 0, Keyword = 0;
         int First = 0, Count = 0; // in Hits
+        bool IsWhole = true;      // further pages of the own site would have been found
     };
     QList<TScan> Scans;
     // Own site: the best one, or without FirstOnly the best of each page. Competitors: one for each that was looked for, with

@@ -94,7 +94,8 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             const bool isFirst = counts && !query.Found.contains(site.id);
             if (result.SiteOnly && isFirst)
                 site.ExpectClear(url);
-            if (!site.Owns(url) || (m_report == repCompetitors && !isFirst))
+            const auto isSame = [&](const THit &hit) { return hit.Site == site.id && hit.Kind == kind; };
+            if (!site.Owns(url) || (m_report == repCompetitors && std::ranges::any_of(hits, isSame)))
                 continue;
             hits.insert(std::ranges::upper_bound(std::as_const(hits), site.id, {}, &THit::Site),
                         {site.id, query.Seen, page.Page, kind, query.Counts, site.id ? QString() : storedForm(url, result.SiteOnly)});

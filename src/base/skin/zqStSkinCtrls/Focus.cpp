@@ -1,0 +1,73 @@
+#include "zqStSkinCtrls/Focus.h"
+#include "Coreforms/Plugform.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
+#include "platform/threads/StoppableWait.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QDialog>
+
+namespace zqStSkinCtrls {
+
+static void tellOfQuestion(QWidget *asker)
+{
+    const QMdiSubWindow *place = toolBehindOthers(asker);
+    if (const auto *tool = place ? qobject_cast<Coreforms::TPluginForm *>(place->widget()) : nullptr) {
+        const auto &info = tool->GetPluginHelper()->Info();
+        zqVaxoUtils::MessageToMeX(info.name, -1, tr("%1 has a question, and waits for you.").arg(info.shortCaption),
+                                  core::LogInformation | core::HidesByItself);
+    }
+}
+
+void askFromWorker(const QPointer<QWidget> &asker, const std::function<void()> &question, const std::function<bool()> &stopped)
+{
+    const auto mayAsk = [&] { return asker && !(stopped && stopped()); };
+    const auto isBack = std::make_shared<platform::Event>(platform::Event::Manual);
+    platform::callMain([&] {
+        const std::shared_ptr<void> back(nullptr, [isBack](void *) { isBack->set(); }); // also when the asker goes
+        if (!mayAsk())
+            return;
+        askInFront(asker, [back] {});
+        tellOfQuestion(asker);
+    });
+    platform::waitUnlessStopped(*isBack, stopped);
+    platform::callMain([&] {
+        if (mayAsk())
+            question();
+    });
+}
+
+namespace {
+
+class TypingFilter : public QObject
+{
+public:
+    explicit TypingFilter(QDialog *dialog) : QObject(dialog) { qApp->installEventFilter(this); }
+    bool eventFilter(QObject *target, QEvent *event) override
+    {
+        const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::Shortcut;
+        const auto *widget = isKey || event->type() == QEvent::MouseButtonPress ? qobject_cast<QWidget *>(target) : nullptr;
+        if (!widget || widget->window() != parent())
+            return false;
+        const bool isForOthers = isKey && !m_rest.hasExpired();
+        if (isForOthers)
+            m_rest = QDeadlineTimer(Rest);
+        else
+            qApp->removeEventFilter(this);
+        return isForOthers;
+    }
+
+private:
+    static constexpr std::chrono::milliseconds Rest{700};
+    QDeadlineTimer m_rest{Rest};
+};
+
+} // namespace
+
+void ignoreTyping(QDialog *dialog)
+{
+    new TypingFilter(dialog);
+}
+
+} // namespace zqStSkinCtrls
