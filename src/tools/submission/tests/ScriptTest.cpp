@@ -31,7 +31,8 @@ TEST(PageAddresses, BelongToTheSite)
     EXPECT_EQ(HomePageUrl("https://a.test//"), "https://a.test/");
     EXPECT_EQ(HomePageUrl("a.test/shop/index.html"), "http://a.test/shop/");
     const struct { const char *url, *expected; } cases[] = {
-        {"https://A.test/x?y", "https://a.test/x?y"}, {"a.test", "http://a.test/"}, {"http://www.a.test/x", "http://a.test/x"}, {"http://a.test.evil.test/", ""}, {"http://b.test/a.test/", ""}};
+        {"https://A.test/x?y", "https://a.test/x?y"}, {"a.test", "http://a.test/"}, {"http://www.a.test/x", "http://a.test/x"},
+        {"http://a.test.evil.test/", ""}, {"http://b.test/a.test/", ""}};
     for (const auto &c : cases) {
         const auto path = RemoveBase(c.url, "http://a.test/");
         EXPECT_EQ(path ? BuildFullUrl("http://a.test/", *path) : "", c.expected) << c.url;
