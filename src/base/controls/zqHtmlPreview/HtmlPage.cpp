@@ -63,6 +63,7 @@ thead, tbody, tfoot { display: table-row-group }
 td[nowrap], th[nowrap] { white-space: nowrap }
 caption { display: table-caption }
 table[border="1"] td, table[border="1"] th { border: 1px solid edge }
+table[cellpadding="6"] td, table[cellpadding="6"] th { padding: 6px }
 )";
 
 const char webStyle[] = R"(
