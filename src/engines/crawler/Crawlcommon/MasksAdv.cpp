@@ -1,6 +1,7 @@
 #include "Crawlcommon/MasksAdv.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include <QRegularExpression>
 #include <algorithm>
 
 namespace Crawlcommon {
@@ -134,9 +135,17 @@ bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensit
 
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 {
+    static const QRegularExpression site(R"(^https?://(www\.)?(?=[^/*?[]+/[^*?[]))", QRegularExpression::CaseInsensitiveOption);
     std::vector<TMaskAdv> read;
-    for (const QString &mask : masks)
-        read.emplace_back(mask, caseSensitive);
+    for (const QString &mask : masks) {
+        const qsizetype length = site.match(mask).capturedLength();
+        if (!length)
+            read.emplace_back(mask, caseSensitive);
+        for (const char *start : {"http://", "https://", "http://www.", "https://www."}) {
+            if (length)
+                read.emplace_back(QString(start) + mask.sliced(length), caseSensitive);
+        }
+    }
     return read;
 }
 

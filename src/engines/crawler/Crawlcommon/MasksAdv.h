@@ -29,7 +29,8 @@ private:
 bool MatchesMaskAdvanced(QStringView text, QStringView mask, bool caseSensitive);
 bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensitive);
 
-// For many texts: masks that are read once.
+// For many texts: masks that are read once. One of a site's page or folder, "http://a.test/forum/*", also holds when the site has moved to
+// https, or to its name with or without "www.".
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive);
 bool MatchesAny(QStringView text, const std::vector<TMaskAdv> &masks);
 

@@ -44,6 +44,14 @@ TEST(Masks, MatchTheWholeText)
     EXPECT_FALSE(MatchesMaskAdvanced(QString(100'000, u'a') + u'b', evil, true));
 }
 
+TEST(Masks, FollowASiteThatHasMoved)
+{
+    const auto masks = ReadMasks({"http://www.a.test/forum/*", "http://a.test/*"}, true);
+    EXPECT_TRUE(MatchesAny(u"https://a.test/forum/1", masks));
+    EXPECT_TRUE(MatchesAny(u"http://a.test/x", masks));
+    EXPECT_FALSE(MatchesAny(u"https://a.test/x", masks)) << "one of the whole site may be there to leave out its http pages";
+}
+
 TEST(Masks, TellWhereTheyAreInvalid)
 {
     const struct

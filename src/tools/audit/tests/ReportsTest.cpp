@@ -10,6 +10,8 @@
 #include <QDir>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <csignal>
+#include <sys/resource.h>
 
 using namespace radovoz;
 using namespace jxReport;
@@ -240,6 +242,18 @@ TEST(AuditReports, AreArchivedOnlyWhenTheyAreOfTheScan)
     EXPECT_THAT(audit->Datas().LoadHistory(), IsEmpty());
 
     buildAll(audit);
+    QFile large(ReportFolderOf(audit->SiteID) + "/large.xml");
+    ASSERT_TRUE(large.open(QIODevice::WriteOnly) && large.resize(40'000'000));
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{30'000'000, usual.rlim_max}; // as good as a full disk
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_FALSE(ArchiveReports(*audit));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_FALSE(QFileInfo::exists(audit->Datas().HistoryFolder({audit->ScanInfo()}))) << "nobody would find and delete it";
+    large.remove();
     EXPECT_TRUE(ArchiveReports(*audit) && ArchiveReports(*audit));
     const QList<THistoryRow> history = audit->Datas().LoadHistory();
     ASSERT_EQ(history.size(), 1);

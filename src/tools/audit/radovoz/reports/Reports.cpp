@@ -7,6 +7,7 @@
 #include "zqBase/BaseThread.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QDirIterator>
+#include <QScopeGuard>
 #include <malloc.h>
 
 namespace radovoz {
@@ -175,8 +176,13 @@ bool ArchiveReports(const TSite &site)
         site.ShowMessage(tr("Reports cannot be archived. Try rebuilding them. If the problem persists, please rescan the site."), core::LogWarning);
         return false;
     }
+    const QString folder = site.Datas().HistoryFolder({scan});
+    auto unlisted = qScopeGuard([&, isNew = !QFileInfo::exists(folder)] { // a disk that is full would stay so
+        if (isNew)
+            QDir(folder).removeRecursively();
+    });
     try {
-        CopyFolderFiles(ReportFolderOf(site.SiteID), site.Datas().HistoryFolder({scan}));
+        CopyFolderFiles(ReportFolderOf(site.SiteID), folder);
     } catch (const Exception &error) {
         site.ShowMessage(tr("Report saving error. Some reports may be marked read-only or in use by another application. Check this and "
                             "retry to save the reports. Please also make sure you have enough free space on your hard drive.")
@@ -184,6 +190,7 @@ bool ArchiveReports(const TSite &site)
         return false;
     }
     site.Datas().StoreHistory(scan);
+    unlisted.dismiss();
     return true;
 }
 
