@@ -75,4 +75,39 @@ QString TextColumn(const QString &copied)
     return lines.join(u'\n');
 }
 
+// None: the text is no CSV with that delimiter.
+static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
+{
+    QList<QStringList> rows;
+    for (const QString &line : lines) {
+        rows += SplitCsvLine(line.trimmed(), delimiter);
+        if (rows.last().size() < 2 || rows.last().size() != rows.first().size())
+            return {};
+    }
+    return rows;
+}
+
+QString CsvAsCopied(const QString &file)
+{
+    const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
+    const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
+    for (const QChar delimiter : {u',', u';'}) {
+        QList<QStringList> rows = csvRows(lines, delimiter);
+        for (qsizetype column = 0; rows.size() > 1 && column < rows[0].size(); ++column) {
+            QString figures; // a list of phrases with commas has no column of them
+            for (const QStringList &row : rows.sliced(1))
+                figures += row[column];
+            if (hasLetters(figures) || std::ranges::none_of(figures, [](QChar c) { return c.isDigit(); }))
+                continue;
+            if (hasLetters(rows[0][column]))
+                rows.removeFirst();
+            QStringList copied;
+            for (const QStringList &row : std::as_const(rows))
+                copied += row.join(u'\t');
+            return copied.join(u'\n');
+        }
+    }
+    return file;
+}
+
 } // namespace zqUtils
