@@ -5,11 +5,14 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
+#include "platform/threads/Messages.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QThread>
+#include <QTimer>
 #include <QtEndian>
 #include <cstdlib>
 #include <fcntl.h>
@@ -169,12 +172,17 @@ void Status::raise()
     throw DatabaseError(text.arg(m_file, reason), int(code), isc_sqlcode(status->getErrors()));
 }
 
+void Database::Private::rollback()
+{
+    while (!transactions.empty())
+        (*transactions.begin())->rollback();
+}
+
 void Database::Private::close()
 {
     if (!attachment)
         return;
-    while (!transactions.empty())
-        (*transactions.begin())->rollback();
+    rollback();
     fb::IAttachment *const closing = std::exchange(attachment, nullptr);
     try {
         Status status(file);
@@ -184,6 +192,41 @@ void Database::Private::close()
     }
     if (synced >= 0)
         ::close(std::exchange(synced, -1));
+}
+
+static std::mutex keptGuard;
+static std::map<QString, std::weak_ptr<void>> kept; // by file; the event loop holds them
+
+void Database::Private::keep(const std::shared_ptr<Private> &connection)
+{
+    connection->rollback();
+    const std::lock_guard lock(keptGuard);
+    if (!QCoreApplication::instance() || !kept[connection->file].expired())
+        return connection->close();
+    kept[connection->file] = connection;
+    postMain([connection] { QTimer::singleShot(std::chrono::seconds(5), qApp, [connection] {}); });
+}
+
+std::shared_ptr<Database::Private> Database::Private::takeKept(const QString &file, const QString &purpose)
+{
+    const std::lock_guard lock(keptGuard);
+    auto connection = std::static_pointer_cast<Private>(std::exchange(kept[file], {}).lock());
+    if (connection && (connection->purpose != purpose || !connection->works())) {
+        connection->close();
+        connection.reset();
+    }
+    return connection;
+}
+
+bool Database::Private::works()
+{
+    try {
+        Status status(file);
+        attachment->ping(&status);
+        return true;
+    } catch (const DatabaseError &) {
+        return false;
+    }
 }
 
 void Database::Private::flush()
@@ -264,18 +307,31 @@ Database::~Database()
 void Database::open(const QString &file, const QStringList &parameters)
 {
     close();
-    d->file = isOnServer(file) ? file : existing(file);
-    Status status(d->file);
+    const QString path = isOnServer(file) ? file : existing(file);
+    struct stat now = {};
+    stat(QFile::encodeName(path).constData(), &now); // it may have been replaced
+    const QString purpose = parameters.contains("linger") ? parameters.join(u',') + QString::asprintf(" %lu %lu", now.st_dev, now.st_ino) : QString();
+    if (const auto connection = Private::takeKept(path, purpose)) {
+        d = connection;
+        return;
+    }
+    d->file = path;
+    Status status(path);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, file, parameters);
-    d->attachment = provider()->attachDatabase(&status, d->file.toUtf8().constData(), block.size(), block.data());
+    d->attachment = provider()->attachDatabase(&status, path.toUtf8().constData(), block.size(), block.data());
+    d->purpose = purpose;
     if (parameters.contains("forced_writes=0"))
-        d->synced = ::open(d->file.toUtf8().constData(), O_RDONLY | O_CLOEXEC);
+        d->synced = ::open(path.toUtf8().constData(), O_RDONLY | O_CLOEXEC);
 }
 
 void Database::close()
 {
-    d->close();
+    if (d->purpose.isEmpty())
+        return d->close();
+    const auto closed = std::exchange(d, std::make_shared<Private>());
+    d->file = closed->file;
+    Private::keep(closed);
 }
 
 bool Database::isOpen() const
@@ -337,6 +393,7 @@ void Database::restore(const QString &archive, const QString &file, Contents con
 QStringList Database::check(const QString &file, bool mend)
 {
     const QString path = existing(file);
+    Private::takeKept(path, {}); // the check has to be alone
     Status status(path);
     // The engine checks while it opens, and counts what it finds.
     const auto errors = [&](int options) {
@@ -488,7 +545,7 @@ Database openDatabase(const QString &module)
             throw Exception(tr("The database %1, which the connection file %2 names for %3, is missing.")
                                 .arg(file, fileName, module));
     }
-    return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts));
+    return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts) << "linger");
 }
 
 // All processes that share a file must share this folder, whatever their program folder and environment: updates get lost otherwise.

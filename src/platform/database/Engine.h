@@ -36,13 +36,23 @@ class Database::Private
 public:
     ~Private() { close(); }
     void close();
-    void flush(); // after each commit
+    void rollback(); // what still runs
+    void flush();    // after each commit
+
+    // Opening a database and reading its tables takes longer than much of the work on it, and tools come and go. So the connection of
+    // one that was opened with the parameter "linger" stays for some seconds, unless somebody else opens the file without it.
+    static void keep(const std::shared_ptr<Private> &connection);
+    static std::shared_ptr<Private> takeKept(const QString &file, const QString &purpose);
 
     QString file;
+    QString purpose; // who may have it next
     int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last
     fb::IAttachment *attachment = nullptr;
     std::mutex mutex;
     std::set<Transaction::Private *> transactions; // those that run
+
+private:
+    bool works();
 };
 
 class Transaction::Private

@@ -201,7 +201,7 @@ Application::Application(int &argc, char **argv, Kind kind)
 {
     allowManyFiles();
     if (const char *home = missingHomeFolder())
-        qputenv("HOME", home); // here setenv() is the JavaScript engine's own, which crashes
+        qputenv("HOME", home); // setenv() may be the JavaScript engine's own, which crashes
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
     std::setlocale(LC_ALL, "");
     if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)

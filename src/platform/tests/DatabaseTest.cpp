@@ -69,6 +69,30 @@ TEST_F(DatabaseTest, OpensAfterAnInterruptedCall)
     EXPECT_TRUE(Database(file + "2").isOpen());
 }
 
+TEST_F(DatabaseTest, LingersForWhoAsksForTheSame)
+{
+    const auto asked = [&](const QStringList &parameters, const QString &sql) {
+        Database again(file, parameters);
+        Transaction left(again); // ends with the connection's use
+        return left.execute(sql).integer(0);
+    };
+    const QString connection = "SELECT CURRENT_CONNECTION FROM RDB$DATABASE", rows = "SELECT COUNT(*) FROM PAGES";
+    database.close();
+    const int first = asked({"linger"}, connection);
+    asked({"linger"}, "INSERT INTO PAGES (ID) VALUES (1) RETURNING ID");
+    EXPECT_EQ(asked({"linger"}, rows), 0);
+    EXPECT_EQ(asked({"linger"}, connection), first);
+    EXPECT_NE(asked({"linger", "num_buffers=100"}, connection), first);
+    EXPECT_THAT(Database::check(file), testing::IsEmpty()) << "which nobody else may use";
+
+    asked({"linger"}, rows);
+    const QString other = folder.filePath("other.qdb");
+    QFile::copy(fresh, other);
+    Database(other).executeScript("INSERT INTO PAGES (ID) VALUES (1)");
+    writeFile(file, readFile(other));
+    EXPECT_EQ(asked({"linger"}, rows), 1);
+}
+
 TEST_F(DatabaseTest, LeavesSignalsToTheProgram)
 {
     std::atomic<int> opened = 0;

@@ -108,6 +108,18 @@ TEST_F(Splashes, TheHandlerOfTheButtonMayHideIt)
     EXPECT_EQ(shown(), "");
 }
 
+// It is the active window once the user has clicked on it.
+TEST_F(Splashes, ADialogThatWasOpenedFromOneOutlivesIt)
+{
+    quint32 splash = ShowSplashDef("text");
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::activeWindow() && QApplication::activeWindow()->objectName() == "SplashForm"; }));
+    const QPointer dialog = new QDialog(QApplication::activeWindow());
+    dialog->show();
+    HideSplash(splash);
+    EXPECT_TRUE(dialog && dialog->isVisible());
+    delete dialog;
+}
+
 TEST_F(Splashes, WorkersChangeTheText)
 {
     Splash splash("before", &window);

@@ -6,6 +6,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QApplication>
+#include <QDialog>
 #include <QEvent>
 #include <QGraphicsDropShadowEffect>
 #include <QPointer>
@@ -59,7 +60,8 @@ struct
     {
         if (form)
             form->hide(); // else its shadow stays
-        delete form;
+        if (form && !form->findChild<QDialog *>()) // those that were opened from it last longer
+            delete form;
         if (stack.empty())
             return;
         // The splash stands inside the tool window that waits, so that both disappear behind another one.

@@ -245,17 +245,24 @@ void TPluginForm::workDone()
         QMetaObject::invokeMethod(this, [this] { m_closing && close(); }, Qt::QueuedConnection);
 }
 
-// Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
-static QList<QDialog *> s_dialogs;
-
-// Cancels them as Escape does. False: one has refused.
-static bool cancelDialogsFrom(QDialog *first)
+// Those of ShowModalOnlyForm() whose callers still wait, whatever their windows: each one waits for the later ones as well.
+struct Question
 {
-    while (s_dialogs.contains(first)) {
-        QDialog *const last = s_dialogs.last();
-        last->reject();
-        if (s_dialogs.contains(last))
+    const TPluginForm *window;
+    QPointer<QDialog> dialog; // none: it is answered
+};
+static QList<Question> s_questions;
+
+// Cancels the window's and the later ones as Escape does. False: one has refused.
+static bool cancelQuestionsFrom(const TPluginForm *window)
+{
+    for (qsizetype i = s_questions.size(); i-- > 0;) {
+        if (QDialog *const dialog = s_questions[i].dialog)
+            dialog->reject();
+        if (s_questions[i].dialog)
             return false;
+        if (s_questions[i].window == window)
+            break;
     }
     return true;
 }
@@ -267,8 +274,9 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
     QEventLoop loop;
     const QPointer<TPluginForm> window = this;
     dialog->setParent(this, dialog->windowFlags());
-    const auto end = [&loop, dialog](int result) {
-        s_dialogs.removeOne(dialog);
+    const qsizetype place = s_questions.size();
+    const auto end = [&loop, place](int result) {
+        s_questions[place].dialog = nullptr;
         loop.exit(result);
     };
     connect(dialog, &QDialog::finished, &loop, end);
@@ -278,10 +286,10 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
     m_dialog = dialog;
     setEnabled(false);
     dialog->setEnabled(true); // it went with its parent
-    s_dialogs.append(dialog);
+    s_questions.append({this, dialog});
     dialog->show();
     const int result = loop.exec();
-    s_dialogs.removeOne(dialog); // the program's end stops the loop alone
+    s_questions.resize(place);
     if (window) {
         m_dialog = nullptr;
         setEnabled(true);
@@ -295,7 +303,7 @@ void TPluginForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
     if (m_dialog) {
-        if (m_hostAsks && cancelDialogsFrom(m_dialog))
+        if (m_hostAsks && cancelQuestionsFrom(this))
             return;
         QApplication::beep();
         m_dialog->raise();

@@ -351,3 +351,23 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
     EXPECT_TRUE(calls.contains("host goes on"));
     other->CanClose();
 }
+
+TEST_F(Windows, LetTheEndOfTheProgramCancelWhatAnAnsweredDialogWaitsFor)
+{
+    const auto form = open(), other = open();
+    {
+        QDialog first, second;
+        QTimer::singleShot(0, &first, [&] {
+            QTimer::singleShot(0, &second, [&] {
+                first.accept();
+                EXPECT_FALSE(form->CanClose()) << "its code goes on after the other window's";
+            });
+            QTimer::singleShot(3000, &second, &QDialog::accept);
+            EXPECT_EQ(toy(other)->ShowModalOnlyForm(&second), QDialog::Rejected);
+        });
+        EXPECT_EQ(toy(form)->ShowModalOnlyForm(&first), QDialog::Accepted);
+    }
+    settle();
+    EXPECT_FALSE(form->GetWindow());
+    other->CanClose();
+}

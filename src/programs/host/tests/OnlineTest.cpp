@@ -518,6 +518,7 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
     check();
     ASSERT_TRUE(soon([&] { return wasAsked; }));
     EXPECT_TRUE(isOffered("miUpdateKB"));
+    EXPECT_TRUE(service.requests("open").isEmpty()) << "the server named no data of an account";
 
     answer("Notification", QDialogButtonBox::Ok);
     answer("Information", QDialogButtonBox::No);

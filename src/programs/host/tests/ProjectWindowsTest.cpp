@@ -9,6 +9,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "child.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
@@ -277,8 +278,12 @@ TEST_F(ProjectWindows, ListsOfSitesAreImported)
 TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
 {
     const auto plugin = core::PluginManager()->ByName("Testtool");
+    platform::remember(zqBase::RegProjectsKey(), {}, ApplySitesOffline({{"http://wordy.test/", QString(255, 'W')}}, 1).project);
     {
-        Person person({[](QWidget &window) { window.findChild<QRadioButton *>("rbList")->click(); }, press(Qt::Key_Return)});
+        Person person({[](QWidget &window) {
+            EXPECT_LT(window.minimumSizeHint().width(), 1000) << "the last one's name may be long";
+            window.findChild<QRadioButton *>("rbList")->click();
+        }, press(Qt::Key_Return)});
         StartToolWithProject(plugin);
     }
     const int first = ReadToolLastProject(plugin);

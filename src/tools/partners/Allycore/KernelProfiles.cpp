@@ -313,7 +313,7 @@ std::optional<TViewFilter> LoadFilter(int projectId, const QString &name)
 {
     std::optional<TViewFilter> filter;
     Select("SELECT ID, ICON_INDEX, SEARCH_TYPE, LINKS_NUMBER, REF_TO_MYSITE, INCLUDE, EXCLUDE, MASK_INCLUDE, MASK_EXCLUDE FROM FILTER_VIEW "
-           "WHERE ID_PROJECT IN (0, :P) AND NAME = :N", {{"P", projectId}, {"N", name}}, [&](const Query &row) {
+           "WHERE ID_PROJECT IN (0, :P) AND NAME = :N", {{"P", projectId}, {"N", checkedName(name)}}, [&](const Query &row) {
         filter = {row.integer(0), name, imageOf(row, 1), row.integer(2), row.integer(3), row.boolean(4), row.boolean(5), row.boolean(6), row.text(7), row.text(8)};
     });
     return filter;

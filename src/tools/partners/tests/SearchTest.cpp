@@ -5,6 +5,7 @@
 #include "Allycore/SearchEngine.h"
 #include "PartnerEngines.h"
 #include "PartnerProject.h"
+#include "errors.h"
 #include "print.h"
 #include <gtest/gtest.h>
 
@@ -125,6 +126,7 @@ TEST_F(Search, IsListedThroughFilters)
         SaveFilter(project.Id, filter);
         EXPECT_EQ(listed(filter.Name), rows) << qPrintable(filter.Name);
     }
+    EXPECT_EQ(errorOf([&] { LoadFilter(project.Id, QString(200, 'x')); }), "A name can have at most 150 characters.");
     EXPECT_EQ(GetLinkingReport(project.Id, "both.test")["both.test/1"], std::set<QString>({"leaf.test", "tea.test"}));
     EXPECT_EQ(GetFindedDomainsForProfile(project.Id, "Teas").size(), 4);
 }

@@ -159,6 +159,15 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     EXPECT_EQ(rows, QStringList({"2: 0", "3: 3"}));
 }
 
+TEST_F(Rankings, ExportedDatesHaveAVisibleDelimiter)
+{
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const auto &[language, delimiter] : {std::pair("ar_EG", "/"), {"de_DE", "."}, {"sv_SE", "-"}}) { // Arabic dates begin it with an invisible mark
+        QLocale::setDefault(QLocale(language));
+        EXPECT_EQ(GetCsvParam().DateDelimiter, delimiter) << language;
+    }
+}
+
 TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
 {
     const ToolWindow tool(shop.url);

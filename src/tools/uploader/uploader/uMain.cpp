@@ -367,7 +367,7 @@ void Tfrm_Main::copy()
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
     });
-    source.setFocus();
+    passFocus(&source);
 }
 
 void Tfrm_Main::selectAdvanced()
@@ -403,7 +403,7 @@ void Tfrm_Main::selectAdvanced()
         else if (found || where.isEmpty())
             QMessageBox::information(this, tr("Advanced file selection"), tr("No file matches."));
     });
-    side.setFocus();
+    passFocus(&side);
 }
 
 // For the page tools' "Quick Upload".

@@ -227,7 +227,7 @@ void TUpdates::processAnswer(const TUpdateAnswer &answer, bool manual)
     StoreDay("NextUpdateCheck", QDate::currentDate().addDays(1));
     if (answer.Number("open") & 0xFF)
         platform::postMessage(platform::handleOf(HostForm()), WM_LOGON);
-    else
+    else if (!answer.Value("s_sites_crc").isEmpty()) // a server that has nothing but updates knows no accounts
         CheckDataStamps(TAnswer(TAnswer::SplitLines(QString::fromUtf8(answer.Bytes()))));
     const bool isStarted = offerUpdates(answer, manual);
     if (!manual)

@@ -303,7 +303,7 @@ TCsvParam GetCsvParam()
         return stored[name].typeId() == QMetaType::QString ? stored[name].toString().left(1).remove(QChar()) : missing;
     };
     const auto word = [&](const char *name) { return stored[name].toString().trimmed().toLower(); };
-    const QString separators = QLocale().dateFormat(QLocale::ShortFormat).removeIf([](QChar each) { return each.isLetter() || each.isSpace() || each == u'\''; });
+    const QString separators = QLocale().dateFormat(QLocale::ShortFormat).removeIf([](QChar each) { return !each.isPunct() || each == u'\''; });
     return {character("delimiter", ","), character("delimiter_ex", {}), character("qualifier", "\""), character("dt_delimiter", (separators + '/').left(1)),
         TCsvEncoding(qMax(0, EncodingNames.indexOf(word("encoding")))), DateOrders.value(DateOrders.indexOf(word("dt_order")))};
 }
