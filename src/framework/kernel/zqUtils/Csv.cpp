@@ -7,16 +7,25 @@ QString CsvNumber(QString plain, const QLocale &locale)
     return locale.decimalPoint() == u',' ? plain.replace(u'.', u',') : plain;
 }
 
+// To a spreadsheet. A sign alone is a mark, such as a dash for no value.
+static bool mayBeFormula(const QString &text, const QLocale &locale)
+{
+    if (text.size() < 2 || !QStringView(u"=+-@\t\r").contains(text[0]))
+        return false;
+    const QString number = text.endsWith(u'%') ? text.chopped(1).trimmed() : text;
+    bool isNumber = false;
+    number.toDouble(&isNumber);
+    if (!isNumber)
+        locale.toDouble(number, &isNumber);
+    return !isNumber;
+}
+
 QByteArray CsvLine(QStringList fields, const QLocale &locale)
 {
     for (QString &text : fields) {
         if (text.isEmpty())
             continue;
-        bool isNumber = false;
-        text.toDouble(&isNumber);
-        if (!isNumber)
-            locale.toDouble(text, &isNumber);
-        if (!isNumber && text != u'-' && QStringView(u"=+-@\t\r").contains(text[0])) // a dash alone stands for no value
+        if (mayBeFormula(text, locale))
             text.prepend(u'\'');
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
