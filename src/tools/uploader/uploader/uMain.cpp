@@ -401,7 +401,7 @@ void Tfrm_Main::selectAdvanced()
         if (found && found->GetRoot()->HasChildren())
             side.ShowTree(std::move(found));
         else if (found || where.isEmpty())
-            QMessageBox::information(this, tr("Advanced file selection"), tr("No file matches."));
+            askInFront(this, [this] { QMessageBox::information(this, tr("Advanced file selection"), tr("No file matches.")); });
     });
     passFocus(&side);
 }
