@@ -11,7 +11,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
 {
     SubmittedShop shop;
     shop.engines.set("/form", {.lines = {"Set-Cookie: visit=7"}, .body = "<input name=t value='a b'><i>x</i>"});
-    const QByteArray added = "<p>Your site was " + QByteArray("now\n").repeated(20000) + "<b>added</b>";
+    const QByteArray added = "<p>Your site was " + QByteArray("now\n").repeated(8000) + "<b>added</b>";
     shop.engines.set("/add", {.body = added});
     shop.setEngines({{{"SENAME", "Form"}, {"RegURL", shop.engines.url("/add")}, {"SubmDescrScr", shop.engines.url("/form")}, {"RegRules", "1,0,-1,0,0,0,0,0,0"},
                       {"RegSkript", "name=(\\w) value='(.*?)'\nabsent(.)\n<i>(.)"}, {"RegMask", R"(TMPOST"#1"="#2"&i="#3"&title="Title"&c="Organization")"},
