@@ -1,6 +1,7 @@
 #include "WebServer.h"
 #include "print.h"
 #include "core/Coreinst.h"
+#include "core/Log.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -11,7 +12,9 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QDir>
+#include <QFileDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QRadioButton>
@@ -254,6 +257,51 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     const auto open = browser.findChildren<QDialog *>().size();
     browser.runScript("login.close()");
     EXPECT_TRUE(QTest::qWaitFor([&] { return browser.findChildren<QDialog *>().size() < open; }, 20000));
+}
+
+TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Reports</title>"});
+    server.set("/report.csv", {.lines = {"Content-Disposition: attachment"}, .body = "Clicks,Cost\n7,4.20\n"});
+    server.set("/broken.csv", {.lines = {"Content-Disposition: attachment"}, .body = QByteArray(500'000, 'x'), .breakAfter = 300'000,
+                               .pause = std::chrono::milliseconds(20), .piece = 10'000});
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("clicks of May.csv");
+    QStringList proposed, told;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (const auto dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget())) {
+            proposed += QFileInfo(dialog->selectedFiles().value(0)).fileName();
+            dialog->findChild<QLineEdit *>()->setText(file);
+            QMetaObject::invokeMethod(dialog, "accept", Qt::QueuedConnection); // it may ask whether to overwrite
+        } else if (const auto question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            question->button(QMessageBox::Yes)->click();
+        }
+    });
+    user.start(50);
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    BrowserView browser, other;
+    browser.saveDownloads();
+    for (BrowserView *each : {&other, &browser}) {
+        QSignalSpy loaded(each, &BrowserView::loaded);
+        each->show();
+        each->load(server.url());
+        ASSERT_TRUE(loaded.wait(20000));
+        each->load(server.url("/report.csv"));
+        ASSERT_TRUE(loaded.wait(20000));
+        EXPECT_EQ(each->title(), "Reports");
+    }
+    ASSERT_TRUE(QTest::qWaitFor([&] { return told.size() == 1; }, 20000));
+    EXPECT_EQ(proposed, QStringList("report.csv"));
+    EXPECT_EQ(platform::readFile(file), "Clicks,Cost\n7,4.20\n");
+
+    browser.load(server.url("/broken.csv"));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return told.size() == 2; }, 20000));
+    EXPECT_THAT(told[1].toStdString(), testing::HasSubstr("could not be saved"));
+    QTest::qWait(500);
+    EXPECT_EQ(proposed.size(), 2);
+    EXPECT_EQ(platform::readFile(file), "Clicks,Cost\n7,4.20\n");
 }
 
 TEST(Browser, ShowsKeptPagesWithoutTheirScripts)

@@ -181,6 +181,27 @@ TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
     EXPECT_GE(at["e"].top(), at["c"].bottom());
 }
 
+TEST(HtmlPages, CutNoRowAndRepeatTheCaptions)
+{
+    const QString rows = QString("<tr><td>a<br>b</td><td>c</td></tr>").repeated(40);
+    for (const char *look : {"border=1 cellpadding=6 style='border-collapse: collapse'", "border=1", ""}) {
+        HtmlPage page(QString("<table %1><thead><tr><th>d</th><th>e</th></tr></thead>%2</table><p>f</p>").arg(look, rows), {});
+        page.layOut(400);
+        constexpr int height = 300;
+        const std::vector<int> breaks = page.pageBreaks(height);
+        ASSERT_GT(breaks.size(), 4u);
+        for (size_t i = 1; i + 1 < breaks.size(); ++i) {
+            const QRect captions = page.captionsAt(breaks[i], height);
+            const auto next = std::ranges::find_if(page.words(), [&](const auto &word) { return word.rect.top() >= breaks[i]; });
+            EXPECT_EQ(next->text, "a") << look;
+            EXPECT_TRUE(captions.contains(page.words().front().rect)) << look;
+            EXPECT_LE(breaks[i + 1] - breaks[i] + captions.height(), height) << look;
+            EXPECT_GT(breaks[i + 1] - breaks[i], i + 2 < breaks.size() ? height / 2 : 0) << look;
+        }
+        EXPECT_TRUE(page.captionsAt(0, height).isNull() && page.captionsAt(breaks.back(), height).isNull()) << look;
+    }
+}
+
 TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
 {
     HtmlPage page("<p>see אופני טיולים, 2026 שלום now</p>", {});

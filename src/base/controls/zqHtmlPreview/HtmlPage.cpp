@@ -63,6 +63,7 @@ thead, tbody, tfoot { display: table-row-group }
 td[nowrap], th[nowrap] { white-space: nowrap }
 caption { display: table-caption }
 table[border="1"] td, table[border="1"] th { border: 1px solid edge }
+table[cellpadding="6"] td, table[cellpadding="6"] th { padding: 6px }
 )";
 
 const char webStyle[] = R"(
@@ -528,6 +529,29 @@ void HtmlPage::Document::turnAround(std::vector<Word> &words)
     }
 }
 
+// With the room around its texts and the line above. That below may be the next row's.
+static QRect outlineOf(const litehtml::element &row)
+{
+    QRect outline;
+    for (size_t i = 0; i < row.get_children_count(); ++i) {
+        const auto cell = row.get_child(int(i));
+        if (cell->get_display() != litehtml::display_table_cell)
+            continue;
+        litehtml::position room = cell->get_placement();
+        room += cell->get_paddings();
+        outline |= rectOf(room).adjusted(0, -cell->border_top(), 0, 0);
+    }
+    return outline;
+}
+
+void HtmlPage::Captions::end(std::span<const Word> rows)
+{
+    tableEnd = rows.back().rect.bottom();
+    const auto next = std::ranges::find_if(rows, [&](const Word &row) { return row.rect.top() > rect.bottom(); });
+    if (next != rows.end())
+        rect.setBottom(next->rect.top() - 1);
+}
+
 void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage &result)
 {
     if (element.get_display() == litehtml::display_none)
@@ -536,10 +560,17 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         link = int(result.m_links.size());
         result.m_links.push_back(QString::fromUtf8(address));
     }
-    const size_t first = result.m_words.size();
+    const size_t first = result.m_words.size(), firstRow = result.m_rows.size();
     for (size_t i = 0; i < element.get_children_count(); ++i)
         collect(*element.get_child(int(i)), link, result);
     const std::string_view tag = element.get_tagName();
+    const auto rows = std::span(result.m_rows).subspan(firstRow);
+    if (tag == "tr")
+        result.m_rows.push_back({outlineOf(element)});
+    else if (tag == "thead" && !rows.empty())
+        result.m_captions.push_back({rows.front().rect | rows.back().rect});
+    else if (tag == "table" && !rows.empty() && !result.m_captions.empty() && !result.m_captions.back().tableEnd)
+        result.m_captions.back().end(rows);
     if (tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;
@@ -589,6 +620,8 @@ QSize HtmlPage::layOut(int width)
         m_document->simplify();
     m_document->page->render(width);
     m_words.clear();
+    m_rows.clear();
+    m_captions.clear();
     m_links.clear();
     m_document->collect(*m_document->page->root(), -1, *this);
     m_document->turnAround(m_words);
@@ -632,11 +665,15 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
     std::vector<const Word *> words;
     for (const Word &word : m_words)
         words.push_back(&word);
+    for (const Word &row : m_rows) {
+        if (row.rect.height() <= height / 4)
+            words.push_back(&row);
+    }
     std::ranges::sort(words, {}, topOf);
     std::vector<int> breaks{0};
-    while (breaks.back() + height < m_size.height()) {
+    for (int room = height; breaks.back() + room < m_size.height(); room = height - captionsAt(breaks.back(), height).height()) {
         const int top = breaks.back();
-        int bottom = top + height;
+        int bottom = top + room;
         // Upwards, since a word that moves the break may bring it into another.
         const auto below = std::ranges::lower_bound(words, bottom, {}, topOf);
         bool isLast = true;
@@ -650,6 +687,15 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
     }
     breaks.push_back(m_size.height());
     return breaks;
+}
+
+QRect HtmlPage::captionsAt(int top, int height) const
+{
+    const auto goesOn = [&](const Captions &captions) {
+        return captions.rect.bottom() < top && top < captions.tableEnd && captions.rect.height() <= height / 4;
+    };
+    const auto found = std::ranges::find_if(m_captions, goesOn);
+    return found == m_captions.end() ? QRect() : found->rect;
 }
 
 std::vector<HtmlPage::Drawing> HtmlPage::pages(const std::vector<int> &breaks) const

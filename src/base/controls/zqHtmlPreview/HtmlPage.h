@@ -5,6 +5,7 @@
 #include <QString>
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 class QPainter;
@@ -37,8 +38,8 @@ public:
     struct Word
     {
         QRect rect;
-        QString text;
-        QFont font;
+        QString text{};
+        QFont font{};
         int link = -1;
         bool isHeading = false; // also of a table's columns
     };
@@ -50,9 +51,10 @@ public:
     // Tells where the mouse is, for what changes its look under it. True when it has to be drawn again.
     bool hover(QPoint point);
 
-    // The tops of the pages when each is that high, and the end of the last. No line of text is cut, and
-    // no heading stands alone at the end.
+    // The tops of the pages when each is that high, and the end of the last. No line of text and no usual row of
+    // a table is cut, no heading stands alone at the end, and there is room for a table's captions to be repeated.
     std::vector<int> pageBreaks(int height) const;
+    QRect captionsAt(int top, int height) const; // of the table that goes on there; null: none
     // What draws each of those pages. draw() looks at the whole document for every part; this does once for all.
     using Drawing = std::function<void(QPainter &)>;
     std::vector<Drawing> pages(const std::vector<int> &breaks) const;
@@ -61,7 +63,14 @@ private:
     struct Document;
 
     std::unique_ptr<Document> m_document;
-    std::vector<Word> m_words;
+    struct Captions
+    {
+        QRect rect;
+        int tableEnd = 0;
+        void end(std::span<const Word> rows); // of the table
+    };
+    std::vector<Word> m_words, m_rows; // the latter without texts
+    std::vector<Captions> m_captions;
     std::vector<QString> m_links;
     QSize m_size;
 };

@@ -56,6 +56,7 @@ struct Paper
           header(options.header.isEmpty() ? 0 : footer)
     {
     }
+    int heightAt(double scale) const { return std::max(int((size.height() - header - footer) / scale), 1); }
     // Where the sheets begin and end; a scale of 0 becomes the one at which the page is no wider than they are.
     std::vector<int> breaksOf(HtmlPage &page, double &scale) const
     {
@@ -64,7 +65,7 @@ struct Paper
             scale = needed > width ? double(width) / needed : 1;
         }
         page.layOut(int(width / scale));
-        return page.pageBreaks(std::max(int((size.height() - header - footer) / scale), 1));
+        return page.pageBreaks(heightAt(scale));
     }
 
     const QSizeF size;
@@ -77,6 +78,15 @@ int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &opti
     return int(Paper(printer, options).breaksOf(page, scale).size()) - 1;
 }
 
+static void drawPart(QPainter &painter, const QRect &part, const HtmlPage::Drawing &draw)
+{
+    painter.save();
+    painter.translate(0, -part.y());
+    painter.setClipRect(part);
+    draw(painter);
+    painter.restore();
+}
+
 int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
     const Paper paper(printer, options);
@@ -85,6 +95,7 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
     const std::vector<int> breaks = paper.breaksOf(page, scale);
     const int pageWidth = int(width / scale), count = int(breaks.size()) - 1;
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
+    std::map<int, HtmlPage::Drawing> captions;
     QPainter painter(&printer);
     bool isFirst = true;
     const QList<int> sheets = SheetsOf(printer, count);
@@ -107,9 +118,14 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
         }
         painter.translate(0, header);
         painter.scale(scale, scale);
-        painter.translate(0, -part.y());
-        painter.setClipRect(part);
-        pages[i - 1](painter);
+        if (const QRect repeated = page.captionsAt(part.y(), paper.heightAt(scale)); !repeated.isNull()) {
+            HtmlPage::Drawing &draw = captions[repeated.y()];
+            if (!draw)
+                draw = page.pages({repeated.y(), repeated.y() + repeated.height()}).front();
+            drawPart(painter, repeated, draw);
+            painter.translate(0, repeated.height());
+        }
+        drawPart(painter, part, pages[i - 1]);
         painter.restore();
     }
     return count;

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include <QCloseEvent>
 #include <QFontMetrics>
@@ -186,7 +187,7 @@ TFrm_Progress::TFrm_Progress(QWidget *parent, const QString &caption, bool fileB
     setWindowTitle(caption);
     setFixedWidth(448);
     m_doing->setTextFormat(Qt::PlainText);
-    m_cancel->setAutoDefault(false);
+    ignoreTyping(this); // the Enter that began the work doesn't stop it
     m_file->setVisible(fileBar);
     m_fileBar->setVisible(fileBar);
     setLayout(dialogLayout(nullptr, column({m_doing, m_file, m_fileBar, m_total, m_totalBar}), {stretch, m_cancel}));

@@ -5,11 +5,14 @@
 #include "zqie/EngineProxy.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
+#include <QApplication>
 #include <QDeadlineTimer>
 #include <QDialog>
 #include <QDir>
 #include <QEventLoop>
+#include <QFileDialog>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QLineEdit>
@@ -25,6 +28,7 @@
 #include <QTimer>
 #include <QUuid>
 #include <QWebEngineContextMenuRequest>
+#include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
@@ -173,6 +177,25 @@ public:
     }
     bool isPrinting() const { return m_isPrinting; }
 
+    void save(QWebEngineDownloadRequest &download)
+    {
+        if (!m_view->isVisible()) // nobody has asked for it
+            return;
+        ask([&] {
+            const QDir usual(download.downloadDirectory());
+            const QString proposed = (usual.exists() ? usual : QDir::home()).filePath(download.downloadFileName());
+            const QFileInfo file(QFileDialog::getSaveFileName(m_view, tr("Save As"), proposed));
+            if (file.fileName().isEmpty())
+                return false;
+            profile()->setDownloadPath(file.path()); // proposed for the next one
+            download.setDownloadDirectory(file.path());
+            download.setDownloadFileName(file.fileName());
+            tellEnd(download, file.filePath());
+            download.accept();
+            return true;
+        });
+    }
+
     bool isPreview = false, isWebOnly = false;
     std::function<void(const BrowserView::Submission &)> caught;
 
@@ -225,6 +248,26 @@ protected:
     }
 
 private:
+    static void tellEnd(QWebEngineDownloadRequest &download, const QString &file)
+    {
+        using Download = QWebEngineDownloadRequest;
+        const auto tellFailure = [file](const QString &reason) {
+            zqVaxoUtils::MessageToMeX(tr("Download"), -1, tr("%1 could not be saved: %2").arg(file, reason), core::LogError);
+        };
+        connect(&download, &QObject::destroyed, qApp, [=] { tellFailure(tr("The browser was closed too early.")); });
+        connect(&download, &Download::interruptReasonChanged, qApp, [=, &download] {
+            download.disconnect(qApp);
+            tellFailure(download.interruptReason() == Download::UserCanceled ? tr("The connection broke off.") : download.interruptReasonString());
+            QMetaObject::invokeMethod(&download, &Download::cancel, Qt::QueuedConnection); // else it begins anew, with the same question
+        });
+        connect(&download, &Download::stateChanged, qApp, [=, &download](Download::DownloadState state) {
+            if (state != Download::DownloadCompleted)
+                return;
+            download.disconnect(qApp);
+            zqVaxoUtils::MessageToMeX(tr("Download"), -1, tr("%1 is saved.").arg(file), core::LogInformation | core::HidesByItself);
+        });
+    }
+
     // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is taken for answered.
     bool ask(const std::function<bool()> &question)
     {
@@ -336,6 +379,9 @@ private:
     Page m_page;
     QWebEngineView m_view;
 };
+
+constexpr QWebEnginePage::WebAction SavingActions[] = {
+    QWebEnginePage::SavePage, QWebEnginePage::DownloadLinkToDisk, QWebEnginePage::DownloadImageToDisk, QWebEnginePage::DownloadMediaToDisk};
 
 bool isEngineStarted = false;
 
@@ -470,6 +516,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
         action(look.command)->setText(look.text);
         action(look.command)->setIcon(zqStSkins::icon(look.picture));
     }
+    for (const auto saving : SavingActions)
+        m_engine->page.action(saving)->setVisible(false);
 }
 
 BrowserView::~BrowserView()
@@ -524,6 +572,16 @@ void BrowserView::catchForms(std::function<void(const Submission &)> caught)
 void BrowserView::keepToWeb()
 {
     m_engine->page.isWebOnly = true;
+}
+
+void BrowserView::saveDownloads()
+{
+    for (const auto saving : SavingActions)
+        m_engine->page.action(saving)->setVisible(true);
+    connect(&m_engine->profile, &QWebEngineProfile::downloadRequested, this, [](QWebEngineDownloadRequest *download) {
+        if (const auto page = dynamic_cast<Page *>(download->page()))
+            page->save(*download);
+    });
 }
 
 void BrowserView::ScanFormsFromDOM(FormFiller fill)

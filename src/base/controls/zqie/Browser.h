@@ -36,6 +36,9 @@ public:
     void makePreview(int pageWidth = 0);
     // For strangers' sites: nothing but http and https is opened, whoever asks.
     void keepToWeb();
+    // Where somebody works with the pages: what they offer for download is saved where the user says, and the log tells how it ended.
+    // Elsewhere it is dropped.
+    void saveDownloads();
     QString address() const;
     QString title() const;
 

@@ -18,6 +18,7 @@ public:
     {
         auto browser = new BrowserView;
         browser->setContextMenu(BrowserView::FieldsOnly);
+        browser->saveDownloads();
         auto bar = new QProgressBar;
         bar->setFixedWidth(120);
         bar->setTextVisible(false);

@@ -13,9 +13,11 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
+#include <QDialog>
 #include <QDir>
 #include <QHeaderView>
 #include <QHelpEvent>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPainter>
@@ -418,6 +420,30 @@ TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
     EXPECT_LT(tabs.tabRect(0).x(), before);
     EXPECT_FALSE(turn(box)) << "the page below scrolls";
     EXPECT_EQ(box.currentIndex(), 0);
+}
+
+TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QDialog dialog;
+    QPushButton add("Add file", &dialog), send("Send", &dialog);
+    QToolButton menu(&dialog);
+    add.setAutoDefault(false);
+    send.setDefault(true);
+    QStringList pressed;
+    for (QAbstractButton *each : QList<QAbstractButton *>{&add, &send, &menu})
+        QObject::connect(each, &QAbstractButton::clicked, &dialog, [&pressed, each] { pressed += each->text(); });
+    dialog.show();
+    QTest::keyClick(&add, Qt::Key_Return);
+    QTest::keyClick(&menu, Qt::Key_Enter, Qt::KeypadModifier);
+    EXPECT_EQ(pressed, QStringList({"Add file", ""}));
+    for (QWidget *held : QWidgetList{&add, &send, &dialog}) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QApplication::sendEvent(held, &key);
+    }
+    EXPECT_EQ(pressed.size(), 2) << "a held key answers what has just come up";
+    QTest::keyClick(&dialog, Qt::Key_Return);
+    EXPECT_EQ(pressed.last(), "Send");
 }
 
 } // namespace

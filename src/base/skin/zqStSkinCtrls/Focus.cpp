@@ -48,7 +48,8 @@ public:
     {
         const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::Shortcut;
         const auto *widget = isKey || event->type() == QEvent::MouseButtonPress ? qobject_cast<QWidget *>(target) : nullptr;
-        if (!widget || widget->window() != parent())
+        const auto *dialog = static_cast<QWidget *>(parent()); // it may be a sheet in another window
+        if (!widget || (widget != dialog && !dialog->isAncestorOf(widget)))
             return false;
         const bool isForOthers = isKey && !m_rest.hasExpired();
         if (isForOthers)

@@ -17,12 +17,14 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QPainter>
+#include <QPushButton>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QSpinBox>
 #include <QTabBar>
 #include <QTableView>
 #include <QTextCharFormat>
+#include <QToolButton>
 #include <QWheelEvent>
 
 namespace zqStSkinFactory {
@@ -292,8 +294,26 @@ void TSkinStyle::applyProperties(QWidget *widget)
     widget->setPalette(palette);
 }
 
+// Enter presses the button that has the keyboard, also where Qt would pass it over for the dialog's main one. Held down it presses none:
+// it would answer the question that has just come up.
+static bool takeEnter(QObject *watched, const QKeyEvent &key)
+{
+    if ((key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) || key.modifiers() & ~Qt::KeypadModifier)
+        return false;
+    auto *button = qobject_cast<QAbstractButton *>(watched);
+    if (key.isAutoRepeat())
+        return button || qobject_cast<QDialog *>(watched);
+    const auto *push = qobject_cast<QPushButton *>(button);
+    if (push ? push->autoDefault() || push->isDefault() : !qobject_cast<QToolButton *>(button))
+        return false;
+    button->click();
+    return true;
+}
+
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::KeyPress && takeEnter(watched, *static_cast<QKeyEvent *>(event)))
+        return true;
     if (event->type() == QEvent::Wheel) {
         const auto tabs = qobject_cast<QTabBar *>(watched);
         if (tabs)

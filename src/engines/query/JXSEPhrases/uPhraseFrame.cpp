@@ -7,6 +7,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -227,7 +228,7 @@ void TPhraseFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUTF::TextOfFile(platform::readFile(file)));
+    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
 }
 
 void TPhraseFrame::editPhrases()

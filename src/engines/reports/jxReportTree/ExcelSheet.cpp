@@ -103,6 +103,8 @@ TRange TexcelSheet::writeCell(const QString &text, const Look &look, QVariant va
         value = jxRenderer::MayBeFigure(look.align) ? m_reader.read(text) : QVariant(text);
     style.format = FormatOf(value);
     const bool isNumber = style.format != TFormat::General;
+    if (style.format == TFormat::Integer && text.size() > 3 && text.size() < 10 && text == value.toString())
+        style.format = TFormat::General; // a code or a year, without thousands
     if (isNumber && style.align == THorizontal::General)
         style.align = THorizontal::Right;
     // Away from a number that ends in the cell before. Numbers have no indent: LibreOffice drops it where only formats differ.

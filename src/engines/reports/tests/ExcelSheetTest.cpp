@@ -81,6 +81,18 @@ TEST(CellValues, AreReadAsTheirReadersWriteThem)
     }
 }
 
+TEST(ExcelSheet, SeparatesThousandsWhereTheReportDoes)
+{
+    TWorkbook book;
+    TexcelSheet sheet(book.addSheet("x"), QLocale("en_US"), {});
+    for (const auto &[text, format] : {std::pair("10060", TFormat::General), {"10,060", TFormat::Integer}}) {
+        const TRange cell = sheet.writeCell(text, {.align = "right"});
+        EXPECT_EQ(cell.value(), QVariant(10060.0)) << text;
+        EXPECT_EQ(cell.style().format, format) << text;
+        EXPECT_EQ(cell.style().align, THorizontal::Right) << text;
+    }
+}
+
 TEST(ExcelSheet, GivesColumnsTheRoomTheyNeed)
 {
     TWorkbook book;

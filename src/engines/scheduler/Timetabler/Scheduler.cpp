@@ -32,6 +32,16 @@ static bool isInstalling() // new data for the tools
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
 }
 
+// It last ran while the clock was days ahead, and would wait for that day.
+static bool isPutOff(const TaskDefinition &definition)
+{
+    const TimeStamp next = definition.NextRunDateTime();
+    if (!definition.Enabled() || next.isNull() || definition.isEdited())
+        return false;
+    const TimeStamp scheduled = Timetabstub::EstimatedRunDateTimeFromNow(definition);
+    return !scheduled.isNull() && scheduled.date.addDays(1) < next.date;
+}
+
 static void followLink(const QString &link)
 {
     const QLatin1String start(Timetabstub::ShowTaskLink);
@@ -186,7 +196,7 @@ Scheduler::RunRef Scheduler::capture(const Ref<TaskDefinition> &definition)
 // Each minute.
 void Scheduler::checkDue()
 {
-    Definitions deleted, due, busy;
+    Definitions deleted, due, busy, putOff;
     {
         const std::lock_guard lock(m_mutex);
         for (auto &definition : m_definitions) {
@@ -194,10 +204,18 @@ void Scheduler::checkDue()
                 deleted.append(std::exchange(definition, {}));
             else if (m_active && definition && !definition->queued && isDue(*definition))
                 (isRunning(*definition) ? busy : due).append(definition);
+            else if (m_active && definition && isPutOff(*definition))
+                putOff.append(definition);
         }
     }
     for (const auto &definition : busy) // it misses this start
         attempt([&] { definition->passNextRun(); });
+    for (const auto &definition : putOff) {
+        attempt([&] {
+            definition->SetEnabled(true);
+            definition->Save();
+        });
+    }
     for (const auto &definition : due)
         attempt([&] { enqueue(definition); });
     postStatus();

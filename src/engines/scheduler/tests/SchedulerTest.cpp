@@ -66,7 +66,13 @@ TEST_F(Scheduling, ForgetsAStartThatAClockAheadHasPutOff)
     job->SetNextRunDateTime({{2999, 1, 1}, {8, 0}});
     job->Save();
     restart();
-    EXPECT_EQ(m_jobs->ByJobId(job->JobId())->NextRunDateTime(), next);
+    const auto again = m_jobs->ByJobId(job->JobId());
+    EXPECT_EQ(again->NextRunDateTime(), next);
+
+    again->SetNextRunDateTime({{2999, 1, 1}, {8, 0}}); // the network sets the clock right while the program runs
+    m_scheduler->SetActive(true);
+    events();
+    EXPECT_EQ(again->NextRunDateTime(), next);
 }
 
 TEST_F(Scheduling, LeavesTheWindowTimeBetweenTwoStarts)

@@ -107,6 +107,14 @@ TEST(CsvLines, AreSplit)
         EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
+TEST(CsvLines, RunNoFormulasAndKeepFigures)
+{
+    const struct { const char *text, *field; } cases[] = {
+        {"=1+1", "'=1+1"}, {"+7-900", "'+7-900"}, {"-1+2%", "'-1+2%"}, {"@a", "'@a"}, {"-2.5", "-2.5"}, {"-32 %", "-32 %"}, {"+1,7%", "+1,7%"}, {"+", "+"}, {"-", "-"}};
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::CsvLine({c.text}, QLocale("de")), '"' + QByteArray(c.field) + "\"\r\n") << c.text;
+}
+
 TEST(CopiedRows, BecomeTheirTexts)
 {
     const struct { const char *what, *copied, *texts; } cases[] = {
@@ -116,6 +124,20 @@ TEST(CopiedRows, BecomeTheirTexts)
     };
     for (const auto &c : cases)
         EXPECT_EQ(zqUtils::TextColumn(c.copied), c.texts) << c.what;
+}
+
+TEST(CsvFiles, BecomeTheirTexts)
+{
+    const struct { const char *what, *file, *texts; } cases[] = {
+        {"keywords with figures", "Top queries,Clicks,CTR\r\ngreen tea,12,3.5%\r\noolong,0,-\r\n", "green tea\noolong"},
+        {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
+        {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},
+        {"addresses with commas", "http://a.test/tea,all\nhttp://a.test/cup,2", "http://a.test/tea,all\nhttp://a.test/cup,2"},
+        {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
+        {"lines", "tea\noolong 2", "tea\noolong 2"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::TextColumn(zqUtils::CsvAsCopied(c.file)), c.texts) << c.what;
 }
 
 } // namespace

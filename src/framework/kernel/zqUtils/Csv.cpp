@@ -7,16 +7,25 @@ QString CsvNumber(QString plain, const QLocale &locale)
     return locale.decimalPoint() == u',' ? plain.replace(u'.', u',') : plain;
 }
 
+// To a spreadsheet. A sign alone is a mark, such as a dash for no value.
+static bool mayBeFormula(const QString &text, const QLocale &locale)
+{
+    if (text.size() < 2 || !QStringView(u"=+-@\t\r").contains(text[0]))
+        return false;
+    const QString number = text.endsWith(u'%') ? text.chopped(1).trimmed() : text;
+    bool isNumber = false;
+    number.toDouble(&isNumber);
+    if (!isNumber)
+        locale.toDouble(number, &isNumber);
+    return !isNumber;
+}
+
 QByteArray CsvLine(QStringList fields, const QLocale &locale)
 {
     for (QString &text : fields) {
         if (text.isEmpty())
             continue;
-        bool isNumber = false;
-        text.toDouble(&isNumber);
-        if (!isNumber)
-            locale.toDouble(text, &isNumber);
-        if (!isNumber && text != u'-' && QStringView(u"=+-@\t\r").contains(text[0])) // a dash alone stands for no value
+        if (mayBeFormula(text, locale))
             text.prepend(u'\'');
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
@@ -64,6 +73,40 @@ QString TextColumn(const QString &copied)
     if (hasCaptions)
         lines.removeFirst();
     return lines.join(u'\n');
+}
+
+// None: the text is no CSV with that delimiter.
+static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
+{
+    QList<QStringList> rows;
+    for (const QString &line : lines) {
+        rows += SplitCsvLine(line.trimmed(), delimiter);
+        if (rows.last().size() < 2 || rows.last().size() != rows.first().size())
+            return {};
+    }
+    return rows;
+}
+
+QString CsvAsCopied(const QString &file)
+{
+    const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
+    const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
+    for (const QChar delimiter : {u',', u';'}) {
+        const QList<QStringList> rows = csvRows(lines, delimiter);
+        for (qsizetype column = 0; rows.size() > 1 && column < rows[0].size(); ++column) {
+            QString figures; // a list of phrases with commas has no column of them
+            for (const QStringList &row : rows.sliced(1))
+                figures += row[column];
+            const bool hasCaption = hasLetters(rows[0][column]) && !lines[0].contains(u"://"); // addresses may end in ",12"
+            if (!hasCaption || hasLetters(figures) || std::ranges::none_of(figures, [](QChar c) { return c.isDigit(); }))
+                continue;
+            QStringList copied;
+            for (const QStringList &row : rows.sliced(1))
+                copied += row.join(u'\t');
+            return copied.join(u'\n');
+        }
+    }
+    return file;
 }
 
 } // namespace zqUtils

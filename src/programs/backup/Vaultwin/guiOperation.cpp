@@ -6,6 +6,7 @@
 #include "Vaultwin/Windows.h"
 #include "platform/threads/Worker.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
@@ -101,8 +102,8 @@ public:
         redLog->setFixedHeight(186);
         m_picture->hide();
         btnCancel->setEnabled(!m_work.installing);
-        btnCancel->setAutoDefault(false); // the Enter that began the work doesn't stop it
         btnShowLog->setAutoDefault(false);
+        ignoreTyping(this); // the Enter that began the work doesn't stop it
         setLayout(dialogLayout(nullptr, column({row({m_picture, grow(lblOperation)}), lblAction, ProgressBar, redLog}, 12),
             {btnShowLog, stretch, btnCancel}));
         layout()->setSizeConstraint(QLayout::SetFixedSize);

@@ -143,6 +143,9 @@ void TFrmClientMgr::showPage(const QString &fileName)
 void TFrmClientMgr::refreshClientList(int focused)
 {
     const auto engine = ClientManager()->GetEngine();
+    const auto before = m_tree->Root()->shown();
+    const size_t place = size_t(std::ranges::find(before, qintptr(focused), &TNode::data) - before.begin());
+    const bool wasThere = place < before.size();
     m_tree->Clear();
     m_engine = engine;
     if (m_engine->clients.isEmpty())
@@ -165,7 +168,8 @@ void TFrmClientMgr::refreshClientList(int focused)
     }
     m_tree->expandAll();
     m_views->setCurrentWidget(m_tree);
-    m_tree->SetNodeFocused(focus ? focus : m_tree->Root()->shown().front());
+    const auto rows = m_tree->Root()->shown();
+    m_tree->SetNodeFocused(focus ? focus : rows[wasThere ? std::min(place, rows.size() - 1) : 0]); // a further Delete stays in its place
     updateButtons();
 }
 

@@ -183,6 +183,21 @@ TEST_F(ClientWindow, SuspendsAndDeletes)
     EXPECT_FALSE(control(*window, "btnEdit").isEnabled());
 }
 
+TEST_F(ClientWindow, StaysInItsPlaceAfterADeletion)
+{
+    addAtService("Bob");
+    addAtService("Cid");
+    openWithAnn();
+    const auto name = [&](const TNode &row) { return list().Items().cell(row, 0).text; };
+    ASSERT_EQ(list().Root()->shown().size(), 3);
+    const QString next = name(*list().Root()->shown()[2]);
+    list().SetNodeFocused(list().Root()->shown()[1]);
+    answer("Confirm", QDialogButtonBox::Ok);
+    click(*window, "btnDelete");
+    ASSERT_EQ(list().Root()->shown().size(), 2);
+    EXPECT_EQ(name(*list().GetNodeFocused()), next);
+}
+
 TEST_F(ClientWindow, KeepsEditsThatWereNotSaved)
 {
     addAtService("Bob");

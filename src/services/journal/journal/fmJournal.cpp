@@ -12,6 +12,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqSTDateFrame/uMonDate.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqVaxoNav/BackForward.h"
@@ -372,7 +373,7 @@ void TfmJournal::lockControls()
 {
     m_locked.emplace(QList<QWidget *>{m_navigation, m_calendar, m_refresh, m_history, m_taskButton, m_profiles->GetControl(), m_tree});
     updateControls();
-    m_stop->setFocus();
+    passFocus(m_stop);
 }
 
 // What it may still deliver is dropped.

@@ -417,7 +417,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUTF::TextOfFile(platform::readFile(file)));
+    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
 }
 
 void TCheckLstFrame::importFromTools()

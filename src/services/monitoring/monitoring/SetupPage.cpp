@@ -1,6 +1,7 @@
 #include "monitoring/SetupPage.h"
 #include "monitoring/ContactEdit.h"
 #include "monitoring/ServiceControls.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include <QInputDialog>
@@ -332,7 +333,7 @@ void TSetupPage::send(Watchmgr::TmonRequest request)
     Manager()->SendRequest(*m_project, request);
     m_closed.emplace(findChildren<QWidget *>(Qt::FindDirectChildrenOnly)); // not the page itself, on which the splash lies
     m_splash.emplace(tr("Synchronizing data with server. Please wait..."), tr("Cancel"), [this] { cancelSending(); }, this);
-    setFocus(); // for Escape
+    passFocus(this); // for Escape
     OnChange();
 }
 

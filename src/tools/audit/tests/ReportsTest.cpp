@@ -110,6 +110,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         EXPECT_TRUE(rows.contains(u'\n' + report.rows.join(u'\n') + u'\n')) << report.id << ": " << qPrintable(report.rows.first() + rows);
     }
     EXPECT_FALSE(rendered<IreportRendererHTML>(fileOf(audit, 100)).contains("<script"));
+    EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, 80)).contains("\"3145728\"")) << "a number to every spreadsheet";
     EXPECT_TRUE(rendered<IreportRendererExcel>(fileOf(audit, 85)).remove(QChar()).contains("Deep pages: More than 5 links"));
     EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, 100)).contains("\"'=1+1 <script>"));
     const auto holder = [&](const QString &page) { return QString(R"("%1/gone.html","File Not Found Errors","404","%1%2")").arg(sample.url(""), page); };

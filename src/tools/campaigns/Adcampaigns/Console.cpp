@@ -30,6 +30,7 @@ bool mayGetPassword(const QUrl &page, const QUrl &login)
 TConsole::TConsole() : History(new zqVaxoNav::TBackForward(zqStSkins::icon("main/mimetypes/site")))
 {
     keepToWeb();
+    saveDownloads();
     History->OnRestore = [this](zqVaxoNav::TPlace &place) { load(static_cast<THistoryItem &>(place).Url); };
     connect(this, &BrowserView::started, this, [this] {
         IsBusy = true;

@@ -4,6 +4,7 @@
 #include "Adcampaigns/InfoPage.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -419,7 +420,7 @@ void TfmAdcampaigns::browse(std::function<void(TConsole &)> start)
         start(*console);
         if (node == m_node) {
             showPage();
-            console->setFocus();
+            passFocus(console);
         }
     });
 }

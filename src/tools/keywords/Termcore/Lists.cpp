@@ -49,7 +49,7 @@ QStringList ParseKeywordText(const QString &text)
 
 QStringList ReadKeywordFile(const QString &fileName)
 {
-    return ParseKeywordText(zqUTF::TextOfFile(platform::readFile(fileName)));
+    return ParseKeywordText(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(fileName))));
 }
 
 void CopyToBasket(TDat &dat, const TViewData &view, const QList<int> &ids, int basket)

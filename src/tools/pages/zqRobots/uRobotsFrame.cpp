@@ -10,6 +10,7 @@
 #include "zqSitemaps/QuickUpload.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -413,7 +414,7 @@ void TFrameRobots::imported(const QString &text, bool cancelled)
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
     else if (text.isEmpty())
-        QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found"));
+        askInFront(this, [this] { QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found")); });
     else
         import(text);
 }

@@ -168,7 +168,7 @@ TPhraseFrame *newList(const TProfEditOptions &options, const ReportStore &store)
 
 QString NormalizePage(const QString &projectUrl, const QString &entered)
 {
-    constexpr int options = uoHost | uoScheme | uoCheckPort;
+    constexpr int options = uoHost | uoScheme | uoCheckPort | uoDropWww;
     QString path = entered.section(u'#', 0, 0);
     if (!path.startsWith(u'/')) {
         TUrlParse site, page;

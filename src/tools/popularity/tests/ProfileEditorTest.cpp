@@ -57,6 +57,8 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
     const struct { const char *project, *entered, *expected; } cases[] = {
         {"http://a.test/", "https://A.test/dir/a.html#top", "/dir/a.html"},
         {"http://a.test/", "a.test/Dir/", "/Dir"},
+        {"http://a.test/", "https://www.a.test/a.html", "/a.html"},
+        {"http://www.a.test/", "a.test/a.html", "/a.html"},
         {"http://a.test/", "a.test", "/"},
         {"http://a.test", "http://a.test/?p=a/", "/?p=a/"},
         {"http://a.test/", "/product.html", "/product.html"},

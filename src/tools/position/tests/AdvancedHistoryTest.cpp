@@ -1,10 +1,12 @@
 #include "Posicore/history/AdvancedHistory.h"
 #include "Posicore/history/HistoryFiles.h"
+#include "Posicore/history/HistoryFilterDialogs.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QDateEdit>
 
 using namespace Posicore;
 using testing::HasSubstr;
@@ -114,6 +116,20 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
         });
         control<QPushButton>(dialog, "lnkCustomFilter").click();
     });
+}
+
+TEST(AdvancedHistory, ARangeUntilTodayGoesOnTomorrow)
+{
+    const QDate today = QDate::currentDate(), yesterday = today.addDays(-1);
+    for (const QDate last : {today, yesterday}) {
+        QDate from = yesterday, to;
+        inDialog("Time range", [&](QDialog &range) {
+            control<QDateEdit>(range, "edDate2").setDate(last);
+            press(range, QDialogButtonBox::Ok);
+        });
+        EXPECT_TRUE(EditTimeRange(nullptr, yesterday.addDays(-1), from, to));
+        EXPECT_EQ(to, last == today ? QDate() : last);
+    }
 }
 
 // A group's chart stands in its row, which the name opens and closes.

@@ -1,6 +1,7 @@
 #include "Statcore/ReportTable.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
+#include "zqUtils/Csv.h"
 #include <QLocale>
 #include <QRegularExpression>
 
@@ -240,9 +241,8 @@ QString CellText(const QVariant &value)
 
 QString PlainText(const QVariant &value)
 {
-    QLocale locale;
-    locale.setNumberOptions(QLocale::OmitGroupSeparator);
-    return textOf(value, locale);
+    const bool isNumber = value.typeId() == QMetaType::LongLong || value.typeId() == QMetaType::Double;
+    return isNumber ? zqUtils::CsvNumber(textOf(value, QLocale::c())) : CellText(value);
 }
 
 } // namespace Statcore

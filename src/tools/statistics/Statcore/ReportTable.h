@@ -54,6 +54,6 @@ struct TReportTable
 QList<TReportTable> BuildReportTables(const TReportAnswer &answer, const TStatReport &asked, const TSiteSettings &site);
 
 QString CellText(const QVariant &value);  // as on the screen: "1,234", "-5.00"
-QString PlainText(const QVariant &value); // for other programs: without separators of thousands
+QString PlainText(const QVariant &value); // for other programs, which know no separators of thousands, nor digits and minus signs of the language
 
 } // namespace Statcore

@@ -157,6 +157,12 @@ TEST(Tables, HaveCaptionsGroupsAndLinks)
     EXPECT_EQ(PlainText(table.Rows[1].Cells[1].Value), "1234567");
     EXPECT_EQ(PlainText(table.Rows[2].Cells[2].Value), "3.00");
     EXPECT_FALSE(table.Rows[4].Cells[2].Value.isValid());
+
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const char *language : {"ar_EG", "sv_SE"}) { // other digits, another minus
+        QLocale::setDefault(QLocale(language));
+        EXPECT_EQ(PlainText(table.Rows[0].Cells[1].Value), "-5") << language;
+    }
 }
 
 TEST(Tables, ByTimeLeaveOutWhatWasNotCounted)

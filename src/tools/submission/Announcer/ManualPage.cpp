@@ -341,6 +341,7 @@ void TManual::makeBrowser()
         browser->ScanFormsFromDOM([](const BrowserView::FormField &field) { return field.value.isEmpty() ? std::optional(field.name) : std::nullopt; });
     });
     browser->keepToWeb();
+    browser->saveDownloads();
     browser->watchForms(TFormFiller(Data(), node.SubmissionPage(), node.Engine));
     browser->load(node.SubmissionPage());
     browser->setFocus();

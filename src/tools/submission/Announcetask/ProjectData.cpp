@@ -163,13 +163,23 @@ QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
     Transaction transaction(*m_database);
     transaction.run([&] {
         auto added = wanted;
-        Query update(transaction, "UPDATE URL_LIST SET CHECKED = 1 - CHECKED WHERE ID = :ID"), remove(transaction, "DELETE FROM URL_LIST WHERE ID = :ID");
+        Query update(transaction, "UPDATE URL_LIST SET ENGINE_ID = :SECURE, CHECKED = :CHECKED WHERE ID = :ID"), remove(transaction, "DELETE FROM URL_LIST WHERE ID = :ID");
+        const auto keep = [&](int id, const std::pair<QString, bool> &path) {
+            update.bind("SECURE", path.second).bind("CHECKED", added.take(path)).bind("ID", id).execute();
+        };
+        QList<std::pair<int, std::pair<QString, bool>>> others;
         for (Query rows(transaction, "SELECT ID, URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE", Site.Id); rows.next();) {
             const std::pair path{rows.text(1), rows.integer(2) == 1};
             if (!added.contains(path))
-                remove.bind("ID", rows.integer(0)).execute();
-            else if (added.take(path) != rows.boolean(3))
-                update.bind("ID", rows.integer(0)).execute();
+                others.append({rows.integer(0), path});
+            else if (added[path] != rows.boolean(3))
+                keep(rows.integer(0), path);
+            else
+                added.remove(path);
+        }
+        for (auto &[id, path] : others) { // a page that has moved to https keeps what was typed for it
+            path.second = !path.second;
+            added.contains(path) ? keep(id, path) : remove.bind("ID", id).execute();
         }
         Query insert(transaction, "INSERT INTO URL_LIST (SITE_ID, URL, ENGINE_ID, CHECKED) VALUES (:SITE, :URL, :SECURE, :CHECKED)");
         for (const auto &[path, checked] : added.asKeyValueRange())

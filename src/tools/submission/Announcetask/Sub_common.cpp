@@ -1,6 +1,7 @@
 #include "Announcetask/Sub_common.h"
 #include "Announcetask/Handregister.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqUTF/uHTMLEntities.h"
@@ -72,7 +73,7 @@ TPagePath HomePagePath(const QString &siteUrl)
 
 std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl)
 {
-    const QString base = baseOf(siteUrl), page = withoutScheme(url);
+    const QString base = platform::withoutWww(baseOf(siteUrl)).toString(), page = platform::withoutWww(withoutScheme(url)).toString();
     const QString path = page.mid(base.size());
     if (!page.startsWith(base, Qt::CaseInsensitive) || !(path.isEmpty() || path[0] == u'/' || path[0] == u'?'))
         return {};

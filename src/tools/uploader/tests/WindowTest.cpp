@@ -206,6 +206,39 @@ TEST_F(Window, AsksNothingWhileTheUserIsInAnotherTool)
     EXPECT_EQ(contents(remote)["a.htm"], "new");
 }
 
+TEST_F(Window, TellsWhatFailedWhenTheUserIsBackFromAnotherTool)
+{
+    put(local, {{"a.htm", "1"}, {"b.htm", "2"}});
+    open();
+    connectServer();
+    std::atomic<bool> isFull = true;
+    server.intercept([&](Session &session) {
+        if (session.verb != "STOR")
+            return false;
+        if (isFull.exchange(false))
+            return session.say("552 Disk full.");
+        QThread::msleep(500); // the user leaves meanwhile
+        return false;
+    });
+    const std::unique_ptr<QMdiSubWindow> other(m_area.addSubWindow(new QWidget));
+    steps = {push("Yes"), [&](QDialog &dialog) {
+        push("Ignore")(dialog);
+        QTimer::singleShot(100, &m_area, [&] {
+            other->show();
+            m_area.setActiveSubWindow(other.get());
+        });
+    }, push("OK")};
+    enter(here);
+    QTest::keySequence(QApplication::focusWidget(), Qt::CTRL | Qt::Key_A);
+    press(here, Qt::Key_F5);
+    QTest::qWait(100);
+    EXPECT_EQ(m_area.currentSubWindow(), other.get());
+    EXPECT_EQ(steps.size(), 1);
+    m_area.setActiveSubWindow(static_cast<QMdiSubWindow *>(window->parentWidget()));
+    EXPECT_TRUE(waitFor([this] { return steps.isEmpty(); }));
+    EXPECT_TRUE(asked.last().startsWith("Not everything was done")) << asked.last().toStdString();
+}
+
 TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
 {
     put(local, {{"b.HTM", "1"}, {"a.txt", "22"}, {"c.css", "333"}, {"z/", ""}});
@@ -508,6 +541,21 @@ TEST_F(Window, AFullHotlistLosesNoFolder)
     }};
     Q_EMIT here->OnChangeQuickDirs();
     EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/b\n/a");
+}
+
+TEST_F(Window, DeletingFromTheHotlistStaysInItsPlace)
+{
+    WriteGroups(project, {{"Uploader", {{"Hist_QuickDirLocal", "/a\n/b\n/c\n/d"}}}});
+    open();
+    steps = {[](QDialog &dialog) {
+        auto &local = control(dialog, "grpLocalDirs");
+        local.findChild<QListWidget *>()->setCurrentRow(1);
+        for (int i = 0; i < 2; ++i)
+            control<QPushButton>(local, "btnDeleteDir").click();
+        dialog.accept();
+    }};
+    Q_EMIT here->OnChangeQuickDirs();
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/a\n/d");
 }
 
 TEST(RowColors, MixWhereRulesMeet)

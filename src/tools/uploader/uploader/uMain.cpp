@@ -367,7 +367,7 @@ void Tfrm_Main::copy()
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
     });
-    source.setFocus();
+    passFocus(&source);
 }
 
 void Tfrm_Main::selectAdvanced()
@@ -401,9 +401,9 @@ void Tfrm_Main::selectAdvanced()
         if (found && found->GetRoot()->HasChildren())
             side.ShowTree(std::move(found));
         else if (found || where.isEmpty())
-            QMessageBox::information(this, tr("Advanced file selection"), tr("No file matches."));
+            askInFront(this, [this] { QMessageBox::information(this, tr("Advanced file selection"), tr("No file matches.")); });
     });
-    side.setFocus();
+    passFocus(&side);
 }
 
 // For the page tools' "Quick Upload".

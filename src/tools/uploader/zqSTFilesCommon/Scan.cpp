@@ -1,6 +1,7 @@
 // The tree of an operation: the selection, and all that lies below it.
 #include "platform/objects/Text.h"
 #include "zqSTFilesCommon/Steps.h"
+#include "zqStSkinCtrls/Focus.h"
 #include <QLocale>
 
 using namespace zqStSkinBaseControl;
@@ -138,7 +139,7 @@ std::unique_ptr<TFWVirtualTree> ScanSelectedFolders(QWidget *form, const TSelect
             text += u'\n' + (VT->FolderCount == 1 ? tr(" in 1 directory") : tr(" in %1 directories").arg(VT->FolderCount));
         if (VT->ReadErrors)
             text += u'\n' + (VT->ReadErrors == 1 ? tr("1 read error") : tr("%1 read errors").arg(VT->ReadErrors));
-        QMessageBox::information(form, caption, text);
+        zqStSkinCtrls::askInFront(form, [=] { QMessageBox::information(form, caption, text); });
     }
     return VT;
 }

@@ -262,7 +262,7 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
             return;
         }
         if (!failures.isEmpty())
-            failuresBox(VT.Form, failures, caption)->exec();
+            zqStSkinCtrls::askInFront(VT.Form, [form = VT.Form, failures, caption] { failuresBox(form, failures, caption)->exec(); });
     }
     if (changed) {
         markUnread(*changed);

@@ -33,7 +33,7 @@ private:
         box->setAccessibleName(caption);
         const auto list = new QListWidget;
         list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
-        const auto add = named("btnAddDir", button(tr("Add"))), remove = button(tr("Delete")), clear = button(tr("Clear"));
+        const auto add = named("btnAddDir", button(tr("Add"))), remove = named("btnDeleteDir", button(tr("Delete"))), clear = button(tr("Clear"));
         const auto folders = [&lines] { return lines.split(u'\n', Qt::SkipEmptyParts); };
         const auto show = [=](QStringList all, const QString &chosen) {
             all.sort();
@@ -59,9 +59,11 @@ private:
             set(all, folder);
         });
         QObject::connect(remove, &QPushButton::clicked, [=] {
+            const int row = list->currentRow();
             QStringList all = folders();
             all.removeAll(list->currentItem()->text());
             set(all);
+            list->setCurrentRow(qMin(row, list->count() - 1)); // a further Delete must not meet the list's first
         });
         QObject::connect(clear, &QPushButton::clicked, [=] { set({}); });
         QObject::connect(list, &QListWidget::itemDoubleClicked, [box](const QListWidgetItem *item) { box->setText(item->text()); });

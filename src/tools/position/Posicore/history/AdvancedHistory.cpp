@@ -199,8 +199,8 @@ private:
     void reloadReport()
     {
         if (m_options.Period != THistoryOptions::CustomPeriod) {
-            m_options.To = QDate::currentDate();
-            m_options.From = GetMinPeriodDate(m_options.To, m_options.Period);
+            m_options.To = {};
+            m_options.From = GetMinPeriodDate(QDate::currentDate(), m_options.Period);
         }
         m_options.From = qMax(m_options.From, earliest());
         Tree().Clear();
@@ -292,7 +292,7 @@ private:
             ValueToCommaText(params, name, QString::number(value));
         // An open end stays open.
         ValueToCommaText(params, "date_1", m_options.From == earliest() ? QString() : QString::number(DayNumber(m_options.From)));
-        ValueToCommaText(params, "date_2", m_options.To == QDate::currentDate() ? QString() : QString::number(DayNumber(m_options.To)));
+        ValueToCommaText(params, "date_2", m_options.To.isValid() ? QString::number(DayNumber(m_options.To)) : QString());
         for (int dimension = hdEngines; dimension <= hdPages; ++dimension) {
             QStringList checked;
             for (const int id : m_options.Filters[dimension].Checked)

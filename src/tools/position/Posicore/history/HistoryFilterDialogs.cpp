@@ -120,6 +120,8 @@ bool EditTimeRange(QWidget *owner, QDate earliest, QDate &from, QDate &to)
     if (dialog.exec() != QDialog::Accepted)
         return false;
     std::tie(from, to) = std::minmax(dialog.From, dialog.To);
+    if (to == today)
+        to = {};
     return true;
 }
 

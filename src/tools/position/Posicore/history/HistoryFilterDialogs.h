@@ -14,6 +14,6 @@ struct TCustomPhraseView // stays as the user left it, also after Cancel
 
 // Both give false, and change nothing, when cancelled.
 [[nodiscard]] bool EditCustomFilter(QWidget *owner, THistoryFilters &filters, TCustomPhraseView &view);
-[[nodiscard]] bool EditTimeRange(QWidget *owner, QDate earliest, QDate &from, QDate &to);
+[[nodiscard]] bool EditTimeRange(QWidget *owner, QDate earliest, QDate &from, QDate &to); // to: null for today, also when that has passed
 
 } // namespace Posicore
