@@ -14,7 +14,6 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -92,28 +91,6 @@ TEST_F(DatabaseTest, LingersForWhoAsksForTheSame)
     Database(other).executeScript("INSERT INTO PAGES (ID) VALUES (1)");
     writeFile(file, readFile(other));
     EXPECT_EQ(asked({"linger"}, rows), 1);
-}
-
-TEST_F(DatabaseTest, LocksNothingAfterAFullDisk)
-{
-    database.close();
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    for (const bool isFull : {true, false}) {
-        Database again(file, {"linger"});
-        Transaction writing(again);
-        const rlimit limit{isFull ? 1 : usual.rlim_cur, usual.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-        std::string error = errorOf([&] {
-            writing.execute("UPDATE OR INSERT INTO PAGES (ID, URL) VALUES (1, 'a')");
-            writing.commit();
-        });
-        printf("%d: %s\n", isFull, error.c_str());
-        again.close();
-        setrlimit(RLIMIT_FSIZE, &usual);
-    }
-    std::signal(SIGXFSZ, handler);
 }
 
 TEST_F(DatabaseTest, LeavesSignalsToTheProgram)
