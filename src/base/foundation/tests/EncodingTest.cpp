@@ -1,16 +1,13 @@
 #include "platform/system/Application.h"
-#include "platform/system/Files.h"
 #include "print.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
-#include "zqUTF/TextFiles.h"
 #include "zqUTF/WindowsUTF.h"
 #include "zqUTF/utfImpl.h"
 #include <QBuffer>
-#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace zqUTF;
@@ -227,14 +224,4 @@ TEST_F(Encodings, DefaultAndStatistics)
     encoding.SetUsesStatUnicode(true);
     encoding.HtmlPageToUnicode(undeclared);
     EXPECT_EQ(encoding.GetCodePage(), 65001);
-}
-
-TEST(ListFiles, LoseNoPartOfAnAddress)
-{
-    const QTemporaryDir folder;
-    const QByteArray list = "http://a.test/tea,12,3\nhttp://a.test/pot,7,1";
-    for (const auto &[name, text] : {std::pair("pages.txt", list), {"pages.csv", "http://a.test/tea\t12\t3\nhttp://a.test/pot\t7\t1"}}) {
-        platform::writeFile(folder.filePath(name), list);
-        EXPECT_EQ(ReadListFile(folder.filePath(name)), QString(text)) << name;
-    }
 }

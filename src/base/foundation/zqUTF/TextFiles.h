@@ -7,7 +7,4 @@ namespace zqUTF {
 // Reads it in the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
 QString TextOfFile(const QByteArray &content);
 
-// Of a CSV file with figures, the rows as they would be copied from the table.
-QString ReadListFile(const QString &fileName);
-
 } // namespace zqUTF

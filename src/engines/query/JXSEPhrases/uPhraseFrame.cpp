@@ -1,11 +1,13 @@
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "JXSECmn/Pictures.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -226,7 +228,7 @@ void TPhraseFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUTF::ReadListFile(file));
+    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
 }
 
 void TPhraseFrame::editPhrases()

@@ -4,6 +4,7 @@
 #include "jxFactory/Data.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqScanUtils/UrlParse.h"
@@ -416,7 +417,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUTF::ReadListFile(file));
+    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
 }
 
 void TCheckLstFrame::importFromTools()

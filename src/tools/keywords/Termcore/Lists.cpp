@@ -7,6 +7,7 @@
 #include "framework/contracts/Import.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CommaText.h"
@@ -48,7 +49,7 @@ QStringList ParseKeywordText(const QString &text)
 
 QStringList ReadKeywordFile(const QString &fileName)
 {
-    return ParseKeywordText(zqUTF::ReadListFile(fileName));
+    return ParseKeywordText(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(fileName))));
 }
 
 void CopyToBasket(TDat &dat, const TViewData &view, const QList<int> &ids, int basket)
