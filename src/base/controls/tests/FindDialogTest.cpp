@@ -2,6 +2,7 @@
 #include "print.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QMessageBox>
 #include <QPlainTextEdit>
@@ -113,6 +114,31 @@ TEST_F(FindInSource, ReplacesAllOfEachWordWhileTheDialogStaysOpen)
     m_dialog.replace();
     replaceAll("date", "fig");
     EXPECT_EQ(text(), "fig nut\u2029nut fig\u2029pear apple") << "the selected word as well";
+}
+
+TEST_F(FindInSource, TakesAnyExpression)
+{
+    const QString words = QString("some words ").repeated(5000);
+    const struct { const char *what; QString source, find, with, expected; } cases[] = {
+        {"groups that look like others", "Tea: $15, cup: $20", "(\\w+): (\\$\\d+)", "$2 for $1, $", "$15 for Tea, $, $20 for cup, $"},
+        {"a long match", "<!--" + words + "-->a<!--b-->", "<!--(.|\\s)*?-->", "-", "-a-"},
+        {"an empty match at the end", "az", "z*", "-", "a-"},
+    };
+    find<QAbstractButton>("cbSearchFromCursor")->setChecked(false);
+    for (QCheckBox *box : m_dialog.findChildren<QCheckBox *>())
+        if (box->text() == "Regular e&xpression")
+            box->setChecked(true);
+    for (const auto &c : cases) {
+        m_source.setPlainText(c.source);
+        lookFor(qPrintable(c.find));
+        find<QComboBox>("cbReplaceText")->setEditText(c.with);
+        click("btnReplaceAll");
+        EXPECT_EQ(text(), c.expected) << c.what;
+    }
+    m_source.setPlainText(words + "-!");
+    lookFor("(*LIMIT_MATCH=99)(\\w+\\s*)+!");
+    click("btnFind");
+    EXPECT_EQ(m_questions, QStringList()) << "it isn't known whether there is any";
 }
 
 } // namespace

@@ -39,10 +39,23 @@ QRegularExpression pattern()
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;
     if (!wanted.matchCase)
         options |= QRegularExpression::CaseInsensitiveOption;
-    const QRegularExpression made(text, options);
+    // PCRE's faster way has no room for a match of some ten thousand characters, which Qt would take for none.
+    const QRegularExpression made("(*NO_JIT)" + text, options);
     if (!made.isValid())
         throw Exception(made.errorString());
     return made;
+}
+
+// "$1" to "$9" stand for the groups of the match. These may hold prices, such as "$15".
+QString filled(const QString &with, const QRegularExpressionMatch &match)
+{
+    QString text;
+    for (qsizetype i = 0; i < with.size(); ++i) {
+        const int group = with[i] == u'$' ? with.mid(i + 1, 1).toInt() : 0;
+        text += group ? match.captured(group) : QString(with[i]);
+        i += group > 0;
+    }
+    return text;
 }
 
 QComboBox *history(const char *name)
@@ -168,16 +181,18 @@ std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstO
 {
     const Search &wanted = search();
     std::vector<Match> all;
-    for (auto found = pattern().globalMatch(TextOf(m_source), from); found.hasNext();) {
+    const QString text = TextOf(m_source);
+    auto found = pattern().globalMatch(text, from);
+    while (found.hasNext()) {
         const auto match = found.next();
+        from = int(match.capturedEnd());
         if (match.capturedEnd() > to || (firstOnly && !all.empty()))
-            break;
-        if (!match.capturedLength())
-            continue;
-        all.push_back({int(match.capturedStart()), int(match.capturedLength()), wanted.with});
-        for (int group = 9; wanted.regularExpression && group > 0; --group)
-            all.back().replacement.replace('$' + QString::number(group), match.captured(group));
+            return all;
+        if (match.capturedLength())
+            all.push_back({int(match.capturedStart()), int(match.capturedLength()), wanted.regularExpression ? filled(wanted.with, match) : wanted.with});
     }
+    if (!found.isValid() && from < text.size()) // PCRE gave up
+        throw Exception(tr("The expression takes too long."));
     return all;
 }
 

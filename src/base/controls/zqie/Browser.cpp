@@ -182,7 +182,8 @@ public:
         if (!m_view->isVisible()) // nobody has asked for it
             return;
         ask([&] {
-            const QString proposed = QDir(download.downloadDirectory()).filePath(download.downloadFileName());
+            const QDir usual(download.downloadDirectory());
+            const QString proposed = (usual.exists() ? usual : QDir::home()).filePath(download.downloadFileName());
             const QFileInfo file(QFileDialog::getSaveFileName(m_view, tr("Save As"), proposed));
             if (file.fileName().isEmpty())
                 return false;

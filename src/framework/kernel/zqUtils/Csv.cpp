@@ -92,17 +92,16 @@ QString CsvAsCopied(const QString &file)
     const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
     const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
     for (const QChar delimiter : {u',', u';'}) {
-        QList<QStringList> rows = csvRows(lines, delimiter);
+        const QList<QStringList> rows = csvRows(lines, delimiter);
         for (qsizetype column = 0; rows.size() > 1 && column < rows[0].size(); ++column) {
             QString figures; // a list of phrases with commas has no column of them
             for (const QStringList &row : rows.sliced(1))
                 figures += row[column];
-            if (hasLetters(figures) || std::ranges::none_of(figures, [](QChar c) { return c.isDigit(); }))
+            const bool hasCaption = hasLetters(rows[0][column]) && !lines[0].contains(u"://"); // addresses may end in ",12"
+            if (!hasCaption || hasLetters(figures) || std::ranges::none_of(figures, [](QChar c) { return c.isDigit(); }))
                 continue;
-            if (hasLetters(rows[0][column]))
-                rows.removeFirst();
             QStringList copied;
-            for (const QStringList &row : std::as_const(rows))
+            for (const QStringList &row : rows.sliced(1))
                 copied += row.join(u'\t');
             return copied.join(u'\n');
         }

@@ -22,7 +22,8 @@ QRegularExpression FindPattern(const QString &text, int options)
     auto syntax = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::DotMatchesEverythingOption;
     if (!(options & MatchCase))
         syntax |= QRegularExpression::CaseInsensitiveOption;
-    const QRegularExpression made(pattern, syntax);
+    // PCRE's faster way has no room for a match of some ten thousand characters, which Qt would take for none.
+    const QRegularExpression made("(*NO_JIT)" + pattern, syntax);
     if (pattern.isEmpty() || !made.isValid())
         throw Exception(tr("\"%1\" can't be looked for: %2").arg(text, made.errorString()));
     return made;
@@ -64,9 +65,12 @@ private:
 bool Replacer::run()
 {
     const QString with = withLineEnds(m_task.with);
-    for (auto matches = m_task.find.globalMatch(m_text); matches.hasNext();) {
+    auto matches = m_task.find.globalMatch(m_text);
+    qsizetype to = 0;
+    while (matches.hasNext()) {
         const auto match = matches.next();
-        const qsizetype from = match.capturedStart(), to = match.capturedEnd();
+        const qsizetype from = match.capturedStart();
+        to = match.capturedEnd();
         if (from == to)
             continue;
         ++m_counts.found;
@@ -77,6 +81,8 @@ bool Replacer::run()
         else if (ask(from, to) == ReplaceAnswer::Cancel)
             return false;
     }
+    if (!matches.isValid() && to < m_text.size()) // PCRE gave up
+        throw Exception(tr("The expression takes too long."));
     return true;
 }
 

@@ -44,6 +44,9 @@ TEST_F(Replacing, FindsTheTextAsWished)
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
     EXPECT_EQ(replaced("a\r\nb", "b", "\\1\n$"), "a\r\n\\1\r\n$");
+    const QByteArray words = QByteArray("some words ").repeated(5000);
+    EXPECT_EQ(replaced("<!--" + words + "-->a<!--b-->", "<!--(.|\\s)*?-->", "-"), "-a-");
+    EXPECT_THROW(replaced(words + "-!", "(*LIMIT_MATCH=99)(\\w+\\s*)+!", "-"), Exception) << "nothing found would be wrong";
     EXPECT_THROW(FindPattern("(", 0), Exception);
     EXPECT_NO_THROW(FindPattern("(", ExactMatch));
     EXPECT_THROW(FindPattern("  ", ExactMatch), Exception);

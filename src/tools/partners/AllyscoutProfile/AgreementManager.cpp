@@ -142,7 +142,8 @@ private:
         if (QMessageBox::question(this, ToolCaption, question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
             return;
         DeleteAgreement(doomed.Id);
-        load(doomed.PartnerDomain, 0);
+        m_agreements->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
+        load(doomed.PartnerDomain, agreement() ? agreement()->Id : 0);
     }
 
     const int m_projectId;

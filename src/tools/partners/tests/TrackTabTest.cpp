@@ -197,6 +197,31 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
     EXPECT_TRUE(TjxPartnerAgreements::Load(projectId, TjxPartnerAgreements::All).Agreements.empty());
 }
 
+TEST_F(TrackTab, DeletingAgreementsStaysInItsPlace)
+{
+    for (int i = 0; i < 4; ++i)
+        agree("b", goodPage());
+    const auto ids = [this] {
+        QList<int> all;
+        for (const TjxPartnerAgreement &each : TjxPartnerAgreements::Load(projectId, TjxPartnerAgreements::All).Agreements)
+            all += each.Id;
+        return all;
+    };
+    const QList<int> before = ids();
+    open(NewTrackTab());
+    inDialog("Agreement manager", [](QDialog &manager) {
+        auto &agreements = control<TTree>(manager, "lstAgreements");
+        agreements.SetNodeFocused(agreements.Root()->shown()[1]);
+        for (int i = 0; i < 2; ++i) {
+            answer("Partners", QDialogButtonBox::Yes);
+            control<QPushButton>(manager, "btnDelete").click();
+        }
+        manager.reject();
+    });
+    control<QPushButton>(*tab, "btnAgreements").click();
+    EXPECT_THAT(ids(), ElementsAre(before[0], before[3]));
+}
+
 TEST_F(TrackTab, FeedsTheDashboard)
 {
     const auto feed = query<core::IDashboardExtension>(CreateDashboardExtension(std::make_shared<TestPlugin>("Partner"), {}));
