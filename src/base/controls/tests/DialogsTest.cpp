@@ -16,6 +16,7 @@
 #include "zqdlgs/uModal.h"
 #include <QApplication>
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDateTimeEdit>
 #include <QLabel>
@@ -23,6 +24,7 @@
 #include <QListView>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QStandardItemModel>
@@ -232,6 +234,18 @@ TEST(FileDialogs, AFolderIsNoLongerThanCanBeStored)
     const std::unique_ptr<QLineEdit> edit(zqDialogUtils::folderEdit(folder));
     edit->insert(QString(9000, u'x')); // pasted by mistake
     EXPECT_EQ(folder.size(), 4000);
+}
+
+TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)
+{
+    QString folder;
+    const std::unique_ptr<QLineEdit> edit(zqDialogUtils::folderEdit(folder));
+    auto copied = new QMimeData;
+    copied->setUrls({QUrl::fromLocalFile("/home/ann/My site 100%")});
+    QApplication::clipboard()->setMimeData(copied);
+    edit->paste();
+    QApplication::processEvents();
+    EXPECT_EQ(folder, "/home/ann/My site 100%");
 }
 
 TEST(FileDialogs, OnlyAShorterFileIsResumed)

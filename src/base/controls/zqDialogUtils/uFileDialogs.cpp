@@ -4,6 +4,7 @@
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>
 #include <QFileDialog>
+#include <QUrl>
 
 namespace zqDialogUtils {
 
@@ -15,6 +16,12 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
             edit->setText(chosen);
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));
+    // What was copied in a file manager is pasted as an address. Queued, since others are told of it first.
+    const auto takeAddress = [edit](const QString &text) {
+        if (text.startsWith(u"file:///"))
+            edit->setText(QUrl(text).toLocalFile());
+    };
+    QObject::connect(edit, &QLineEdit::textEdited, edit, takeAddress, Qt::QueuedConnection);
     return edit;
 }
 

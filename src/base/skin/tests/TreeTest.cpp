@@ -462,4 +462,15 @@ TEST_F(Tree, StretchingColumnsKeepTheirProportion)
     EXPECT_EQ(tree.columnWidth(1), 500);
 }
 
+TEST_F(Tree, AReaderOfTheScreenHearsWhatArrowsAndPicturesShow)
+{
+    for (const auto &[cell, spoken] : {std::pair(TCell{.value = 4, .change = {TChange::Up, 3}}, "4, up 3"),
+             {TCell{.text = "a.test", .change = {TChange::Removed}, .below = "Daily"}, "a.test, removed, Daily"},
+             {TCell{.text = " ", .toolTip = "<b>Failed</b> or cancelled"}, "Failed or cancelled"}, {TCell{.text = "fig", .toolTip = "A fruit"}, "fig"}}) {
+        tree.Clear();
+        tree.add({cell});
+        EXPECT_EQ(tree.model()->index(0, 0).data(Qt::AccessibleTextRole).toString(), spoken);
+    }
+}
+
 } // namespace

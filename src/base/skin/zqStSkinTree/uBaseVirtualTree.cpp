@@ -1,6 +1,8 @@
 #include "zqStSkinTree/uBaseVirtualTree.h"
+#include "platform/objects/Text.h"
 #include <QDateTime>
 #include <QLocale>
+#include <QTextDocumentFragment>
 #include <algorithm>
 #include <numeric>
 
@@ -22,6 +24,18 @@ QString shownText(const QVariant &value)
         return QLocale().toString(value.toDateTime(), QLocale::ShortFormat);
     }
     return TBaseVirtualTree::isNumber(value) ? QLocale().toString(value.toLongLong()) : value.toString();
+}
+
+// For a reader of the screen, in place of arrows and pictures.
+QString spokenText(const TCell &cell)
+{
+    const QString changes[] = {{}, tr("up"), tr("down"), tr("added"), tr("removed")};
+    QStringList parts{cell.text.trimmed(), changes[cell.change.kind], cell.below};
+    if (cell.change.by)
+        parts[1] += ' ' + QLocale().toString(cell.change.by);
+    parts.removeAll(QString());
+    const bool isRich = Qt::mightBeRichText(cell.toolTip);
+    return !parts.isEmpty() ? parts.join(", ") : isRich ? QTextDocumentFragment::fromHtml(cell.toolTip).toPlainText() : cell.toolTip;
 }
 
 // Upper case and accents don't count.
@@ -300,8 +314,9 @@ QVariant TBaseVirtualTree::data(const QModelIndex &index, int role) const
     const TNode &row = *node(index);
     switch (role) {
     case Qt::DisplayRole:
-    case Qt::AccessibleTextRole:
         return cell(row, index.column()).text;
+    case Qt::AccessibleTextRole:
+        return spokenText(cell(row, index.column()));
     case Qt::EditRole:
         return cell(row, index.column()).value;
     case Qt::ToolTipRole:

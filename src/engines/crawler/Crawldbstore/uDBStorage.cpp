@@ -268,7 +268,8 @@ protected:
     {
         if (m_nextId == m_endId) {
             constexpr int many = 1'000; // each audit of each site leaves some unused, and after 2 billion there are no more
-            m_endId = m_transaction.execute(u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE").integer(0) + 1;
+            platform::Transaction own(m_database); // another thread may just be writing in the other one
+            m_endId = own.execute(u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE").integer(0) + 1;
             m_nextId = m_endId - many;
         }
         return m_nextId++;

@@ -254,7 +254,7 @@ int main(int argc, char **argv)
     try {
         const QString input = option("input");
         const int seconds = option("timeout").toInt();
-        const QRegularExpression mask(option("mask"));
+        const QRegularExpression mask("(*NO_JIT)" + option("mask")); // else a long match counts as none
         if (!mask.isValid())
             throw Exception(tr("The mask is wrong: %1").arg(mask.errorString()));
         const auto text = grab(option("url"), input.isEmpty() ? QString() : textOf(platform::readFile(input)), mask, (seconds > 0 ? seconds : 30) * 1000, debug);

@@ -134,7 +134,7 @@ void TCheckLstFrame::build()
 
     m_checkAll = named("CheckAllBtn", button(tr("Check all"), [this] { check(m_tree->Root()->children()); }));
     m_uncheckAll = named("UncheckAllBtn", button(tr("Uncheck all"), [this] { uncheck(m_tree->Root()->children()); }));
-    m_open = named("PreviewBtn", button({}, [this] { m_openInBrowser->trigger(); }, u"main/edit/preview"_s));
+    m_open = named("PreviewBtn", hinted(tr("Open in browser"), button({}, [this] { m_openInBrowser->trigger(); }, u"main/edit/preview"_s)));
     m_open->setToolTip(tr("Preview this page in browser"));
     m_status = named("StatusLbl", styled("hint_text", new QLabel));
     auto list = group({}, {grow(m_tree), row({m_checkAll, m_uncheckAll, stretch, m_status, m_open})});

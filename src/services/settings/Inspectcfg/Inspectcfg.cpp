@@ -71,7 +71,7 @@ void TAuditGenCfgBox::Show(const TAuditGenReg &record)
         text(tr("What Radovoz does with the forms and broken links that it has found, and what goes into its reports."))});
     add(tr("HTML forms"), formsPage(), afterwards);
     add(tr("Reports"), column({
-        group(tr("Reports"), column({helped(5812, named("repIncludeHelp", editor(m_edited.repIncludeHelp, tr("Include &help topics in reports"))))})),
+        group(tr("Reports"), column({helped(5812, named("repIncludeHelp", editor(m_edited.repIncludeHelp, tr("Include help &topics in reports"))))})),
         stretch}), afterwards);
     add(tr("Miscellaneous"), column({
         group(tr("Miscellaneous"), column({

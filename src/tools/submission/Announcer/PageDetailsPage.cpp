@@ -82,7 +82,7 @@ private:
     std::optional<std::stop_source> m_fetching;
 
     QCheckBox *const m_homeOnly = named("cbMainSubmitHomePageOnly", new QCheckBox);
-    QPushButton *const m_manage = named("btnManageList", button(tr("&Manage list..."), [this] { manageList(); }));
+    QPushButton *const m_manage = named("btnManageList", button(tr("Mana&ge list..."), [this] { manageList(); }));
     QLabel *const m_advice = text({});
     QStackedWidget *const m_lists = named("nbPageList", new QStackedWidget);
     TTree *const m_tree = named("SiteListTree", new TTree);
@@ -171,7 +171,7 @@ void TPageDetailsPage::Rebuild(int)
     MarkRequired();
     const QList<const TSubData *> engines = m_session.ChosenEngines();
     const bool isAdvised = !engines.isEmpty() && std::ranges::all_of(engines, &TSubData::TakesOnePageADay);
-    m_homeOnly->setText(isAdvised ? tr("Submit &home page only (recommended)") : tr("Submit &home page only"));
+    m_homeOnly->setText(isAdvised ? tr("&Submit home page only (recommended)") : tr("&Submit home page only"));
     m_advice->setText(isAdvised
         ? tr("Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
              "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of your pages "

@@ -68,7 +68,7 @@ private:
 TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, EnginesChanged)
 {
     QGroupBox *owner = named("grOwnerDetails", group(tr("Enter webmaster or owner's details"), form({
-        {tr("&E-mail:"), edit("Email")},
+        {tr("E-mai&l:"), edit("Email")},
         {"", styled("hint_text", new QLabel(tr("Enter a secondary email to avoid spam")))},
         {tr("First and Last &Name:"), edit("Contact")},
         {tr("&Phone:"), edit("Phone")},

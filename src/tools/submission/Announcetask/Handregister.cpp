@@ -11,7 +11,7 @@ namespace {
 
 QRegularExpression patternOf(const QString &text)
 {
-    const QRegularExpression pattern(text, QRegularExpression::DotMatchesEverythingOption);
+    const QRegularExpression pattern("(*NO_JIT)" + text, QRegularExpression::DotMatchesEverythingOption); // else a long match counts as none
     if (!pattern.isValid())
         throw Exception(tr("The engine's pattern \"%1\" is damaged: %2").arg(text, pattern.errorString()));
     return pattern;

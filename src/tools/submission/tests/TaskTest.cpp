@@ -11,10 +11,11 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
 {
     SubmittedShop shop;
     shop.engines.set("/form", {.lines = {"Set-Cookie: visit=7"}, .body = "<input name=t value='a b'><i>x</i>"});
-    shop.engines.set("/add", {.body = "<p>Your site was <b>added</b>"});
+    const QByteArray added = "<p>Your site was " + QByteArray("now\n").repeated(8000) + "<b>added</b>";
+    shop.engines.set("/add", {.body = added});
     shop.setEngines({{{"SENAME", "Form"}, {"RegURL", shop.engines.url("/add")}, {"SubmDescrScr", shop.engines.url("/form")}, {"RegRules", "1,0,-1,0,0,0,0,0,0"},
                       {"RegSkript", "name=(\\w) value='(.*?)'\nabsent(.)\n<i>(.)"}, {"RegMask", R"(TMPOST"#1"="#2"&i="#3"&title="Title"&c="Organization")"},
-                      {"RegConfirmStr", "never"}, {"DescrRegExp", "was.*added"}}});
+                      {"RegConfirmStr", "never"}, {"DescrRegExp", "was(.|\\s)*added"}}});
     shop.fillIn({"Form"});
     EXPECT_EQ(shop.run().exitCode, core::Fine);
 
@@ -23,7 +24,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
     EXPECT_EQ(sent.value("Cookie"), "visit=7");
     EXPECT_EQ(sent.value("Referer"), shop.engines.url("/form").toUtf8());
     EXPECT_TRUE(shop.data().History().ReadStatistic("Form", shop.site.url("/")).Result);
-    EXPECT_EQ(LoadAnswer(shop.project->GetId(), "Form", shop.site.url("/"))->Html, "<p>Your site was <b>added</b>");
+    EXPECT_EQ(LoadAnswer(shop.project->GetId(), "Form", shop.site.url("/"))->Html, added);
 
     shop.letDaysPass(1000);
     const SubmittedShop::Run again = shop.run(); // it takes a page only once

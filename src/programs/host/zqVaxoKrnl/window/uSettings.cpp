@@ -64,7 +64,7 @@ TfrmSettings::TfrmSettings() : QDialog(QApplication::activeWindow()), m_tabs(nam
     for (const auto &plugin : core::PluginManager()->Extensions(IPluginConfigurator::iid))
         add(plugin->Info().shortCaption, plugin);
     auto *buttons = okCancel(this);
-    auto *apply = named("btnApply", button(tr("&Apply"), [this] { save(); }));
+    auto *apply = named("btnApply", button(tr("Appl&y"), [this] { save(); }));
     apply->setAutoDefault(false);
     setLayout(dialogLayout(banner(tr("Settings"), tr("Configure your Internet connection and change advanced settings for Sorvane tools.")),
                            column({grow(m_tabs)}), {stretch, buttons, apply, HelpButton()}));
