@@ -254,9 +254,14 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "in visit=1"; }, 20000));
     EXPECT_EQ(browser.address(), server.url());
     EXPECT_TRUE(QTest::qWaitFor([&] { return popUp()->findChild<QLineEdit *>()->text() == server.url("/login"); }, 20000));
-    const auto open = browser.findChildren<QDialog *>().size();
+    const QPointer pop = popUp(), over = new QDialog(pop); // as a question of a tool that works meanwhile
+    over->show();
     browser.runScript("login.close()");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.findChildren<QDialog *>().size() < open; }, 20000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !pop || pop->isHidden(); }, 20000));
+    QTest::qWait(100);
+    EXPECT_TRUE(over && over->isVisible());
+    delete over;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
 }
 
 TEST(Browser, SavesDownloadsWhereTheUserWantsThem)

@@ -24,6 +24,7 @@
 #include <QQuickWindow>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QStorageInfo>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QUuid>
@@ -351,7 +352,7 @@ public:
             address->setCursorPosition(0);
         });
         connect(&m_page, &QWebEnginePage::titleChanged, this, &QWidget::setWindowTitle);
-        connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+        connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &Popup::leave);
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -376,6 +377,16 @@ public:
     }
 
 private:
+    // Its page may ask for that at any time, and a dialog that was opened from it would go with it.
+    void leave()
+    {
+        const QDialog *over = findChild<QDialog *>();
+        if (!over)
+            return void(close());
+        hide();
+        connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+    }
+
     Page m_page;
     QWebEngineView m_view;
 };
@@ -395,6 +406,10 @@ void startEngine()
     QByteArray flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote";
     if (!geteuid())
         flags += " --no-sandbox"; // or it doesn't start at all
+    // Containers often have too little of it, and the engine would end the program.
+    constexpr qint64 enough = 512 << 20;
+    if (const char *shared = "/dev/shm"; access(shared, W_OK) != 0 || QStorageInfo(shared).bytesAvailable() < enough)
+        flags += " --disable-dev-shm-usage";
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags.trimmed());
     EngineProxy::instance();
     const QWebEngineProfile first; // the engine comes with it, and stays

@@ -1,4 +1,5 @@
 #include "zqVaxoUtils/ReportStyles.h"
+#include "platform/system/Application.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
 #include <QRegularExpression>
@@ -24,6 +25,18 @@ QList<TReportStyleDesc> ReportStyles()
         schemes.insert(style.fileName().compare(u"default.css", Qt::CaseInsensitive) ? schemes.size() : 0, scheme);
     }
     return schemes;
+}
+
+QString ReportCache(const QString &tool)
+{
+    static QStringList used;
+    const QString folder = platform::programFile("Cache/" + tool);
+    if (!used.contains(folder)) {
+        QDir(folder).removeRecursively(); // reports that were open when the program was killed
+        used += folder;
+    }
+    QDir().mkpath(folder);
+    return folder;
 }
 
 } // namespace zqVaxoUtils

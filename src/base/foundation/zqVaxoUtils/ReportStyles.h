@@ -12,4 +12,6 @@ struct TReportStyleDesc
 // The style sheets in Templates that say they are one for reports, the default first.
 QList<TReportStyleDesc> ReportStyles();
 
+QString ReportCache(const QString &tool); // a folder for the files of the reports that it shows; main thread
+
 } // namespace zqVaxoUtils

@@ -50,7 +50,7 @@ TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)
     QTemporaryDir site;
     const QString pages = site.filePath(u"pages"_s);
     QDir().mkpath(pages + u"/deep"_s);
-    for (const char *name : {"a.htm", "b.txt"})
+    for (const char *name : {"a.htm", "b.txt", "c[1.dat"})
         EXPECT_TRUE(QFile(pages + u'/' + QString::fromLatin1(name)).open(QIODevice::WriteOnly));
 
     TShellTree tree;
@@ -67,8 +67,11 @@ TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)
             names += tree.model()->index(i, 0, tree.currentIndex()).data().toString();
         return names;
     };
-    const QStringList expected{u"deep"_s, u"a.htm"_s};
-    EXPECT_TRUE(QTest::qWaitFor([&] { return names() == expected; })) << names().join(u' ').toStdString();
+    const auto shows = [&](const QStringList &expected) { return QTest::qWaitFor([&] { return names() == expected; }); };
+    EXPECT_TRUE(shows({u"deep"_s, u"a.htm"_s})) << names().join(u' ').toStdString();
+    tree.SetFileMask(u"c[*; [b].txt"_s);
+    EXPECT_TRUE(shows({u"deep"_s, u"b.txt"_s, u"c[1.dat"_s})) << names().join(u' ').toStdString();
+    EXPECT_TRUE(FileMasks(u"c[*; *.htm"_s).match(u"a.htm"_s).hasMatch());
 
     QSignalSpy changes(&tree, &TShellTree::OnCheckBoxChanged);
     QTest::keyClick(&tree, Qt::Key_Space);

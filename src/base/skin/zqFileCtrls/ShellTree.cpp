@@ -57,9 +57,13 @@ QString FolderMarks::commonRoot() const
 static QStringList splitMasks(const QString &masks)
 {
     QStringList list;
-    for (const QString &mask : masks.split(u';'))
-        if (!mask.trimmed().isEmpty())
-            list += mask.trimmed();
+    for (QString mask : masks.split(u';')) {
+        mask = mask.trimmed();
+        if (!QRegularExpression::fromWildcard(mask).isValid()) // a bracket that isn't closed is part of the name
+            mask.replace(u'[', "[[]");
+        if (!mask.isEmpty())
+            list += mask;
+    }
     return list;
 }
 

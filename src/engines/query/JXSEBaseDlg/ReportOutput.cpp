@@ -22,6 +22,7 @@
 #include "zqStTreeExports/TreeExports.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoCtrls/uReportMgr.h"
+#include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 #include <QRegularExpression>
@@ -30,13 +31,6 @@ using zqVaxoCtrls::ReportAction;
 
 namespace JXSEBaseDlg {
 namespace {
-
-QString cacheFolder()
-{
-    const QString folder = platform::programFile("Cache/JXSE");
-    QDir().mkpath(folder);
-    return folder;
-}
 
 QVariant setting(const QString &name)
 {
@@ -52,10 +46,10 @@ QString plainText(const QString &html)
 } // namespace
 
 TReportFiles::TReportFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainReportData &data)
-    : m_plugin(plugin), m_data(data), m_language(JXSECmn::LocalizeInit(plugin.GetLocalProjectId())), m_folder(cacheFolder() + "/report")
+    : m_plugin(plugin), m_data(data), m_language(JXSECmn::LocalizeInit(plugin.GetLocalProjectId())), m_folder(zqVaxoUtils::ReportCache("JXSE") + "/report")
 {
     if (!m_folder.isValid())
-        throw Exception(tr("Cannot create a folder in %1: %2").arg(cacheFolder(), m_folder.errorString()));
+        throw Exception(tr("Cannot create a folder for the report: %1").arg(m_folder.errorString()));
 }
 
 QString TReportFiles::logoFile()

@@ -84,9 +84,11 @@ try {
 
 ExitCode run()
 {
+    const auto readCommand = [] { return ParseCommandLine(QCoreApplication::arguments().mid(1)); };
+    readCommand(); // whoever asks for help, or mistypes, needn't wait
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
     waitForOthers(vaultry);
-    const CommandLine command = ParseCommandLine(QCoreApplication::arguments().mid(1));
+    const CommandLine command = readCommand(); // a backup's free name may have been taken meanwhile
     const auto options = command.config->GetOptions();
     const int termination = options->GetValue("terminate_transaction").toInt();
 

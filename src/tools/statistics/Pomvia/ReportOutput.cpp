@@ -12,6 +12,7 @@
 #include "zqExport/Logo.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
 
 using namespace Statcore;
@@ -28,13 +29,6 @@ Hubcfg::TReportsConfiguration branding()
 QString textIn(const QString &fileName) // empty when it is missing
 {
     return QFileInfo(fileName).isFile() ? zqUTF::PageToUnicode(platform::readFile(fileName)) : QString();
-}
-
-QString folderPattern()
-{
-    const QString cache = platform::programFile("Cache/Pomvia");
-    QDir().mkpath(cache);
-    return cache + "/report";
 }
 
 // The parser would take a visitor's search for "var_smr" as one of its variables.
@@ -61,7 +55,7 @@ QString LogoFile()
     return profile.Rpt_Logo_Enabled ? profile.Rpt_Logo : QString();
 }
 
-TReportFiles::TReportFiles(const TReportContent &content) : m_content(content), m_folder(folderPattern())
+TReportFiles::TReportFiles(const TReportContent &content) : m_content(content), m_folder(zqVaxoUtils::ReportCache("Pomvia") + "/report")
 {
     if (!m_folder.isValid())
         throw Exception(tr("Cannot create a folder for the report: %1").arg(m_folder.errorString()));

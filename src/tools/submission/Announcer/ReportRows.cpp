@@ -57,7 +57,7 @@ TReportRows SummaryRows(TSession &session, const TFilter &filter)
             addManual(report, session, filter, name, {}, session.ReadManualRecord(name));
         } else if (const TSubData *engine = session.Knowledge.Find(name)) {
             if (const TEngineSubmitState &state = session.GetEngineSubmitState(*engine); state.LastDate && filter.Admits(false, state.LastResult))
-                add(report, {.Engine = name, .Page = {}, .Date = state.LastDate, .Result = state.LastResult, .Pages = state.Ok + state.Failed});
+                add(report, {.Engine = name, .Page = {}, .Date = state.LastDate, .Result = state.LastResult, .Pages = state.Ok});
         }
     }
     return report;

@@ -130,6 +130,8 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     submit();
     EXPECT_EQ(cells("SEListSubmitTree", {0, 2, 3, 5}), "IndexNow Failed 1 1");
     look("submission");
+    showTab(3);
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "IndexNow Failed 0");
     showTab(1, 2);
     TTree &responses = the<TTree>("SEResponsesTree");
     responses.SetNodeFocused(responses.Root()->shown().front()->shown().front());

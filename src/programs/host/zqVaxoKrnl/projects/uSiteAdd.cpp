@@ -352,8 +352,8 @@ void TfrmSiteAdd::accept()
     platform::remember([] { platform::Registry::removeKey(cacheKey()); });
     added.activateStatistics = m_activate->isChecked();
     QDialog::accept();
+    saveRankingProfile(); // first, since typing that again takes longest
     m_language->Save(added.project);
-    saveRankingProfile();
 }
 
 void TfrmSiteAdd::reject()
