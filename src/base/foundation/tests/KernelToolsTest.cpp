@@ -21,6 +21,18 @@ TEST(KernelTools, TellRightMailAddresses)
         EXPECT_EQ(ValidateEMail(c.address), c.valid) << c.address;
 }
 
+TEST(KernelTools, SplitMailAddresses)
+{
+    const struct { const char *list; QStringList addresses; } cases[] = {
+        {"a@a.test; b@b.test,c@c.test d@d.test", {"a@a.test", "b@b.test", "c@c.test", "d@d.test"}},
+        {"Herr Rose <a@a.test>; \"Lee, Ann\" <b@b.test>, <c@c.test>", {"a@a.test", "b@b.test", "c@c.test"}},
+        {"a@a.test Ann <b@b.test>", {"a@a.test", "b@b.test"}},
+        {"Ann a@a.test", {"Ann", "a@a.test"}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(SplitEMails(c.list), c.addresses) << c.list;
+}
+
 TEST(KernelTools, FindTheChosenStyle)
 {
     const QString templates = platform::programFile("Templates") + "/";

@@ -7,7 +7,6 @@
 #include "zqdlgs/Dialogs.h"
 #include <QKeyEvent>
 #include <QMessageBox>
-#include <QRegularExpression>
 #include <QTextEdit>
 
 using namespace Allycore;
@@ -16,12 +15,6 @@ using namespace zqStSkinCtrls;
 
 namespace Allyscout {
 namespace {
-
-QStringList addressesIn(const QString &typed)
-{
-    static const QRegularExpression between("[,;\\s]+");
-    return typed.split(between, Qt::SkipEmptyParts);
-}
 
 QString problemOf(const QStringList &addresses)
 {
@@ -46,7 +39,7 @@ public:
     }
     void accept() override
     {
-        const QStringList addresses = addressesIn(m_edit->text());
+        const QStringList addresses = zqVaxoUtils::SplitEMails(m_edit->text());
         if (const QString problem = problemOf(addresses); !problem.isEmpty())
             return tellWrong(m_edit, problem);
         SetEmailsForSite(m_domain, zqUtils::CommaText(addresses)); // a failure leaves the dialog open
@@ -72,7 +65,7 @@ private:
             TdlgSimple3::keyPressEvent(event);
     }
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
-    QStringList addressees() const { return addressesIn(m_to->text()); }
+    QStringList addressees() const { return zqVaxoUtils::SplitEMails(m_to->text()); }
     TTemplateVariables variables() const;
     void chooseTemplate();
     void applyTemplate();

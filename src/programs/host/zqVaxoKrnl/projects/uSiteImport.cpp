@@ -18,6 +18,7 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
+#include <QRegularExpression>
 #include <QTreeWidget>
 
 namespace zqVaxoKrnl {
@@ -42,14 +43,16 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     TImportResult result;
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
+    static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
     for (const QString &line : text.split(u'\n')) {
         const QStringList fields = zqUtils::SplitCsvLine(line.trimmed(), delimiter);
         QString url = fields[0].trimmed();
         const QString description = fields.value(1, url).trimmed();
         if (url.isEmpty() && description.isEmpty())
             continue;
-        ++result.found;
-        if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
+        if (++result.found == 1 && caption.match(url).hasMatch())
+            result.refused.append({url, tr("This looks like a column's caption. Write http:// before it if it is an address.")});
+        else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});
         else
             result.refused.append({url.isEmpty() ? line.trimmed() : url, reasonFor(check)});
