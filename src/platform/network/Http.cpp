@@ -181,7 +181,7 @@ private:
     Client m_client;
     std::optional<HttpOutcome> m_outcome; // set when this side ends it
 
-    const bool m_isForeign; // gets no log-in of ours
+    bool m_isForeign;       // gets no log-in of ours
     bool m_isBare = false;  // gets nothing secret at all, for its bad certificate
     QString m_sentBy;       // while a private address mustn't be asked
     bool m_leadsInside = false;
@@ -405,6 +405,7 @@ void Fetch::follow()
         m_lastSign = Clock::now();
     }
     const QString server = m_server;
+    m_isForeign |= !m_request.sentBy.isEmpty() && hostOf(m_target) != hostOf(m_url);
     setUrl(m_target);
     if (m_server != server) {
         m_sentBy = server;

@@ -14,6 +14,7 @@
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <filesystem>
+#include <sys/stat.h>
 
 namespace platform {
 
@@ -116,6 +117,9 @@ QString libraryFile(const QString &name)
 
 QStringList updateProgramFolder(const QString &shipped)
 {
+    // A new one is for this user's eyes only: not every file in it has such rights of its own.
+    QDir().mkpath(QFileInfo(programFolder()).path());
+    mkdir(QFile::encodeName(programFolder()).constData(), S_IRWXU);
     const QString folder = programFolder() + u'/', record = folder + QStringLiteral(".shipped");
     const QByteArray text = contents(shipped + QStringLiteral("/.shipped"));
     const QList<Sum> offered = sums(text);

@@ -220,18 +220,34 @@ TEST(Application, EndsWhenAskedAndSurvivesExceptions)
     EXPECT_TRUE(succeeded(child));
 }
 
+static void startIn(const QString &home, QProcess &child)
+{
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QStringLiteral("SORVANE_HOME"), home);
+    environment.insert(QStringLiteral("SORVANE_CHILD"), QString());
+    child.setProcessEnvironment(environment);
+    child.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_list_tests")});
+    ASSERT_TRUE(child.waitForFinished());
+}
+
+TEST(Application, HidesANewProgramFolderFromOtherUsers)
+{
+    const QTemporaryDir folder;
+    const QString home = folder.filePath(QStringLiteral("share/sorvane"));
+    QProcess child;
+    startIn(home, child);
+    constexpr auto others = QFile::ReadGroup | QFile::WriteGroup | QFile::ExeGroup | QFile::ReadOther | QFile::WriteOther | QFile::ExeOther;
+    EXPECT_TRUE(QFileInfo(home).isDir());
+    EXPECT_FALSE(QFile::permissions(home) & others);
+}
+
 TEST(Application, TellsOnceWhichSettingsFileIsDamaged)
 {
     QTemporaryDir home;
     const QString path = home.filePath(QStringLiteral("registry.json"));
     write(path, "{ \"Software");
     QProcess child;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(QStringLiteral("SORVANE_HOME"), home.path());
-    environment.insert(QStringLiteral("SORVANE_CHILD"), QString());
-    child.setProcessEnvironment(environment);
-    child.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_list_tests")});
-    ASSERT_TRUE(child.waitForFinished());
+    startIn(home.path(), child);
     EXPECT_EQ(child.exitCode(), 1);
     EXPECT_EQ(child.readAllStandardError().count(path.toUtf8()), 1);
     EXPECT_EQ(contents(path), "{ \"Software");

@@ -368,6 +368,11 @@ TEST(Logins, AnswerServersThatAsk)
     fetch({.url = server.url()});
     EXPECT_EQ(server.requests().size(), 1);
     EXPECT_EQ(fetch({.url = server.url(), .sentBy = "http://10.0.0.1/"}).status, 401) << "a stranger's link";
+    WebServer stranger;
+    stranger.set("/", {.status = 302, .lines = {"Location: " + server.url().toLatin1()}});
+    const QString link = stranger.url().replace("127.0.0.1", "localhost");
+    EXPECT_EQ(fetch({.url = link, .sentBy = link}).status, 401) << "a link of a stranger's to himself, which leads on";
+    EXPECT_EQ(fetch({.url = link}).body, "in") << "the user's own address may lead on";
     EXPECT_EQ(questions, 2);
     removeLogin(savedLogins()[0]);
     const Connection connection;

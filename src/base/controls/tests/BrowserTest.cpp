@@ -147,7 +147,7 @@ TEST(Browser, KeepsPagesFromAskingOnAndOn)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>let i = 0; const nag = () => {"
-                                                                   "document.title = ++i; confirm('You have won!'); setTimeout(nag, 1) }; nag()</script>"});
+                                                                   "if (confirm('Delete all?')) i = -1000; document.title = ++i; setTimeout(nag, 1) }; nag()</script>"});
     int asked = 0;
     QTimer user;
     user.callOnTimeout([&] {

@@ -183,7 +183,7 @@ TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
 
 TEST(HtmlPages, CutNoRowAndRepeatTheCaptions)
 {
-    const QString rows = QString("<tr><td>a<br>b</td><td>c</td></tr>").repeated(40);
+    const QString rows = QString("<tr><td>a<br>b</td><td><table><tr><td>c</td></tr></table></td></tr>").repeated(41);
     for (const char *look : {"border=1 cellpadding=6 style='border-collapse: collapse'", "border=1", ""}) {
         HtmlPage page(QString("<table %1><thead><tr><th>d</th><th>e</th></tr></thead>%2</table><p>f</p>").arg(look, rows), {});
         page.layOut(400);

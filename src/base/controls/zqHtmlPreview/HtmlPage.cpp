@@ -560,7 +560,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         link = int(result.m_links.size());
         result.m_links.push_back(QString::fromUtf8(address));
     }
-    const size_t first = result.m_words.size(), firstRow = result.m_rows.size();
+    const size_t first = result.m_words.size(), firstRow = result.m_rows.size(), firstCaptions = result.m_captions.size();
     for (size_t i = 0; i < element.get_children_count(); ++i)
         collect(*element.get_child(int(i)), link, result);
     const std::string_view tag = element.get_tagName();
@@ -569,8 +569,8 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_rows.push_back({outlineOf(element)});
     else if (tag == "thead" && !rows.empty())
         result.m_captions.push_back({rows.front().rect | rows.back().rect});
-    else if (tag == "table" && !rows.empty() && !result.m_captions.empty() && !result.m_captions.back().tableEnd)
-        result.m_captions.back().end(rows);
+    else if (tag == "table" && result.m_captions.size() > firstCaptions && !result.m_captions[firstCaptions].tableEnd)
+        result.m_captions[firstCaptions].end(rows);
     if (tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;

@@ -269,12 +269,12 @@ private:
         });
     }
 
-    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is taken for answered.
+    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is cancelled.
     bool ask(const std::function<bool()> &question)
     {
         constexpr int most = 3;
         m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
-        const bool answer = m_asked > most || question();
+        const bool answer = m_asked <= most && question();
         m_rest.setRemainingTime(1000);
         return answer;
     }

@@ -3,6 +3,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
 #include "zqxml/Xml.h"
+#include <QImageReader>
 #include <QUrl>
 
 namespace zqVaxoUtils {
@@ -17,12 +18,15 @@ static QString copyOf(const QString &file)
 QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
 {
     QList<TReportPicture> pictures;
+    const QUrl page = QUrl::fromLocalFile(folder.absoluteFilePath("page"));
     const auto document = zqxml::THtmlDocument::CreateFromMemory(html.toUtf8(), "utf-8");
     const auto images = document.GetRootNode().EvalExpression("//img[@src]");
     for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) { // a lone comment has no root
         const QString source = image.GetAttrValue("src");
-        const QString file = ReportFile(source.startsWith("file:", Qt::CaseInsensitive) ? QUrl(source).toLocalFile() : folder.filePath(source));
-        if (!source.isEmpty() && QFileInfo(file).isFile())
+        const QString file = ReportFile(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
+        QImageReader picture(file); // whoever has made the page would get any other file with the reports
+        picture.setDecideFormatFromContent(true);
+        if (QFileInfo(file).isFile() && picture.size().isValid())
             pictures.append({source, file});
     }
     return pictures;

@@ -9,7 +9,7 @@ struct TReportPicture
 {
     QString Source, File; // as the text has it; where it is, or its copy
 };
-QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); // those that exist
+QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); // no other files
 
 void KeepReportFile(const QString &file);
 QString ReportFile(const QString &file); // the copy if need be; other texts as they are

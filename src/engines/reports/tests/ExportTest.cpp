@@ -1,3 +1,4 @@
+#include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
@@ -69,6 +70,21 @@ TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
         EXPECT_THAT(packed(c.html, page), HasSubstr(c.expected.toStdString())) << c.what;
         EXPECT_EQ(names(page), c.files) << c.what;
     }
+}
+
+TEST(Pages, KeepTheirPicturesWhenTheNextOneCannotBeSaved)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("x.html");
+    const auto save = [&](const QByteArray &picture) {
+        TExportPage page(TExportPage::Folder, file);
+        page.AddFile("chart.png", picture);
+        page.Save();
+    };
+    save("old");
+    ASSERT_TRUE(QFile::remove(file) && QDir().mkdir(file));
+    EXPECT_THROW(save("new"), Exception);
+    EXPECT_EQ(platform::readFile(folder.filePath("x_files/chart.png")), "old");
 }
 
 TEST(Logo, TakesNoMoreRoomThanAReportHas)

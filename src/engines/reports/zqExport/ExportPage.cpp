@@ -3,6 +3,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include <QBuffer>
 #include <QDateTime>
 #include <QDir>
@@ -64,13 +65,16 @@ QStringList TExportPage::Save() const
     }
     const QDir place = QFileInfo(m_fileName).dir();
     QStringList written, made{m_fileName};
+    QList<File> replaced;
     const bool hadFolder = place.exists(folder());
     try {
         if (!place.mkpath(Files.isEmpty() ? QStringLiteral(".") : folder()))
             throw Exception(tr("Cannot make the folder %1").arg(place.filePath(folder())));
         for (const File &file : Files) {
             const QString path = place.filePath(folder() + u'/' + file.name);
-            if (!QFile::exists(path))
+            if (QFile::exists(path))
+                replaced << File{path, platform::readFile(path)};
+            else
                 written << path;
             platform::writeFile(path, file.data);
             made << path;
@@ -79,6 +83,8 @@ QStringList TExportPage::Save() const
     } catch (...) {
         for (const QString &path : written)
             QFile::remove(path);
+        for (const File &old : std::as_const(replaced)) // the old page shows them
+            platform::attempt([&] { platform::writeFile(old.name, old.data); });
         if (!hadFolder)
             QDir(place).rmdir(folder());
         throw;

@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqUtils/uPropertyStorage.h"
+#include <QAction>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QDialog>
@@ -128,6 +129,8 @@ void WindowArea::add(TPluginForm *window)
     place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
+    for (QAction *command : place->actions())
+        command->setAutoRepeat(false); // Ctrl+W held for long closes one tool, not all
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
         place, &QMdiSubWindow::windowStateChanged, window,

@@ -51,6 +51,10 @@ public:
         };
         if (m_fileName.trimmed().isEmpty())
             return tellWrong(edFileName, tr("No file name specified"));
+        if (!m_fileName.contains(u'/') && !m_fileName.contains(u'\\')) // or it would lie wherever the program was started
+            edFileName->setText(Vaultcommon::ExpandPathMacros("%BACKUPS%/" + m_fileName.trimmed()));
+        if (!m_fileName.trimmed().endsWith(".vfm", Qt::CaseInsensitive)) // the restore window finds no others
+            edFileName->setText(m_fileName.trimmed() + ".vfm");
         if (QFile::exists(Vaultcommon::ExpandPathMacros(m_fileName)) && !agreed(tr("File \"%1\" already exists. Do you want to replace it?").arg(m_fileName)))
             return edFileName->setFocus();
         if (m_protect && m_password != m_confirmation)

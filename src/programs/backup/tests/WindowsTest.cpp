@@ -55,6 +55,17 @@ protected:
 
 } // namespace
 
+TEST_F(VaultWindows, ABackupOfABareNameIsFoundAgain)
+{
+    inDialog("Sorvane Vaultry - Create", [](QDialog &dialog) {
+        control<QLineEdit>(dialog, "edFileName").setText("monday");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    const auto asking = config({{"storage_backup", ""}});
+    EXPECT_TRUE(Vaultwin::ShowMakeBackupDialog(asking));
+    EXPECT_EQ(asking->GetOptions()->GetValue("storage_backup").toString(), ExpandPathMacros("%BACKUPS%/monday.vfm"));
+}
+
 TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
 {
     inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {

@@ -295,6 +295,26 @@ TEST_F(Host, AToolsCrossStandsBesideTheFullScreenButton)
     m_form->hide();
 }
 
+TEST_F(Host, AHeldKeyClosesOneToolNotAll)
+{
+    m_form->show();
+    open({0, 1});
+    const auto hold = [&](Qt::Key key) {
+        for (const bool again : {false, true, true}) {
+            qt_sendShortcutOverrideEvent(m_form->windowHandle(), 0, key, Qt::ControlModifier, {}, again);
+            settle();
+        }
+    };
+    int cascaded = 0;
+    QObject::connect(m_form->Command("acCascade"), &QAction::triggered, [&] { ++cascaded; });
+    m_form->Command("acCascade")->setShortcut(QKeySequence("Ctrl+F9"));
+    hold(Qt::Key_F9);
+    EXPECT_EQ(cascaded, 1);
+    hold(Qt::Key_W);
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+    m_form->hide();
+}
+
 TEST_F(Host, CtrlTabTurnsThePagesOfAToolsDialog)
 {
     m_form->show();

@@ -73,7 +73,8 @@ bool THostForm::confirmClosing()
 bool THostForm::goOnClosing()
 {
     if (m_closeStage == AskingTools && zqDialogUtils::MailSplash::isShown()) { // below us its tool is still at work
-        m_mailIsSlow.start(std::chrono::seconds(10));
+        if (m_sessionEnds) // else only who sends it may cancel it
+            m_mailIsSlow.start(std::chrono::seconds(10));
         if (!platform::isEnding()) {
             m_closeStage = ToolDeferred;
             return false;

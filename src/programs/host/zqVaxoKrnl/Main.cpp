@@ -347,6 +347,7 @@ QAction *THostForm::AddCommand(const QString &name, const TCommand &command, Com
     action->setObjectName(name);
     action->setToolTip(command.hint.isEmpty() ? QString(command.text).remove(u'&') : command.hint);
     action->setShortcut(command.shortcut);
+    action->setAutoRepeat(false); // Ctrl+F4 held for long closes one tool, not all
     if (!command.picture.isEmpty())
         action->setIcon(zqStSkins::icon(command.picture));
     addAction(action); // so its shortcut works without a menu

@@ -6,12 +6,10 @@
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqxml/Xml.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include <QBuffer>
 #include <QDir>
-#include <QImageReader>
 #include <QRegularExpression>
-#include <QUrl>
 #include <QUuid>
 
 namespace Clientcore {
@@ -117,18 +115,8 @@ QString ProfileCaption(const TProfile &profile)
 QMap<QString, QByteArray> PicturesOf(const QString &html, const QString &fileName)
 {
     QMap<QString, QByteArray> pictures;
-    const auto page = zqxml::THtmlDocument::CreateFromMemory(html.toUtf8(), "utf-8");
-    const auto images = page.GetRootNode().EvalExpression("//img[@src]");
-    for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) {
-        const QString source = image.GetAttrValue("src");
-        const QString file = QUrl::fromLocalFile(fileName).resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile();
-        if (pictures.contains(source) || !QFileInfo(file).isFile())
-            continue;
-        QImageReader reader(file);
-        reader.setDecideFormatFromContent(true);
-        if (reader.size().isValid())
-            pictures.insert(source, platform::readFile(file));
-    }
+    for (const zqVaxoUtils::TReportPicture &picture : zqVaxoUtils::ReportPictures(html, QFileInfo(fileName).dir()))
+        pictures.insert(picture.Source, platform::readFile(picture.File));
     return pictures;
 }
 

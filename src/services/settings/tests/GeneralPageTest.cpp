@@ -17,6 +17,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QImage>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -101,8 +102,9 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
 
     const QTemporaryDir folder;
     const QString logo = folder.filePath("our logo.png");
-    platform::writeFile(logo, "picture");
-    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'>";
+    ASSERT_TRUE(QImage(4, 4, QImage::Format_RGB32).save(logo));
+    const QByteArray picture = platform::readFile(logo);
+    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'><img src='/etc/passwd'>";
     platform::writeFile(footer, page.toUtf8());
     find("footer", "edFile")->setText(footer);
     m_settings->Save();
@@ -111,7 +113,7 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     options->Load();
     const auto pictures = zqVaxoUtils::ReportPictures(page, QFileInfo(options->GetValue("Rpt_Footer").toString()).dir());
     ASSERT_EQ(pictures.size(), 1);
-    EXPECT_EQ(platform::readFile(pictures[0].File), "picture");
+    EXPECT_EQ(platform::readFile(pictures[0].File), picture);
     EXPECT_TRUE(zqVaxoUtils::ReportPictures("<!-- nothing yet -->", folder.path()).isEmpty());
 
     platform::writeFile(logo, "picture");

@@ -249,11 +249,15 @@ bool TReach::IsAnswered(const TQueryResult &result) const
     return seen && (isOneEnough || seen->Depths.isEmpty()) && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
 }
 
-bool TReach::IsMeasured(const TDayResults &day) const
+double TReach::Measured(const TDayResults &day) const
 {
-    return std::ranges::all_of(day.Queries, [&](const TQueryResult &result) {
-        return m_selection.QueryIndex(result.Engine, result.Keyword) < 0 || IsAnswered(result);
-    });
+    double asked = 0, answered = 0;
+    for (const TQueryResult &result : day.Queries) {
+        const bool isOurs = m_selection.QueryIndex(result.Engine, result.Keyword) >= 0;
+        asked += isOurs;
+        answered += isOurs && IsAnswered(result);
+    }
+    return asked ? answered / asked : 1;
 }
 
 int THit::Position(TKindMask counted, bool subdomains) const

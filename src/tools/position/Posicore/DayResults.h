@@ -57,7 +57,8 @@ public:
     // The result as the profile's own scan would have told it; none: it would have looked further. Depths stay when it would have done
     // so beside the hits that there are.
     std::optional<TQueryResult> Seen(const TQueryResult &result) const;
-    bool IsMeasured(const TDayResults &day) const; // false when another profile has asked, and looked less far
+    // The share of the day's queries that tell it all, from 0 to 1. Of the others another profile has asked, and looked less far.
+    double Measured(const TDayResults &day) const;
 
 private:
     bool IsAnswered(const TQueryResult &result) const;

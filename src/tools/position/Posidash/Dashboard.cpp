@@ -47,7 +47,7 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(int most, std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop, most); }
 
-    bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).IsMeasured(store->Day(selection.Report, day)); }
+    bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).Measured(store->Day(selection.Report, day)) == 1; }
 
     QList<std::pair<QString, QString>> columns() const
     {

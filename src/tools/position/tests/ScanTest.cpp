@@ -157,6 +157,27 @@ TEST_F(Scans, AreComparedWithTheLastThatLookedAsFar)
     EXPECT_EQ(shown(repMySite, ids[1], true), "0<0");
 }
 
+TEST_F(Scans, AreComparedWithTheLastDayThoughAPageHadLeftTheFirstResultsThen)
+{
+    TNamedProfile deep{.Name = "Deep", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green, TeaShop::Black, TeaShop::White}}, top10 = deep;
+    top10.Pages = 1;
+    const QList<int> ids = add(repMySite, {deep, top10});
+    const auto show = [&](int green, int others) {
+        engines.show(TeaShop::Alpha, "green tea", {{green, "http://shop.test/a"}});
+        for (const char *keyword : {"black tea", "white tea"})
+            engines.show(TeaShop::Alpha, keyword, {{others, "http://shop.test/a"}});
+    };
+    show(9, 20);
+    run(repMySite, ids[0], 2);
+    show(9, 16);
+    run(repMySite, ids[0], 1);
+    show(11, 16);
+    run(repMySite, ids[1], 1);
+    show(9, 14);
+    run(repMySite, ids[0]);
+    EXPECT_EQ(shown(repMySite, ids[0], true), "9<- 14<16 14<16");
+}
+
 TEST_F(Scans, CompareAScoreWithOneOfAsManyResults)
 {
     engines.show(TeaShop::Alpha, "green tea", {{2, "http://rival.test/"}, {4, "http://rival.test/b"}});

@@ -69,14 +69,14 @@ void TComparedScans::load(const TComparison &comparison, std::stop_token stop)
     build();
 }
 
-// The one before the last, unless another profile has looked less far then: against that, little could be compared.
+// The one before the last, unless another profile has looked less far then for most: against that, little could be compared.
 TDayResults TComparedScans::previousDay(std::stop_token stop) const
 {
     constexpr qsizetype mostDays = 31;
     const TReach reach(m_store.SiteUrl(), m_selection);
     for (const QDate date : m_days.mid(1, mostDays)) {
         const TDayResults day = m_store.Day(m_selection.Report, date);
-        if (stop.stop_requested() || reach.IsMeasured(day))
+        if (stop.stop_requested() || reach.Measured(day) > 0.5)
             return day;
     }
     return m_store.Day(m_selection.Report, m_compared.Compared);
