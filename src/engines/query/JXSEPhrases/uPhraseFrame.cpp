@@ -13,6 +13,7 @@
 #include <QFileDialog>
 #include <QMenu>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -198,8 +199,11 @@ void TPhraseFrame::SetPhrases(const TPhrases &phrases)
 
 void TPhraseFrame::AddPhrases(TPhrases phrases)
 {
-    for (TPhrase &each : phrases)
-        each.Text = m_config.Dialog.Normalize ? m_config.Dialog.Normalize(each.Text.trimmed()) : each.Text.trimmed();
+    static const QRegularExpression blanks(u"[ \\t]+"_s); // simplified() would take the wide blank of Japanese, too
+    for (TPhrase &each : phrases) {
+        const QString text = each.Text.trimmed().replace(blanks, u" "_s);
+        each.Text = m_config.Dialog.Normalize ? m_config.Dialog.Normalize(text) : text;
+    }
     phrases.removeIf([](const TPhrase &each) { return each.Text.isEmpty(); });
     if (m_config.OnPhrase)
         m_config.OnPhrase(phrases);

@@ -94,6 +94,13 @@ TEST_F(PhraseList, NothingChecksMoreThanTheLimit)
     EXPECT_EQ(limits, 4);
 }
 
+TEST_F(PhraseList, TakesAPhraseWithMoreBlanksForTheSame)
+{
+    open({}, {{.Text = "green tea"}});
+    list->AddPhrases({{.Text = " Green   tea "}, {.Text = "black  tea"}});
+    EXPECT_THAT(rows(), ElementsAre("+black tea", "+green tea"));
+}
+
 TEST_F(PhraseList, ShowsCheckedOnlyUntilTheLastIsUnchecked)
 {
     open({}, {{.Text = "a"}, {.Text = "b", .Checked = false}, {.Text = "c"}});

@@ -105,7 +105,7 @@ int TUsersSE::Import(const QString &text, QChar delimiter, int category)
         for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
             const QStringList fields = zqUtils::SplitCsvLine(line, delimiter);
             const QString address = fields.value(1).trimmed();
-            if (address.isEmpty() || address.size() > 2048)
+            if (!address.contains(QRegularExpression("[.:/]")) || address.size() > 2048) // none, or a column's caption
                 continue;
             const auto old = std::ranges::find(Entries, address, &TUserSE::SubmissionPage);
             TUserSE entry = old == Entries.end() ? TUserSE{.SubmissionPage = address} : *old;

@@ -316,7 +316,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     const TEngineData shipped;
     TUsersSE own(shipped);
     own.Read();
-    EXPECT_EQ(own.Import("Nowhere;\nTea guide;" + shop.engines.url("/add") + "\ntea guide;http://b.test/\n;", u';', 0), 2);
+    EXPECT_EQ(own.Import("Name;Address\nNowhere;\nTea guide;" + shop.engines.url("/add") + "\ntea guide;http://b.test/\n;", u';', 0), 2);
     showTab(3);
     EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Tea guide Rejected Asked again");
     own.Read();
