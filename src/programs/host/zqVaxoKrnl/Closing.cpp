@@ -72,13 +72,12 @@ bool THostForm::confirmClosing()
 
 bool THostForm::goOnClosing()
 {
-    if (m_closeStage == AskingTools && zqDialogUtils::MailSplash::isShown()) { // below us its tool is still at work
-        if (m_sessionEnds) // else only who sends it may cancel it
-            m_mailIsSlow.start(std::chrono::seconds(10));
-        if (!platform::isEnding()) {
-            m_closeStage = ToolDeferred;
-            return false;
-        }
+    const bool isMailing = zqDialogUtils::MailSplash::isShown();
+    if (isMailing && m_sessionEnds) // else only who sends it may cancel it
+        m_mailIsSlow.start(std::chrono::seconds(10));
+    if (m_closeStage == AskingTools && isMailing && !platform::isEnding()) { // below us its tool is still at work
+        m_closeStage = ToolDeferred;
+        return false;
     }
     if (m_closeStage == AskingTools) {
         UnregisterExceptionExtras();
