@@ -91,7 +91,7 @@ private:
     TTree *const m_tree = named("SEListTree", new TTree);
     QStackedWidget *const m_views = new QStackedWidget, *const m_rules = new QStackedWidget;
     QLabel *const m_name = named("lblSEname", styled("bold", new QLabel)), *const m_limitations = text({}), *const m_guide = text({}, "hint_text");
-    QCheckBox *const m_homeOnly = named("cbSubmitMainOnly", new QCheckBox(tr("&Submit home page only")));
+    QCheckBox *const m_homeOnly = named("cbSubmitMainOnly", new QCheckBox(tr("Su&bmit home page only")));
     QSpinBox *const m_pages = named("seSubmitPagesPerDay", new QSpinBox);
     QLabel *const m_recommended = new QLabel;
     QCheckBox *const m_canResubmit = named("cbCanResubmit", new QCheckBox(tr("&Resubmit in")));

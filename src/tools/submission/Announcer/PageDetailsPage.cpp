@@ -171,7 +171,7 @@ void TPageDetailsPage::Rebuild(int)
     MarkRequired();
     const QList<const TSubData *> engines = m_session.ChosenEngines();
     const bool isAdvised = !engines.isEmpty() && std::ranges::all_of(engines, &TSubData::TakesOnePageADay);
-    m_homeOnly->setText(isAdvised ? tr("&Submit home page only (recommended)") : tr("&Submit home page only"));
+    m_homeOnly->setText(isAdvised ? tr("Su&bmit home page only (recommended)") : tr("Su&bmit home page only"));
     m_advice->setText(isAdvised
         ? tr("Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
              "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of your pages "
