@@ -1,6 +1,7 @@
 #include "zqSourceEdit/FindDialog.h"
 #include "zqSourceEdit/PlainText.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -39,8 +40,7 @@ QRegularExpression pattern()
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;
     if (!wanted.matchCase)
         options |= QRegularExpression::CaseInsensitiveOption;
-    // PCRE's faster way has no room for a match of some ten thousand characters, which Qt would take for none.
-    const QRegularExpression made("(*NO_JIT)" + text, options);
+    const QRegularExpression made(platform::LongMatches + text, options);
     if (!made.isValid())
         throw Exception(made.errorString());
     return made;

@@ -3,7 +3,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
 #include "zqxml/Xml.h"
-#include <QImageReader>
+#include <QMimeDatabase>
 #include <QUrl>
 
 namespace zqVaxoUtils {
@@ -24,9 +24,8 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
     for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) { // a lone comment has no root
         const QString source = image.GetAttrValue("src");
         const QString file = ReportFile(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
-        QImageReader picture(file); // whoever has made the page would get any other file with the reports
-        picture.setDecideFormatFromContent(true);
-        if (QFileInfo(file).isFile() && picture.size().isValid())
+        // Whoever has made the page would get any other file with the reports. Browsers show more kinds of pictures than Qt.
+        if (QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/"))
             pictures.append({source, file});
     }
     return pictures;

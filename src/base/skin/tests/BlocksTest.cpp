@@ -182,8 +182,11 @@ TEST_F(Blocks, AWizardIsWalkedByEnter)
     press(Qt::Key_Return);
     EXPECT_EQ(state(), "Step 2|&Finish|Previous");
     EXPECT_EQ(focused(), "edLast");
-    wizard->back();
+    wizard->btnNext()->setEnabled(false); // as while nothing is chosen
+    window.findChild<QPushButton *>("btnBack")->setFocus();
+    press(Qt::Key_Space);
     EXPECT_EQ(state(), "Step 1|&Next|");
+    EXPECT_EQ(focused(), "btnNext");
     wizard->next();
     press(Qt::Key_Return);
     EXPECT_EQ(window.result(), QDialog::Accepted);

@@ -81,6 +81,10 @@ void TstWizardNotebook::showPage()
     const auto [header, info] = m_captions.value(currentIndex());
     m_banner->findChild<QLabel *>("lblHeader")->setText(header);
     m_banner->findChild<QLabel *>("lblInfo")->setText(info);
+    if (currentIndex() == 0 && m_back->hasFocus()) { // while "Next" is off, "Cancel" would get it, and Enter would give up
+        m_next->setEnabled(true);
+        m_next->setFocus();
+    }
     m_back->setVisible(currentIndex() > 0);
     m_next->setText(isLastPage() ? m_finish : tr("&Next"));
     m_steps->update();

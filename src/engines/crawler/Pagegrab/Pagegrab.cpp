@@ -9,6 +9,7 @@
 // A log-in for the proxy, "user:password", stands in the environment as PROXY_LOGIN, where other users can't read it.
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -254,7 +255,7 @@ int main(int argc, char **argv)
     try {
         const QString input = option("input");
         const int seconds = option("timeout").toInt();
-        const QRegularExpression mask("(*NO_JIT)" + option("mask")); // else a long match counts as none
+        const QRegularExpression mask(platform::LongMatches + option("mask"));
         if (!mask.isValid())
             throw Exception(tr("The mask is wrong: %1").arg(mask.errorString()));
         const auto text = grab(option("url"), input.isEmpty() ? QString() : textOf(platform::readFile(input)), mask, (seconds > 0 ? seconds : 30) * 1000, debug);

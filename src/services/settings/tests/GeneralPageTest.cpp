@@ -104,7 +104,8 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     const QString logo = folder.filePath("our logo.png");
     ASSERT_TRUE(QImage(4, 4, QImage::Format_RGB32).save(logo));
     const QByteArray picture = platform::readFile(logo);
-    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'><img src='/etc/passwd'>";
+    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'><img src='/etc/passwd'><img src='today.webp'>";
+    platform::writeFile(folder.filePath("today.webp"), "RIFF    WEBPVP8 ");
     platform::writeFile(footer, page.toUtf8());
     find("footer", "edFile")->setText(footer);
     m_settings->Save();
@@ -112,7 +113,7 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     QFile::remove(logo);
     options->Load();
     const auto pictures = zqVaxoUtils::ReportPictures(page, QFileInfo(options->GetValue("Rpt_Footer").toString()).dir());
-    ASSERT_EQ(pictures.size(), 1);
+    ASSERT_EQ(pictures.size(), 2);
     EXPECT_EQ(platform::readFile(pictures[0].File), picture);
     EXPECT_TRUE(zqVaxoUtils::ReportPictures("<!-- nothing yet -->", folder.path()).isEmpty());
 

@@ -1,4 +1,5 @@
 #include "Headedit/Replace.h"
+#include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include <mutex>
 
@@ -22,8 +23,7 @@ QRegularExpression FindPattern(const QString &text, int options)
     auto syntax = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::DotMatchesEverythingOption;
     if (!(options & MatchCase))
         syntax |= QRegularExpression::CaseInsensitiveOption;
-    // PCRE's faster way has no room for a match of some ten thousand characters, which Qt would take for none.
-    const QRegularExpression made("(*NO_JIT)" + pattern, syntax);
+    const QRegularExpression made(platform::LongMatches + pattern, syntax);
     if (pattern.isEmpty() || !made.isValid())
         throw Exception(tr("\"%1\" can't be looked for: %2").arg(text, made.errorString()));
     return made;

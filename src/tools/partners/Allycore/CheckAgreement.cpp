@@ -162,7 +162,7 @@ void TCheckAgreement::checkMyUrl(size_t place, const TFetchedPage &page)
 {
     m_agreements[place].CheckData.first().MyPageIs = exists(page);
     if (exists(page) == Yes)
-        addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl), {.MyLink = true});
+        addLinks(place, page.FinalUrl, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl), {.MyLink = true});
 }
 
 void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
@@ -173,7 +173,7 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
         const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl);
         seen.PartnerPageTitle = analysis.Title;
         seen.OutboundLinks = analysis.OutboundCount();
-        addLinks(place, analysis, {.AgentId = seen.Agent.Id});
+        addLinks(place, page.FinalUrl, analysis, {.AgentId = seen.Agent.Id});
     }
     // The file of the host where the page really lies, once that has answered.
     const bool hasAnswered = page.Code >= 200 && page.Code < 1000;
@@ -184,7 +184,7 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
 }
 
 // Those that lead where they should.
-void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like)
+void TCheckAgreement::addLinks(size_t place, const QString &from, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
@@ -193,7 +193,7 @@ void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
             continue;
-        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer});
+        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = from});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
 }

@@ -38,7 +38,7 @@ private:
     void receive(TRow row, const TFetchedPage &page);
     void checkMyUrl(size_t place, const TFetchedPage &page);
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
-    void addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);
+    void addLinks(size_t place, const QString &from, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
     std::array<Allyfetch::jxIPartnerProcess *, 4> parts() { return {&m_rank, &m_index, &m_pages, &m_scanner}; }

@@ -4,7 +4,9 @@
 #include "PartnerPages.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Data.h"
+#include "platform/network/Logins.h"
 #include "print.h"
+#include <QScopeGuard>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -90,6 +92,19 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     for (const Case &each : cases)
         EXPECT_EQ(ratings(each.id), each.ratings) << each.host;
     EXPECT_EQ(std::ranges::count(server.requests(), "/a", &WebRequest::path), 0) << "an outbound link needs no page of the partner";
+}
+
+TEST_F(Agreements, TakeNoLogInWhereAPartnersLinkLeads)
+{
+    const platform::SavedLogin login{.server = QString("shop.localhost:%1").arg(server.port()), .user = "me", .password = "secret"};
+    platform::saveLogin(login);
+    const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
+    server.set("/staff?delete=all", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    agree("a", pageWith("<a href='SHOP/staff?delete=all'>Good tea</a>"), [](auto &terms) { terms.PartnerTo.clear(); });
+    review();
+    const auto requests = server.requests();
+    EXPECT_EQ(std::ranges::count(requests, "/staff?delete=all", &WebRequest::path), 1);
+    EXPECT_TRUE(std::ranges::all_of(requests, [](const WebRequest &each) { return each.value("Authorization").isEmpty(); }));
 }
 
 TEST_F(Agreements, AskEnginesThatHaveRules)

@@ -1,4 +1,5 @@
 #include "Announcetask/Handregister.h"
+#include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QRegularExpression>
@@ -11,7 +12,7 @@ namespace {
 
 QRegularExpression patternOf(const QString &text)
 {
-    const QRegularExpression pattern("(*NO_JIT)" + text, QRegularExpression::DotMatchesEverythingOption); // else a long match counts as none
+    const QRegularExpression pattern(platform::LongMatches + text, QRegularExpression::DotMatchesEverythingOption);
     if (!pattern.isValid())
         throw Exception(tr("The engine's pattern \"%1\" is damaged: %2").arg(text, pattern.errorString()));
     return pattern;

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace platform {
+
+// Stands before an expression that somebody has written. PCRE's faster way has no room for a match of some ten thousand characters, which
+// Qt would take for none; the other one would take gigabytes (the limit is in KB).
+inline constexpr char LongMatches[] = "(*NO_JIT)(*LIMIT_HEAP=262144)";
+
+} // namespace platform
