@@ -105,6 +105,8 @@ TEST_F(Operations, FollowLinksOnlyToCopyAndNeverInACircle)
         const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
         put(from, shared);
         put(from, {{"site/to", "-> ../shared"}, {"site/file", "-> ../shared/x"}, {"site/self", "-> ."}, {"site/up", "-> .."}});
+        if (uploads)
+            put(from, {{"site/system", "-> /sys"}});
         open();
         TVNode *const source = uploads ? here() : there(), *const target = uploads ? there() : here();
         EXPECT_TRUE(CopyFiles({FindFromThisNode(source, "site")}, target, &form));

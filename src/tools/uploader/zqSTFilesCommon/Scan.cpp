@@ -3,11 +3,20 @@
 #include "zqSTFilesCommon/Steps.h"
 #include "zqStSkinCtrls/Focus.h"
 #include <QLocale>
+#include <linux/magic.h>
+#include <sys/vfs.h>
 
 using namespace zqStSkinBaseControl;
 
 namespace zqSTFilesCommon {
 namespace {
+
+// "/proc" and "/sys" hold no files to copy or find, but links that lead through each other almost without end.
+bool isOfSystem(const TBaseFiles &folder)
+{
+    struct statfs disk;
+    return !FTPRootOf(&folder) && !statfs(BytesOf(folder.Path).constData(), &disk) && (disk.f_type == PROC_SUPER_MAGIC || disk.f_type == SYSFS_MAGIC);
+}
 
 class TScanner
 {
@@ -71,6 +80,8 @@ private:
 
     bool enter(TBaseFiles &folder)
     {
+        if (isOfSystem(folder))
+            return false;
         if (folder.GetLevel() > Deepest)
             throw Exception(tr("The folders lie too deep within each other: %1").arg(folder.Path));
         m_tree.Tell([&](TProgress &progress) { progress.Doing = tr("Scanning ") + folder.Path; });

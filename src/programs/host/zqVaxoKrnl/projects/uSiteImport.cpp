@@ -51,7 +51,7 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
         if (url.isEmpty() && description.isEmpty())
             continue;
         if (++result.found == 1 && caption.match(url).hasMatch())
-            result.refused.append({url, tr("This looks like a column's caption. Write http:// before it if it is an address.")});
+            result.refused.append({url, tr("This looks like a caption. If it is an address, write http:// before it.")});
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});
         else
@@ -132,7 +132,7 @@ static void showResults(const QString &file, const TImportResult &result)
         lines += {text(tr("%1 site(s) were not imported because of the reasons listed below:").arg(result.refused.size())), grow(list)};
     }
     dialog.setLayout(dialogLayout(nullptr, column(lines, 12), {stretch, buttons}));
-    dialog.resize(640, result.refused.isEmpty() ? dialog.heightForWidth(640) : 420);
+    dialog.resize(result.refused.isEmpty() ? QSize(640, dialog.heightForWidth(640)) : QSize(840, 420));
     dialog.exec();
 }
 
