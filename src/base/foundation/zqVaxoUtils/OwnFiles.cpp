@@ -25,7 +25,7 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
         const QString source = image.GetAttrValue("src");
         const QString file = ReportFile(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
         // Whoever has made the page would get any other file with the reports. Browsers show more kinds of pictures than Qt.
-        if (QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file).name().startsWith("image/"))
+        if (QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/"))
             pictures.append({source, file});
     }
     return pictures;

@@ -104,8 +104,8 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     const QString logo = folder.filePath("our logo.png");
     ASSERT_TRUE(QImage(4, 4, QImage::Format_RGB32).save(logo));
     const QByteArray picture = platform::readFile(logo);
-    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'><img src='/etc/passwd'><img src='seal.svg'>";
-    platform::writeFile(folder.filePath("seal.svg"), "<?xml version='1.0'?><!-- " + QByteArray(300, '*') + " --><svg/>");
+    const QString footer = folder.filePath("footer.html"), page = "<img src='our logo.png'><img src='/etc/passwd'><img src='today.webp'>";
+    platform::writeFile(folder.filePath("today.webp"), "RIFF    WEBPVP8 ");
     platform::writeFile(footer, page.toUtf8());
     find("footer", "edFile")->setText(footer);
     m_settings->Save();

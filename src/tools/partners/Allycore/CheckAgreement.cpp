@@ -193,8 +193,8 @@ void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
             continue;
-        // It gets no log-in, but the user's site may lie in his own network: so no page is named.
-        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "partner"});
+        // As from a local file: it gets no log-in, but the user's site may lie in his own network.
+        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
 }
