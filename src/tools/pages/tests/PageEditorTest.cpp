@@ -85,7 +85,7 @@ TEST(Preview, LoadsThroughTheUsersProxy)
     WebServer proxy;
     platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", int(platform::Connection::Manual));
     platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_Proxy", proxy.address());
-    Downloads downloads(0);
+    Downloads downloads;
     EXPECT_TRUE(QTest::qWaitFor([&] { return downloads.get("http://shop.test/") != nullptr; }, 60'000));
     EXPECT_EQ(proxy.requests().size(), 1);
     platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode");
@@ -95,7 +95,7 @@ TEST(Preview, TakesNoHalfPageForAWholeOne)
 {
     WebServer server;
     server.set("/", {.body = QByteArray(2000, 'x'), .breakAfter = 1000});
-    Downloads downloads(0);
+    Downloads downloads;
     ASSERT_TRUE(QTest::qWaitFor([&] { return downloads.get(server.url()) != nullptr; }, 60'000));
     EXPECT_NE(downloads.get(server.url())->status, 200);
 }
@@ -104,7 +104,7 @@ TEST(Preview, LeadsNoStrangersPageIntoThePrivateNetwork)
 {
     for (const QString folder : {"http://8.8.8.8/page.htm", "/home/anna"}) {
         WebServer router;
-        Downloads downloads(0);
+        Downloads downloads;
         SourceEdit source;
         PagePreview preview(&source, &downloads);
         bool isOver = false;
@@ -120,7 +120,7 @@ TEST(Preview, LeadsNoStrangersPageIntoThePrivateNetwork)
 
 TEST(Preview, TypesIntoTheSource)
 {
-    Downloads downloads(0);
+    Downloads downloads;
     SourceEdit source;
     PagePreview preview(&source, &downloads);
     preview.resize(600, 400);
