@@ -11,6 +11,7 @@
 #include <QPrinter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <set>
 
 namespace zqHtmlPreview {
 
@@ -87,6 +88,26 @@ static void drawPart(QPainter &painter, const QRect &part, const HtmlPage::Drawi
     painter.restore();
 }
 
+// What draws the captions of the tables that go on from sheet to sheet, by their tops.
+static std::map<int, HtmlPage::Drawing> repeatedCaptions(const HtmlPage &page, const std::vector<int> &breaks, int height)
+{
+    std::set<int> edges{0};
+    std::map<int, HtmlPage::Drawing> captions;
+    for (const int top : breaks) {
+        if (const QRect repeated = page.captionsAt(top, height); !repeated.isNull()) {
+            edges.insert({repeated.top(), repeated.bottom() + 1});
+            captions[repeated.top()];
+        }
+    }
+    const std::vector<int> parts(edges.begin(), edges.end());
+    const std::vector<HtmlPage::Drawing> drawings = page.pages(parts);
+    for (size_t i = 0; i < drawings.size(); ++i) {
+        if (const auto found = captions.find(parts[i]); found != captions.end())
+            found->second = drawings[i];
+    }
+    return captions;
+}
+
 int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
     const Paper paper(printer, options);
@@ -95,7 +116,7 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
     const std::vector<int> breaks = paper.breaksOf(page, scale);
     const int pageWidth = int(width / scale), count = int(breaks.size()) - 1;
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
-    std::map<int, HtmlPage::Drawing> captions;
+    const std::map<int, HtmlPage::Drawing> captions = repeatedCaptions(page, breaks, paper.heightAt(scale));
     QPainter painter(&printer);
     bool isFirst = true;
     const QList<int> sheets = SheetsOf(printer, count);
@@ -119,10 +140,7 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
         painter.translate(0, header);
         painter.scale(scale, scale);
         if (const QRect repeated = page.captionsAt(part.y(), paper.heightAt(scale)); !repeated.isNull()) {
-            HtmlPage::Drawing &draw = captions[repeated.y()];
-            if (!draw)
-                draw = page.pages({repeated.y(), repeated.y() + repeated.height()}).front();
-            drawPart(painter, repeated, draw);
+            drawPart(painter, repeated, captions.at(repeated.top()));
             painter.translate(0, repeated.height());
         }
         drawPart(painter, part, pages[i - 1]);
