@@ -312,6 +312,8 @@ TEST_F(Host, AHeldKeyClosesOneToolNotAll)
     EXPECT_EQ(cascaded, 1);
     hold(Qt::Key_W);
     EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+    hold(Qt::Key_F4);
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 0);
     m_form->hide();
 }
 
