@@ -38,13 +38,13 @@ QString clipboardCell(const TViewData &view, TMeasure measure, int id)
 
 QStringList ParseKeywordText(const QString &text)
 {
-    static const QRegularExpression row(u"[^\r\n]+"_s);
-    static const QRegularExpression piece(uR"re([ \t]*+"((?:[^",\r\n]|"")*+,(?:[^"\r\n]|"")*+)"[ \t]*+(?=[,\r\n]|$)|[^,\r\n]+)re"_s);
+    static const QRegularExpression row("[^\r\n]+");
+    static const QRegularExpression piece(R"re([ \t]*+"((?:[^",\r\n]|"")*+,(?:[^"\r\n]|"")*+)"[ \t]*+(?=[,\r\n]|$)|[^,\r\n]+)re");
     const bool isTable = std::ranges::all_of(text.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
     const QString column = zqUtils::TextColumn(text);
     QStringList keywords;
     for (const QRegularExpressionMatch &found : (isTable ? row : piece).globalMatch(column)) {
-        const QString phrase = found.hasCaptured(1) ? found.captured(1).replace(u"\"\""_s, u"\""_s) : found.captured();
+        const QString phrase = found.hasCaptured(1) ? found.captured(1).replace("\"\"", "\"") : found.captured();
         if (const QString keyword = NormalizeSpaces(phrase); !keyword.isEmpty())
             keywords += keyword;
     }
