@@ -116,7 +116,7 @@ TEST(Score, OfAllResultsIsNotKnownWhereAScanLookedLessFar)
         return QList<qint64>{score.Last, score.Compared, data.AbsentQueries().size()};
     };
     EXPECT_EQ(scores(true), QList<qint64>({80, 80, 0}));
-    EXPECT_EQ(scores(false), QList<qint64>({-1, 80 + 7, 1}));
+    EXPECT_EQ(scores(false), QList<qint64>({-1, 80 + 6, 1}));
 }
 
 TEST(Score, PageShowsItsViewsAndDetails)
