@@ -317,6 +317,29 @@ TEST_F(Host, AHeldKeyClosesOneToolNotAll)
     m_form->hide();
 }
 
+TEST_F(Host, AToolMayGoWhileItsMenuIsOpen)
+{
+    m_form->show();
+    open({0});
+    auto *place = m_form->WindowArea()->currentSubWindow();
+    QWidget *button = nullptr;
+    for (QToolButton *each : m_form->findChildren<QToolButton *>()) {
+        if (each->toolTip().contains(m_projects[0]->GetDescription()))
+            button = each;
+    }
+    ASSERT_TRUE(button);
+    QTimer::singleShot(0, [&] {
+        auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        place->close();
+        settle();
+        menu->actions().first()->trigger();
+        menu->close();
+    });
+    Q_EMIT button->customContextMenuRequested({});
+    m_form->hide();
+}
+
 TEST_F(Host, CtrlTabTurnsThePagesOfAToolsDialog)
 {
     m_form->show();
