@@ -36,13 +36,15 @@ protected:
         platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\n%2\n").arg(program, command).toUtf8());
         QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
-    QString start(const QStringList &switches = {"-skipdbident"}, int refusesAfter = 120'000)
+    QString start(const QStringList &switches = {"-skipdbident"}, int asksFor = 120'000)
     {
         QProcess loader;
         loader.start(m_folder.filePath("bin/Sorvane"), switches);
-        if (!loader.waitForFinished(refusesAfter)) // it asks
+        if (!loader.waitForFinished(asksFor)) {
             loader.terminate();
-        EXPECT_TRUE(loader.waitForFinished() || loader.state() == QProcess::NotRunning);
+            loader.waitForFinished();
+            return QString(loader.readAllStandardOutput()) + "asks";
+        }
         EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
         return QString(loader.readAllStandardOutput()).remove(" -skipdbident").trimmed().replace(u'\n', "; ");
     }
@@ -112,7 +114,7 @@ TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
     EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", "another");
-    EXPECT_EQ(start({"-skipdbident"}, 3'000), "");
+    EXPECT_EQ(start({"-skipdbident"}, 3'000), "asks");
 }
 
 TEST_F(Starting, RollsBackWhatAKilledCheckHasLeftBeforeTheHostStarts)
