@@ -850,7 +850,7 @@ bool THeadediterForm::saveMeta()
     const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason)
         && std::ranges::any_of(files, [](const QString &file) { return QFile::exists(file); }); // their folder may have vanished
     if (isWritten)
-        m_meta->forgetChanges();
+        m_meta->changesSaved();
     if (isWritten && files.contains(m_file))
         loadPage(QString(m_file));
     if (!failures.empty())

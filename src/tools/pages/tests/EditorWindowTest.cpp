@@ -259,6 +259,23 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
 }
 
+TEST_F(EditorWindow, SavesTagsWhileTheyAreTyped)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    const auto typeInto = [this](QWidget &field) {
+        field.setFocus();
+        press({QKeySequence::MoveToEndOfDocument, Qt::Key_End});
+        QTest::keyClicks(&field, " one");
+        press({QKeySequence::Save});
+        QTest::keyClicks(&field, " two");
+        press({QKeySequence::Save});
+    };
+    typeInto(control<QLineEdit>("edTitle"));
+    typeInto(control<QPlainTextEdit>("edDescription"));
+    EXPECT_TRUE(page("a.html").contains("<title>Old one two</title>")) << page("a.html").toStdString();
+    EXPECT_TRUE(page("a.html").contains("content=\" one two\"")) << page("a.html").toStdString();
+}
+
 TEST_F(EditorWindow, AsksAboutTagsWhileTheirPageIsStillChosen)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
