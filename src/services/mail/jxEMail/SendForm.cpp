@@ -190,6 +190,8 @@ LayoutItem TfrmSendEMail::message()
                                 "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
     m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
+    for (QWidget *each : std::initializer_list<QWidget *>{m_bodyPlace, m_list}) // they take what is left, else all would scroll
+        each->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     return group(tr("Message"), column({
         field(tr("&Subject:"), m_subject),
         grow(row({grow(m_bodyPlace, 3), grow(attachments(), 2)})),
