@@ -57,6 +57,12 @@ struct Declined
     Clock::time_point when;
 };
 
+struct ProxyTries
+{
+    int left = 3;
+    Clock::time_point last{};
+};
+
 struct Logins
 {
     std::mutex mutex;
@@ -64,6 +70,7 @@ struct Logins
     QHash<QString, HttpLogin> usual;        // what each server has got last
     QList<std::shared_ptr<Pending>> pending;
     QList<Declined> declined;
+    QHash<QByteArray, ProxyTries> proxyTries; // of server, user and password
     std::function<bool(SavedLogin &, bool &)> prompt;
 
     QList<SavedLogin> &all()
@@ -101,6 +108,14 @@ struct Logins
     {
         all().removeIf([&](const SavedLogin &old) { return isSame(old, login); });
         usual.clear();
+        proxyTries.clear();
+    }
+    ProxyTries &triesOf(const QString &proxy, const HttpLogin &login)
+    {
+        ProxyTries &tries = proxyTries[proxy.toUtf8() + '\n' + login.user + '\n' + login.password];
+        if (Clock::now() - tries.last > std::chrono::hours(1))
+            tries = {};
+        return tries;
     }
     void remember(const SavedLogin &login)
     {
@@ -230,6 +245,22 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     const HttpLogin next = use(login);
     lock.unlock();
     return next;
+}
+
+bool mayTryProxyLogin(const QString &server, const HttpLogin &login)
+{
+    const std::lock_guard lock(logins().mutex);
+    return logins().triesOf(server, login).left > 0;
+}
+
+void noteProxyAnswer(const QString &server, const HttpLogin &login, bool accepted)
+{
+    const std::lock_guard lock(logins().mutex);
+    ProxyTries &tries = logins().triesOf(server, login);
+    if (accepted)
+        tries = {20, Clock::now()};
+    else if (tries.left > 0)
+        tries = {tries.left - 1, Clock::now()};
 }
 
 } // namespace platform

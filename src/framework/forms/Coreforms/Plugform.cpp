@@ -129,8 +129,12 @@ void WindowArea::add(TPluginForm *window)
     place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
-    for (QAction *command : place->actions())
+    for (QAction *command : place->actions()) {
         command->setAutoRepeat(false); // Ctrl+W held for long closes one tool, not all
+        QList<QKeySequence> keys = command->shortcuts();
+        keys.removeAll(QKeySequence("Ctrl+F4")); // the main window's: given twice, a key does nothing
+        command->setShortcuts(keys);
+    }
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
         place, &QMdiSubWindow::windowStateChanged, window,
@@ -270,6 +274,18 @@ static bool cancelQuestionsFrom(const TPluginForm *window)
     return true;
 }
 
+// So that the user sees what the answer to an earlier one waits for.
+static void bringLaterQuestionForward(qsizetype place)
+{
+    for (qsizetype i = s_questions.size(); --i > place;) {
+        if (!s_questions[i].dialog)
+            continue;
+        auto *tool = static_cast<QMdiSubWindow *>(s_questions[i].window->parentWidget());
+        tool->show();
+        return tool->mdiArea()->setActiveSubWindow(tool);
+    }
+}
+
 int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
 {
     if (m_dialog || dialog->isVisible())
@@ -283,6 +299,7 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
         loop.exit(result);
     };
     connect(dialog, &QDialog::finished, &loop, end);
+    connect(dialog, &QDialog::finished, &loop, [place] { bringLaterQuestionForward(place); });
     connect(dialog, &QObject::destroyed, &loop, [end] { end(QDialog::Rejected); });
     connect(this, &TPluginForm::OnPluginFormActivate, &loop, [dialog] { dialog->show(); });
     connect(this, &TPluginForm::OnPluginFormDeactivate, &loop, [dialog] { dialog->hide(); });
