@@ -270,6 +270,18 @@ static bool cancelQuestionsFrom(const TPluginForm *window)
     return true;
 }
 
+// So that the user sees what the answer to an earlier one waits for.
+static void bringLaterQuestionForward(qsizetype place)
+{
+    for (qsizetype i = s_questions.size(); --i > place;) {
+        if (!s_questions[i].dialog)
+            continue;
+        auto *tool = static_cast<QMdiSubWindow *>(s_questions[i].window->parentWidget());
+        tool->show();
+        return tool->mdiArea()->setActiveSubWindow(tool);
+    }
+}
+
 int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
 {
     if (m_dialog || dialog->isVisible())
@@ -283,6 +295,7 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
         loop.exit(result);
     };
     connect(dialog, &QDialog::finished, &loop, end);
+    connect(dialog, &QDialog::finished, &loop, [place] { bringLaterQuestionForward(place); });
     connect(dialog, &QObject::destroyed, &loop, [end] { end(QDialog::Rejected); });
     connect(this, &TPluginForm::OnPluginFormActivate, &loop, [dialog] { dialog->show(); });
     connect(this, &TPluginForm::OnPluginFormDeactivate, &loop, [dialog] { dialog->hide(); });

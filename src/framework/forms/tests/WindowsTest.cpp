@@ -359,7 +359,12 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelWhatAnAnsweredDialogWaitsFor)
         QDialog first, second;
         QTimer::singleShot(0, &first, [&] {
             QTimer::singleShot(0, &second, [&] {
+                m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(form)->parentWidget()));
+                settle();
+                EXPECT_FALSE(second.isVisible());
                 first.accept();
+                settle();
+                EXPECT_TRUE(second.isVisible()) << "the user sees what is still to be answered";
                 EXPECT_FALSE(form->CanClose()) << "its code goes on after the other window's";
             });
             QTimer::singleShot(3000, &second, &QDialog::accept);
