@@ -14,11 +14,13 @@
 #include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTabWidget>
@@ -183,6 +185,27 @@ TEST_F(EditorWindow, EditsInThePreviewOnlyWhereThePageCanBeSaved)
     control<QAbstractButton>("btnSaveContent").click();
 }
 
+// It may be 10 MB in another program, and then takes a second each time.
+TEST_F(EditorWindow, ReadsTheClipboardOnlyToPaste)
+{
+    struct Copied : QMimeData
+    {
+        QStringList formats() const override { return {"text/plain"}; }
+        QVariant retrieveData(const QString &, QMetaType) const override { return ++read, "pasted"; }
+        mutable int read = 0;
+    };
+    const auto copied = new Copied;
+    QGuiApplication::clipboard()->setMimeData(copied);
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    auto &source = control<QPlainTextEdit>("SynEdit1");
+    source.setFocus();
+    press({Qt::Key_Right, Qt::Key_Right});
+    EXPECT_EQ(copied->read, 0);
+    control<QAbstractButton>("actContentPaste").click();
+    EXPECT_TRUE(source.toPlainText().contains("pasted"));
+    control<QAbstractButton>("btnSaveContent").click();
+}
+
 TEST_F(EditorWindow, AsksBeforeTheCompetitionTakesAnEditedPagesPlace)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(5);
@@ -232,6 +255,23 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     QApplication::sendEvent(m_window, &back);
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
+}
+
+TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    QTest::keyClicks(&control<QPlainTextEdit>("SynEdit1"), "typed");
+    QFile file(m_folder.filePath("a.html"));
+    ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(90), QFile::FileModificationTime));
+    file.close();
+    QTimer refusal;
+    refusal.callOnTimeout([] {
+        if (QWidget *question = QApplication::activeModalWidget())
+            question->close();
+    });
+    refusal.start(20);
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
 }
 
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
