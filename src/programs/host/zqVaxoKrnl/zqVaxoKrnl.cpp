@@ -146,6 +146,7 @@ int main(int argc, char **argv)
             font.setFamily(name);
             QApplication::setFont(font);
         }
+        platform::Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
         platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
         RegisterExceptionExtras();
         if (platform::hasSwitch("trafflog"))

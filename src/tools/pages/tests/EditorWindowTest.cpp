@@ -234,6 +234,23 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    QTest::keyClicks(&control<QPlainTextEdit>("SynEdit1"), "typed");
+    QFile file(m_folder.filePath("a.html"));
+    ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(90), QFile::FileModificationTime));
+    file.close();
+    QTimer refusal;
+    refusal.callOnTimeout([] {
+        if (QWidget *question = QApplication::activeModalWidget())
+            question->close();
+    });
+    refusal.start(20);
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
