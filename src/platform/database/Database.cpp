@@ -549,7 +549,7 @@ Database openDatabase(const QString &module)
 }
 
 // All processes that share a file must share this folder, whatever their program folder and environment: updates get lost otherwise.
-// So it lies in the home that the system knows. Only who has none, or can't write there, has to hope that nobody else took the other.
+// So it lies in the home that the system knows. Only who has none, or none that can hold them, has to hope that nobody else took the other.
 static QByteArray lockFolder()
 {
     const passwd *user = getpwuid(getuid());
@@ -558,7 +558,8 @@ static QByteArray lockFolder()
         QDir().mkpath(QFileInfo(QFile::decodeName(folder)).path());
         mkdir(folder.constData(), 0700);
         struct stat found;
-        if (!lstat(folder.constData(), &found) && S_ISDIR(found.st_mode) && found.st_uid == getuid() && !access(folder.constData(), W_OK))
+        if (!lstat(folder.constData(), &found) && S_ISDIR(found.st_mode) && found.st_uid == getuid() && !access(folder.constData(), W_OK)
+            && !isOnWindowsShare(folder))
             return folder;
     }
     throw Exception(tr("Cannot use the folder %1 for the databases' locks.").arg(QString::fromLocal8Bit(other)));

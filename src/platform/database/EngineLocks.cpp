@@ -8,11 +8,13 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
+#include <linux/magic.h>
 #include <mutex>
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 #include <unordered_map>
 
@@ -99,15 +101,23 @@ const void *nobody(const char *)
     return nullptr;
 }
 
-// It opens a database that it makes, as each restore and each optimisation does, to the user's whole group.
+// It opens a database that it makes, as each restore and each optimisation does, to the user's whole group. Where a disk knows no rights,
+// it would make none.
 int setMode(const char *path, mode_t mode)
 {
-    return chmod(path, mode & S_IRWXU);
+    return chmod(path, mode & S_IRWXU) && errno != EPERM ? -1 : 0;
 }
 
 int setModeOfOpen(int file, mode_t mode)
 {
-    return fchmod(file, mode & S_IRWXU);
+    return fchmod(file, mode & S_IRWXU) && errno != EPERM ? -1 : 0;
+}
+
+// It locks each database that it opens, and a Windows server would then let nobody write there, itself included. The host's lock keeps
+// other computers out.
+int lockFile(int file, int operation)
+{
+    return isOnWindowsShare("/proc/self/fd/" + QByteArray::number(file)) ? 0 : flock(file, operation);
 }
 
 // It would end its work at these signals by itself, beside the program.
@@ -174,6 +184,7 @@ const struct
     {"fstat64", reinterpret_cast<void *>(&status)},
     {"chmod", reinterpret_cast<void *>(&setMode)},
     {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},
+    {"flock", reinterpret_cast<void *>(&lockFile)},
     {"sigaction", reinterpret_cast<void *>(&setAction)},
     {"mmap64", reinterpret_cast<void *>(&takeMemory)},
     {"munmap", reinterpret_cast<void *>(&giveMemoryBack)},
@@ -213,6 +224,12 @@ void replaceCalls(void *opened)
 }
 
 } // namespace
+
+bool isOnWindowsShare(const QByteArray &path)
+{
+    struct statfs disk;
+    return !statfs(path.constData(), &disk) && (quint32(disk.f_type) == CIFS_SUPER_MAGIC || quint32(disk.f_type) == SMB2_SUPER_MAGIC);
+}
 
 void freeLocksOfKilledProcesses()
 {

@@ -79,6 +79,12 @@ static QString hostOf(const QString &url)
     return splitUrl(url).value_or(UrlParts()).host.toString().remove(u'[').remove(u']').toLower();
 }
 
+static bool isSameHost(const QString &a, const QString &b)
+{
+    const QString first = hostOf(a), second = hostOf(b);
+    return withoutWww(first) == withoutWww(second);
+}
+
 static HttpLogin loginOf(QStringView user, QStringView password)
 {
     const auto decoded = [](QStringView text) { return QByteArray::fromPercentEncoding(text.toUtf8()); };
@@ -185,6 +191,7 @@ private:
     bool m_isBare = false;  // gets nothing secret at all, for its bad certificate
     QString m_sentBy;       // while a private address mustn't be asked
     bool m_leadsInside = false;
+    bool m_exposesForm = false; // a redirect that isn't followed
 
     QString m_url, m_server, m_target;
     QByteArray m_wireUrl; // without log-in and fragment
@@ -204,7 +211,7 @@ Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
     : m_request(request), m_trusted(trusted),
       m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
-      m_isForeign(!request.sentBy.isEmpty() && hostOf(request.sentBy) != hostOf(request.url)), m_sentBy(request.sentBy),
+      m_isForeign(!request.sentBy.isEmpty() && !isSameHost(request.sentBy, request.url)), m_sentBy(m_isForeign ? request.sentBy : QString()),
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
     setUrl(request.url);
@@ -296,7 +303,10 @@ void Fetch::exchange()
     const std::optional<HttpLogin> login = m_isBare ? std::nullopt : m_login;
     if (login)
         m_sent += "Authorization: ***\r\n";
-    if (m_proxyLogin)
+    const auto isOver = [this] { return m_lastSign = Clock::now(), !mayGoOn(); }; // waiting for one's turn doesn't count
+    const std::optional<HttpLogin> proxyLogin =
+        m_proxyLogin && mayTryProxyLogin(proxyServer(m_proxy), *m_proxyLogin, isOver) ? m_proxyLogin : std::nullopt;
+    if (proxyLogin)
         m_sent += "Proxy-Authorization: ***\r\n";
     m_sent += "\r\n";
 
@@ -306,7 +316,7 @@ void Fetch::exchange()
     if (!mayGoOn())
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
-        .login = login, .proxyLogin = m_proxyLogin, .checkCertificate = !m_isBare, .onlyPublic = !m_sentBy.isEmpty(),
+        .login = login, .proxyLogin = proxyLogin, .checkCertificate = !m_isBare, .onlyPublic = !m_sentBy.isEmpty(),
         .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
         .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
         .trustedFolder = QFile::encodeName(m_trusted.folder)});
@@ -322,6 +332,9 @@ void Fetch::exchange()
             m_lastSign = Clock::now();
     }
     m_client->stop();
+    const int proxyAnswer = m_client->proxyStatus() ? m_client->proxyStatus() : m_client->head.status();
+    if (proxyLogin) // for a refusal see findNextLogin()
+        tellProxyAnswer(proxyServer(m_proxy), *proxyLogin, proxyAnswer && proxyAnswer != 407 ? ProxyAnswer::Accepted : ProxyAnswer::Unknown);
 }
 
 bool Fetch::mayGoOn()
@@ -360,7 +373,9 @@ void Fetch::decide()
     const bool moved = (status > 300 && status < 304) || status == 307 || status == 308;
     const QString location = head.location();
     const std::optional<QString> target = resolveUrl(m_url, location);
-    if (moved && !location.isEmpty() && target && m_redirects < m_request.redirects) {
+    const bool mayFollow = moved && !location.isEmpty() && target && m_redirects < m_request.redirects;
+    m_exposesForm = mayFollow && m_body && status >= 307 && m_url.startsWith(u"https:") && !canonicalUrl(*target).startsWith(u"https:");
+    if (mayFollow && !m_exposesForm) {
         m_target = *target;
         if (m_request.onRedirect && !m_request.onRedirect(m_target))
             m_outcome = HttpOutcome::Stopped;
@@ -405,7 +420,7 @@ void Fetch::follow()
         m_lastSign = Clock::now();
     }
     const QString server = m_server;
-    m_isForeign |= !m_request.sentBy.isEmpty() && hostOf(m_target) != hostOf(m_url);
+    m_isForeign |= !m_request.sentBy.isEmpty() && !isSameHost(m_target, m_url);
     setUrl(m_target);
     if (m_server != server) {
         m_sentBy = server;
@@ -442,6 +457,8 @@ bool Fetch::findNextLogin()
         login->scheme = question.scheme;
         return true;
     }
+    if (proxy && login)
+        tellProxyAnswer(question.server, *login, ProxyAnswer::Refused);
     if (!proxy && m_isForeign)
         return false;
     const Clock::time_point start = Clock::now();
@@ -518,6 +535,8 @@ HttpAnswer Fetch::answer()
     answer.sent = m_sent;
     if (m_isBare && answer.status == 401)
         answer.text += tr(" (no log-in was sent, since the certificate is not valid)");
+    if (m_exposesForm)
+        answer.text += tr(" (the form was not sent on, since it would go unencrypted)");
     const bool tooLong = m_request.maxBody >= 0 && answer.body.size() > m_request.maxBody;
     if (tooLong)
         answer.body.truncate(m_request.maxBody);

@@ -57,6 +57,13 @@ struct Declined
     Clock::time_point when;
 };
 
+struct ProxyTries
+{
+    static constexpr int untrusted = 3, trusted = 20;
+    int left = untrusted;
+    Clock::time_point last{}, underWay{};
+};
+
 struct Logins
 {
     std::mutex mutex;
@@ -64,6 +71,7 @@ struct Logins
     QHash<QString, HttpLogin> usual;        // what each server has got last
     QList<std::shared_ptr<Pending>> pending;
     QList<Declined> declined;
+    QHash<QByteArray, ProxyTries> proxyTries; // of server, user and password
     std::function<bool(SavedLogin &, bool &)> prompt;
 
     QList<SavedLogin> &all()
@@ -101,6 +109,14 @@ struct Logins
     {
         all().removeIf([&](const SavedLogin &old) { return isSame(old, login); });
         usual.clear();
+        proxyTries.clear();
+    }
+    ProxyTries &triesOf(const QString &proxy, const HttpLogin &login)
+    {
+        ProxyTries &tries = proxyTries[proxy.toUtf8() + '\n' + login.user + '\n' + login.password];
+        if (Clock::now() - tries.last > std::chrono::hours(1))
+            tries.left = ProxyTries::untrusted;
+        return tries;
     }
     void remember(const SavedLogin &login)
     {
@@ -230,6 +246,38 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     const HttpLogin next = use(login);
     lock.unlock();
     return next;
+}
+
+bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::function<bool()> &stopped)
+{
+    using namespace std::chrono_literals;
+    for (;;) {
+        {
+            const std::lock_guard lock(logins().mutex);
+            ProxyTries &tries = logins().triesOf(server, login);
+            const Clock::time_point now = Clock::now();
+            if (tries.left <= 0)
+                return false;
+            if (tries.left > ProxyTries::untrusted || now - tries.underWay > 10s) {
+                tries.underWay = now;
+                return true;
+            }
+        }
+        if (stopped())
+            return false;
+        waitFor({}, 20ms, Serve::Calls);
+    }
+}
+
+void tellProxyAnswer(const QString &server, const HttpLogin &login, ProxyAnswer answer)
+{
+    const std::lock_guard lock(logins().mutex);
+    ProxyTries &tries = logins().triesOf(server, login);
+    tries.underWay = {};
+    if (answer == ProxyAnswer::Accepted)
+        tries = {.left = ProxyTries::trusted, .last = Clock::now()};
+    else if (answer == ProxyAnswer::Refused && tries.left > 0)
+        tries = {.left = tries.left - 1, .last = Clock::now()};
 }
 
 } // namespace platform

@@ -14,17 +14,19 @@ namespace platform {
 
 namespace {
 
-// Locks of the open file, not of the process: two openings in one process exclude each other too.
+// Locks of the open file, not of the process: two openings in one process exclude each other too. They lie beyond any contents, since
+// Windows servers let nobody else read and write what is locked.
 int control(int file, int command, short type)
 {
-    struct flock whole = {};
-    whole.l_type = type;
-    whole.l_whence = SEEK_SET;
+    struct flock beyond = {};
+    beyond.l_type = type;
+    beyond.l_whence = SEEK_SET;
+    beyond.l_start = off_t(1) << 40;
     int result;
     do
-        result = fcntl(file, command, &whole);
+        result = fcntl(file, command, &beyond);
     while (result < 0 && errno == EINTR);
-    return command == F_OFD_GETLK && result == 0 ? whole.l_type : result;
+    return command == F_OFD_GETLK && result == 0 ? beyond.l_type : result;
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "platform/system/ProgramFolder.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -15,6 +16,7 @@
 #include <QScopeGuard>
 #include <filesystem>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace platform {
 
@@ -97,6 +99,18 @@ QString programFolder()
     static const QString folder = [] {
         const QString own = qEnvironmentVariable("SORVANE_HOME");
         return QDir::cleanPath(own.isEmpty() ? QDir::homePath() + QStringLiteral("/.local/share/sorvane") : QDir::current().absoluteFilePath(own));
+    }();
+    return folder;
+}
+
+QString pipesFolder()
+{
+    static const QString folder = [] {
+        const QByteArray trial = QFile::encodeName(programFolder() + QStringLiteral("/.pipe"));
+        const bool takesPipes = !mkfifo(trial.constData(), 0600) || (errno != EPERM && errno != EOPNOTSUPP);
+        unlink(trial.constData());
+        return takesPipes ? programFolder()
+                          : qEnvironmentVariable("FIREBIRD_LOCK") + u'/' + md5Text(QFileInfo(programFolder()).canonicalFilePath());
     }();
     return folder;
 }

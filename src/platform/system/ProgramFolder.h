@@ -9,4 +9,7 @@ namespace platform {
 // Returns the user's databases that have gone since then, and in whose place there are empty ones now.
 QStringList updateProgramFolder(const QString &shipped);
 
+// For pipes and sockets, by which the processes of one computer and program folder meet. A USB stick or network drive has none.
+QString pipesFolder();
+
 } // namespace platform

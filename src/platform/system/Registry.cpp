@@ -159,10 +159,11 @@ public:
         lock.unlock();
 
         auto file = std::make_unique<QFile>(path);
-        if (!file->open(QIODevice::ReadOnly)) {
+        for (int more = 5; !file->open(QIODevice::ReadOnly); --more) { // some disks lose a file for the moment in which it is replaced
             if (!file->exists())
                 return keep(nullptr, std::make_shared<Key>());
-            throw Exception(tr("Cannot read %1: %2").arg(path, file->errorString()));
+            if (!more)
+                throw Exception(tr("Cannot read %1: %2").arg(path, file->errorString()));
         }
         std::shared_ptr<const Key> root;
         try {

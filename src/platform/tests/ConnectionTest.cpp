@@ -202,6 +202,45 @@ TEST(Connections, GoThroughProxies)
     EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
+TEST(Connections, SpareTheProxysAccount)
+{
+    WebServer proxy;
+    int refusals = 0;
+    QByteArray password = "old";
+    const auto serve = [&](const WebRequest &request) {
+        const QByteArray login = request.value("Proxy-Authorization");
+        if (login == "Basic " + ("me:" + password).toBase64() && !request.path.contains("forbidden"))
+            return WebAnswer{.body = "through"};
+        refusals += !login.isEmpty();
+        return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
+    };
+    proxy.serve("http://a.test/", serve);
+    proxy.serve("http://a.test/forbidden", serve);
+    const auto statusOf = [&](const char *url) {
+        const Connection connection{.proxyMode = Connection::Manual, .httpProxy = proxy.address()};
+        return fetch({.url = url, .connection = connection, .askLogin = false}).status;
+    };
+    const SavedLogin saved{.proxy = true, .server = "http://" + proxy.address(), .user = "me", .password = "old"};
+    saveLogin(saved);
+    EXPECT_EQ(statusOf("http://a.test/"), 200);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(statusOf("http://a.test/forbidden"), 407);
+    EXPECT_EQ(statusOf("http://a.test/"), 200) << "only some addresses were refused";
+
+    saveLogin(saved);
+    password = "new";
+    refusals = 0;
+    std::vector<std::jthread> scan;
+    for (int i = 0; i < 10; ++i)
+        scan.emplace_back([&] { EXPECT_EQ(statusOf("http://a.test/"), 407); });
+    scan.clear();
+    EXPECT_EQ(refusals, 3);
+    password = "old"; // set back, and typed anew
+    saveLogin(saved);
+    EXPECT_EQ(statusOf("http://a.test/"), 200);
+    removeLogin(saved);
+}
+
 bool isInANetwork()
 {
     ifaddrs *all = nullptr;

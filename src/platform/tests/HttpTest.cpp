@@ -212,13 +212,13 @@ TEST(Http, ChecksCertificates)
     const auto serve = [&](const QStringList &options) {
         tool.kill();
         tool.waitForFinished();
-        tool.start("openssl", QStringList{"s_server", "-www", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key} + options);
+        tool.start("openssl", QStringList{"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key} + options);
         QByteArray said;
         while (!said.contains("ACCEPT 127.0.0.1:") && tool.waitForReadyRead())
             said += tool.readAllStandardOutput();
         return QString::fromLatin1(said.trimmed().mid(said.trimmed().lastIndexOf(':')));
     };
-    QString port = serve({});
+    QString port = serve({"-www"});
     qputenv("SSL_CERT_FILE", certificate.toUtf8());
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
     EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.file = certificate}).status, 200);
@@ -229,11 +229,11 @@ TEST(Http, ChecksCertificates)
     EXPECT_EQ(refused.error, 1002);
     EXPECT_TRUE(refused.text.contains("127.0.0.1")) << refused.text.toStdString();
     EXPECT_EQ(fetch({.url = "https://127.0.0.1" + port, .checkCertificate = false}).status, 200);
-    port = serve({"-tls1_1"});
+    port = serve({"-www", "-tls1_1"});
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).error, 1003);
 
     // Whoever sits in the line gets nothing that he could use.
-    port = serve({});
+    port = serve({"-www"});
     const auto jar = std::make_shared<CookieJar>();
     jar->set("https://127.0.0.1/", "session=1; path=/");
     HttpRequest request{.url = "https://me:secret@127.0.0.1" + port, .cookies = jar, .checkCertificate = false};
@@ -242,6 +242,13 @@ TEST(Http, ChecksCertificates)
     EXPECT_FALSE(bare.sent.contains("Authorization") || bare.sent.contains("Cookie")) << bare.sent.toStdString();
     request.body = "password=secret";
     EXPECT_EQ(fetch(request).error, 1002);
+
+    WebServer open;
+    open.set("/", {.body = "sent in the clear"});
+    port = serve({});
+    tool.write("HTTP/1.1 307 Moved\r\nContent-Length: 0\r\nLocation: " + open.url().toUtf8() + "\r\n\r\n");
+    EXPECT_EQ(fetch({.url = "https://localhost" + port, .body = "password=secret"}).status, 307);
+    EXPECT_TRUE(open.requests().isEmpty());
     tool.kill();
     tool.waitForFinished();
 }

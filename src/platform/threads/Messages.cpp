@@ -1,6 +1,6 @@
 #include "platform/threads/Messages.h"
 #include "platform/objects/Interface.h"
-#include "platform/system/Application.h"
+#include "platform/system/ProgramFolder.h"
 #include "platform/threads/Listeners.h"
 #include "platform/threads/ThreadQueue.h"
 #include <QCoreApplication>
@@ -174,7 +174,7 @@ namespace {
 // Each process that listens has a named pipe in this folder. Computers that share the program folder don't see who reads each other's.
 QString listenersFolder()
 {
-    return programFolder() + QStringLiteral("/.listeners/") + QSysInfo::machineHostName();
+    return pipesFolder() + QStringLiteral("/.listeners/") + QSysInfo::machineHostName();
 }
 
 class Listener : public QObject
@@ -183,7 +183,7 @@ public:
     Listener()
     {
         // It gets its final name when it is open, since senders remove a pipe that nobody reads.
-        const QByteArray unfinished = QFile::encodeName(programFolder() + QStringLiteral("/.listener") + m_name);
+        const QByteArray unfinished = QFile::encodeName(pipesFolder() + QStringLiteral("/.listener") + m_name);
         QDir().mkpath(listenersFolder());
         mkfifo(unfinished.constData(), 0600);
         m_pipe = open(unfinished.constData(), O_RDWR | O_NONBLOCK | O_CLOEXEC);

@@ -1,7 +1,7 @@
 #include "platform/threads/Pipe.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Application.h"
+#include "platform/system/ProgramFolder.h"
 #include <QDir>
 #include <fcntl.h>
 #include <poll.h>
@@ -12,16 +12,16 @@
 namespace platform {
 namespace {
 
-QString pipesFolder()
+QString socketsFolder()
 {
-    return programFolder() + QStringLiteral("/locks/pipes");
+    return pipesFolder() + QStringLiteral("/locks/pipes");
 }
 
 // -1: see errno. A socket's path holds 107 bytes, so the folder is named by a descriptor.
 int openSocket(const QString &name, int (*attach)(int, const sockaddr *, socklen_t))
 {
-    QDir().mkpath(pipesFolder());
-    const int folder = open(QFile::encodeName(pipesFolder()).constData(), O_PATH | O_CLOEXEC);
+    QDir().mkpath(socketsFolder());
+    const int folder = open(QFile::encodeName(socketsFolder()).constData(), O_PATH | O_CLOEXEC);
     sockaddr_un address{AF_UNIX, {}};
     qstrncpy(address.sun_path, ("/proc/self/fd/" + QByteArray::number(folder) + '/' + QFile::encodeName(name)).constData(), sizeof address.sun_path);
     const int made = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -38,16 +38,16 @@ int openSocket(const QString &name, int (*attach)(int, const sockaddr *, socklen
 
 PipeServer::PipeServer(const QString &name) : m_name(name)
 {
-    QDir(pipesFolder()).remove(name);
+    QDir(socketsFolder()).remove(name);
     if (m_socket = openSocket(name, bind); m_socket < 0)
         throw Exception(tr("Unable to create handle") + QStringLiteral(": ") + qt_error_string(errno));
-    QFile::setPermissions(QDir(pipesFolder()).filePath(name), QFile::ReadOwner | QFile::WriteOwner);
+    QFile::setPermissions(QDir(socketsFolder()).filePath(name), QFile::ReadOwner | QFile::WriteOwner);
 }
 
 PipeServer::~PipeServer()
 {
     close(m_socket);
-    QDir(pipesFolder()).remove(m_name);
+    QDir(socketsFolder()).remove(m_name);
 }
 
 std::optional<QString> PipeServer::read()

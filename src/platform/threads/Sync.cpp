@@ -1,7 +1,7 @@
 #include "platform/threads/Sync.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Application.h"
+#include "platform/system/ProgramFolder.h"
 #include "platform/threads/ThreadQueue.h"
 #include <QBasicTimer>
 #include <QCoreApplication>
@@ -39,7 +39,7 @@ bool ready(const Waitable &object)
 // What another process writes into a named pipe, this one sees; the contents go with the last that has it open.
 int openPipe(const QString &name, bool set)
 {
-    const QDir folder(programFolder() + QStringLiteral("/.events"));
+    const QDir folder(pipesFolder() + QStringLiteral("/.events"));
     folder.mkpath(QStringLiteral("."));
     const QByteArray path = QFile::encodeName(folder.filePath(QString::fromLatin1(QUrl::toPercentEncoding(name))));
     mkfifo(path.constData(), 0600);

@@ -144,7 +144,7 @@ void Plot::layOutLegend()
             x = 0;
             y += row;
         }
-        if (y + row > tallest + 0.5) {
+        if (i && y + row > tallest + 0.5) {
             // There is no room for the rest; the last one says so.
             Entry &last = m_entries[i - 1];
             last.text = QString("+ %1").arg(m_entries.size() - i + 1);

@@ -444,7 +444,10 @@ TEST(Chart, DrawsWhateverItGets)
                 series.marks.visible = true;
                 TXGraphicExporter exporter(chart, "PNG");
                 exporter.SetSize(size.width(), size.height());
-                exporter.Image();
+                for (const auto alignment : {TXLegend::Left, TXLegend::Right, TXLegend::Top, TXLegend::Bottom}) {
+                    chart.legend.alignment = alignment;
+                    exporter.Image();
+                }
                 for (const double value : odd) {
                     series.AddXY(value, value);
                     exporter.Image();

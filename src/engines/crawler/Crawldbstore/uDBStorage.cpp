@@ -91,9 +91,9 @@ QString databaseFile(const QString &name)
     if (!QFile::exists(file)) {
         const QString unfinished = file % u".new";
         QFile::remove(unfinished);
-        if (!QFile::copy(platform::libraryFolder() % u"/../share/sorvane/DB/Scanner_radovoz.qdb", unfinished)
-            || !QFile::setPermissions(unfinished, QFile::ReadOwner | QFile::WriteOwner) // what ships may be read by all
-            || !QFile::rename(unfinished, file))
+        const bool isCopied = QFile::copy(platform::libraryFolder() % u"/../share/sorvane/DB/Scanner_radovoz.qdb", unfinished);
+        QFile::setPermissions(unfinished, QFile::ReadOwner | QFile::WriteOwner); // what ships may be read by all; some disks know no rights
+        if (!isCopied || !QFile::rename(unfinished, file))
             throw Exception(tr("Cannot create the file %1.").arg(file));
     }
     return file;

@@ -184,16 +184,18 @@ void PageJob::fetch(const JXSEPars::TSERequest &request)
                                 .stopped = m_isStopped});
 }
 
-// "user:password" from the proxy's setting, or else a saved one.
-QString loginFor(const QString &proxy, const platform::Connection &connection)
+// From the proxy's setting, or else a saved one.
+std::optional<platform::HttpLogin> loginFor(const QString &server, const platform::Connection &connection)
 {
-    const QString server = proxy.section(u'/', -1);
+    const QString address = server.section(u'/', -1);
     for (const QString &setting : {connection.httpProxy, connection.httpsProxy}) {
-        if (setting.endsWith(u'@' + server))
-            return QUrl::fromPercentEncoding(setting.chopped(server.size() + 1).toUtf8());
+        if (!setting.endsWith(u'@' + address))
+            continue;
+        const QByteArray login = setting.chopped(address.size() + 1).toUtf8();
+        const qsizetype colon = login.indexOf(':') < 0 ? login.size() : login.indexOf(':');
+        return platform::HttpLogin{.user = QByteArray::fromPercentEncoding(login.first(colon)), .password = QByteArray::fromPercentEncoding(login.mid(colon + 1))};
     }
-    const auto saved = platform::findLogin({.proxy = true, .server = "http://" + server, .scheme = platform::HttpLogin::Any}, {}, false);
-    return saved ? QString::fromUtf8(saved->user + ':' + saved->password) : QString();
+    return platform::findLogin({.proxy = true, .server = server, .scheme = platform::HttpLogin::Any}, {}, false);
 }
 
 // The page as a browser has it after its scripts have run, by the program that does so.
@@ -210,9 +212,15 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         arguments += "-post=" + QString::fromUtf8(*request.post);
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
-    if (const QString proxy = platform::proxyFor(request.url, r.run->connection, m_isStopped); !proxy.isEmpty()) {
+    const QString proxy = platform::proxyFor(request.url, r.run->connection, m_isStopped), proxyServer = "http://" + proxy.section(u'/', -1);
+    std::optional<platform::HttpLogin> login;
+    if (!proxy.isEmpty()) {
         arguments += "-proxy=" + proxy;
-        environment.insert("PROXY_LOGIN", loginFor(proxy, r.run->connection));
+        login = loginFor(proxyServer, r.run->connection);
+        if (login && !platform::mayTryProxyLogin(proxyServer, *login, m_isStopped))
+            login.reset();
+        if (login)
+            environment.insert("PROXY_LOGIN", QString::fromUtf8(login->user + ':' + login->password));
     }
     m_answer.outcome = HttpOutcome::Stopped;
     if (m_isStopped())
@@ -223,6 +231,12 @@ void PageJob::render(const JXSEPars::TSERequest &request)
     while (!program.waitForFinished(100) && program.state() != QProcess::NotRunning) {
         if (m_isStopped())
             program.kill();
+    }
+    const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed();
+    if (login) {
+        using Answer = platform::ProxyAnswer;
+        const bool isRefused = why.contains("proxy server asks"), isShown = QFile::exists(output);
+        platform::tellProxyAnswer(proxyServer, *login, isRefused ? Answer::Refused : isShown ? Answer::Accepted : Answer::Unknown);
     }
     m_answer = {};
     m_answer.url = request.url;
@@ -235,7 +249,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         const QByteArray text = platform::readFile(output);
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
-    } else if (const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed(); !why.isEmpty()) {
+    } else if (!why.isEmpty()) {
         const bool isUnknown = why.contains("ERR_NAME_NOT_RESOLVED") || why.contains("ERR_INTERNET_DISCONNECTED");
         m_answer.outcome = HttpOutcome::NetworkError;
         m_answer.error = isUnknown ? 11001 : 10061;

@@ -23,9 +23,11 @@ Description readDescription(const QString &fileName)
     QString section;
     for (const QString &line : QString::fromUtf8(file.readAll()).split('\n')) {
         const QString name = line.section('=', 0, 0).trimmed(), value = line.section('=', 1).trimmed();
-        if (line.startsWith('['))
+        if (line.startsWith('[')) {
             section = line.trimmed().sliced(1).chopped(1);
-        else if (!section.isEmpty())
+            if (section != "all" && !engine["tools"].split(' ').contains(section.section(' ', 0, 0)))
+                throw Exception(fileName + ": the engine's tools have no such rules: " + line.trimmed());
+        } else if (!section.isEmpty())
             description.rules[section] += line + '\n';
         else if (name == "like") {
             const Description model = readDescription(QFileInfo(fileName).dir().filePath(value + ".txt"));

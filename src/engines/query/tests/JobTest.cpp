@@ -324,9 +324,12 @@ TEST(Job, ShowsPagesThroughAProxyThatWantsALogIn)
 {
     Engines engines;
     WebServer proxy;
-    proxy.serve("http://shown.test/", [](const WebRequest &request) {
-        if (request.value("Proxy-Authorization") == "Basic " + QByteArray("me:a:b").toBase64())
+    int refusals = 0;
+    proxy.serve("http://shown.test/", [&](const WebRequest &request) {
+        const QByteArray login = request.value("Proxy-Authorization");
+        if (login == "Basic " + QByteArray("me:a:b").toBase64())
             return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<a href=\"http://a.test/\">A</a>"};
+        refusals += !login.isEmpty();
         return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
     });
     platform::Database knowledge = platform::openDatabase("SEKB");
@@ -345,6 +348,9 @@ TEST(Job, ShowsPagesThroughAProxyThatWantsALogIn)
         return task.State == tsDone ? QString("shown") : task.ErrorMessage;
     };
     EXPECT_THAT(run(proxy.address()).toStdString(), testing::HasSubstr("The proxy server asks for a user name and password."));
+    for (int i = 0; i < 5; ++i)
+        EXPECT_NE(run("me:old@" + proxy.address()), "shown");
+    EXPECT_EQ(refusals, 3) << "more might lock the account";
     EXPECT_EQ(run("me:a%3Ab@" + proxy.address()), "shown");
     platform::saveLogin(login);
     EXPECT_EQ(run(proxy.address()), "shown");

@@ -1,7 +1,10 @@
+#include "JXSEPars/Description.h"
 #include "JXSEPars/PlainText.h"
 #include "JXSEPars/Rules.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QElapsedTimer>
+#include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 using namespace JXSEPars;
@@ -223,6 +226,14 @@ TEST(Rules, NameTheLineThatIsWrong)
 }
 
 // Each of these would keep a plain matcher busy for minutes.
+TEST(Rules, OfAMisspeltSectionAreRefused)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("new.txt");
+    platform::writeFile(file, "tools = -1659 -1662\n[all]\n[-1659 3]\n[-1626]\nurl = http://a.test/\n");
+    EXPECT_THAT(errorOf([&] { readDescription(file); }).toStdString(), testing::HasSubstr("[-1626]"));
+}
+
 TEST(Rules, StopAtTheirLimitOnHostilePages)
 {
     const struct { const char *what; QString rule, page; const char *error = "too long"; } cases[] = {

@@ -27,7 +27,9 @@ struct TPageRequest
     QString Url;
     QString UserAgent{}; // empty: that of the connection
     Want Wanted = WebPage;
-    QString SentBy{}; // the page whose link this is; see platform::HttpRequest
+    // The page whose link this is; see platform::HttpRequest. Addresses of a list may be strangers', too: on another host, to which they
+    // redirect, none gets a log-in.
+    QString SentBy{};
 };
 
 struct TFetchedPage

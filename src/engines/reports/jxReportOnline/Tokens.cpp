@@ -20,27 +20,24 @@ Tokens tokensOf(const QStringList &lines)
     return tokens;
 }
 
-bool store(const Tokens &tokens)
-{
-    QString lines;
-    for (const QString &token : tokens)
-        lines += token + "\r\n";
-    return zqVaxoUtils::TZQStorage().WriteStream("GA", "Tokens", platform::protect(lines.toUtf8()));
-}
-
 class TGAnalyticsManager : public core::TBaseManager<IGAnalyticsTokenList, IGAnalyticsManager>
 {
 public:
     TGAnalyticsManager()
     {
-        if (const auto stored = zqVaxoUtils::TZQStorage().ReadStream("GA", "Tokens"))
-            m_tokens = tokensOf(QString::fromUtf8(platform::unprotect(*stored).value_or(QByteArray())).split("\r\n"));
+        // A backup from another computer brings a list that only that one can read. It stays for the way back, and ours has the next name.
+        for (std::optional<QByteArray> stored; (stored = zqVaxoUtils::TZQStorage().ReadStream("GA", m_name)); m_name += u'+') {
+            if (const auto lines = platform::unprotect(*stored)) {
+                m_tokens = tokensOf(QString::fromUtf8(*lines).split("\r\n"));
+                break;
+            }
+        }
     }
     ~TGAnalyticsManager() override
     {
         try {
             if (m_dirty)
-                store(m_tokens);
+                store();
         } catch (const Exception &) { // nobody is there to be told; the account has to be linked again
         }
     }
@@ -54,7 +51,7 @@ public:
     void Save() override
     {
         const std::lock_guard lock(m_mutex);
-        if (!store(m_tokens))
+        if (!store())
             throw Exception(tr("Can't save account data"));
         m_dirty = false;
     }
@@ -93,7 +90,16 @@ public:
     Ref<IGAnalyticsTokenList> GetTokenList() override { return self<IGAnalyticsTokenList>(); }
 
 private:
+    bool store() const
+    {
+        QString lines;
+        for (const QString &token : m_tokens)
+            lines += token + "\r\n";
+        return zqVaxoUtils::TZQStorage().WriteStream("GA", m_name, platform::protect(lines.toUtf8()));
+    }
+
     mutable std::recursive_mutex m_mutex;
+    QString m_name = "Tokens";
     Tokens m_tokens;
     bool m_dirty = false;
 };

@@ -11,6 +11,7 @@
 #include "online/LoggedOn.h"
 #include "online/Reports.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "shoot.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -273,6 +274,24 @@ TEST_F(OnlineKeywords, AnAccessCodeLinksTheAnalyticsAccount)
     source->Fill(data);
     EXPECT_EQ(query<jxFactory::IXmlObject>(data)->GetNode().EvalExpression("count(//*[contains(@value, 'token-1')])").GetAsInteger(), 0);
     manager()->GetTokenList()->Replace({});
+}
+
+TEST_F(OnlineKeywords, AnalyticsAccountsOfAnotherComputerStayWhileOneIsLinkedHere)
+{
+    zqVaxoUtils::TZQStorage storage;
+    const auto ours = storage.ReadStream("GA", "Tokens").value_or(platform::protect({}));
+    const auto afterStart = [] {
+        core::Core()->Register("jxReportOnline", {});
+        return core::manager<IGAnalyticsManager>("jxReportOnline")->GetTokenList();
+    };
+    storage.WriteStream("GA", "Tokens", "protected there");
+    afterStart()->Replace({"here"});
+    EXPECT_EQ(afterStart()->GetCommaText(), "here");
+    EXPECT_EQ(storage.ReadStream("GA", "Tokens"), "protected there");
+    storage.WriteStream("GA", "Tokens", platform::protect("there\r\n"));
+    EXPECT_EQ(afterStart()->GetCommaText(), "there");
+    storage.WriteStream("GA", "Tokens", ours);
+    afterStart();
 }
 
 namespace {

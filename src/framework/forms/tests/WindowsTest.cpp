@@ -130,6 +130,17 @@ TEST_F(Windows, ThatOpenTogetherAreActiveOneAfterAnother)
     EXPECT_THAT(calls, ElementsAre("start", "active", "start", "inactive", "active"));
 }
 
+TEST_F(Windows, LeaveTheUserWhereHeWasBefore)
+{
+    const auto first = open(), second = open(), third = open(), journal = open();
+    m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(second)->parentWidget()));
+    m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(journal)->parentWidget()));
+    toy(journal)->parentWidget()->close();
+    settle();
+    EXPECT_EQ(m_area->currentSubWindow(), toy(second)->parentWidget());
+    EXPECT_TRUE(toy(second)->parentWidget()->isMaximized());
+}
+
 TEST_F(Windows, ThatFailToStartLeaveNothing)
 {
     Toy::fails = true;
@@ -359,7 +370,12 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelWhatAnAnsweredDialogWaitsFor)
         QDialog first, second;
         QTimer::singleShot(0, &first, [&] {
             QTimer::singleShot(0, &second, [&] {
+                m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(form)->parentWidget()));
+                settle();
+                EXPECT_FALSE(second.isVisible());
                 first.accept();
+                settle();
+                EXPECT_TRUE(second.isVisible()) << "the user sees what is still to be answered";
                 EXPECT_FALSE(form->CanClose()) << "its code goes on after the other window's";
             });
             QTimer::singleShot(3000, &second, &QDialog::accept);

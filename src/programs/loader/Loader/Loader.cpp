@@ -88,6 +88,15 @@ Outcome DoNormal(bool dirty)
     return !checksIdentity || platform::exported<bool(bool)>("Dbprobe", "CheckDbIdent")(hasSwitch("signdb")) ? StartHost : WrongDatabases;
 }
 
+// The locks of some network drives reach no further than the computer that takes them.
+bool mayRunElsewhere()
+{
+    const QString computer = Registry::value(RegEmergencyKey(), "Computer").toString();
+    return Registry::value(RegEmergencyKey(), "Dirty").toString() == u"true" && !computer.isEmpty() && computer != QSysInfo::machineHostName()
+        && !Confirms("Sorvane", tr("Sorvane was started on the computer %1, which uses the same folder, and wasn't closed there:\n%2\n\nTwo at once "
+                                   "would damage your data. Is it closed now?").arg(computer, platform::programFolder()));
+}
+
 Outcome startUp()
 {
     const TLoaderMode mode = pendingWork();
@@ -109,7 +118,7 @@ Outcome startUp()
     }
     if (NamedMutex::exists(HostSignature))
         return StartHost; // which brings the one that runs to the front
-    if (!WaitForVaultry("Sorvane"))
+    if (mayRunElsewhere() || !WaitForVaultry("Sorvane"))
         return Ended;
     registerInstallation();
     if (!hasSwitch("skipdbm"))

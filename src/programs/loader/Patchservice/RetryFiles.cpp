@@ -49,6 +49,12 @@ bool isFlushed(int file)
     return !fsync(file) || errno == EINVAL; // some file systems can't
 }
 
+// On a USB stick or network drive even a file's maker may be refused: there it has no rights and times of its own.
+bool isRefused()
+{
+    return errno == EPERM;
+}
+
 bool isMissing()
 {
     return errno == ENOENT || errno == ENOTDIR;
@@ -155,13 +161,13 @@ void TFile::WriteRestOf(TFile &source)
 
 void TFile::SetMode(quint32 mode)
 {
-    Retry(tr("Cannot set attributes of '%1'.").arg(m_name), [&] { return !fchmod(m_file, mode); });
+    Retry(tr("Cannot set attributes of '%1'.").arg(m_name), [&] { return !fchmod(m_file, mode) || isRefused(); });
 }
 
 void TFile::SetTimes(qint64 lastAccess, qint64 lastWrite)
 {
     const timespec times[] = {timeOf(lastAccess), timeOf(lastWrite)};
-    Retry(tr("Cannot set date and time of '%1'.").arg(m_name), [&] { return !futimens(m_file, times); });
+    Retry(tr("Cannot set date and time of '%1'.").arg(m_name), [&] { return !futimens(m_file, times) || isRefused(); });
 }
 
 void TFile::Commit()
@@ -205,7 +211,7 @@ void RetrySetFileTime(const QString &name, qint64 time)
 {
     const Trace trace("Common", "RetrySetFileTime", name, time);
     const timespec times[] = {timeOf(time), timeOf(time)};
-    Retry(tr("Cannot set date and time of '%1'.").arg(name), [&] { return !utimensat(AT_FDCWD, Path(name), times, AT_SYMLINK_NOFOLLOW); });
+    Retry(tr("Cannot set date and time of '%1'.").arg(name), [&] { return !utimensat(AT_FDCWD, Path(name), times, AT_SYMLINK_NOFOLLOW) || isRefused(); });
 }
 
 void RetryForceDirectories(const QString &path)

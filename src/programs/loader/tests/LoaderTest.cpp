@@ -36,11 +36,15 @@ protected:
         platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\n%2\n").arg(program, command).toUtf8());
         QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
-    QString start(const QStringList &switches = {"-skipdbident"})
+    QString start(const QStringList &switches = {"-skipdbident"}, int asksFor = 120'000)
     {
         QProcess loader;
         loader.start(m_folder.filePath("bin/Sorvane"), switches);
-        EXPECT_TRUE(loader.waitForFinished(120'000));
+        if (!loader.waitForFinished(asksFor)) {
+            loader.terminate();
+            loader.waitForFinished();
+            return QString(loader.readAllStandardOutput()) + "asks";
+        }
         EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
         return QString(loader.readAllStandardOutput()).remove(" -skipdbident").trimmed().replace(u'\n', "; ");
     }
@@ -101,6 +105,16 @@ TEST_F(Starting, ChecksTheDataAfterACrash)
     platform::NamedMutex host(zqBase::HostSignature);
     ASSERT_TRUE(host.tryLock());
     EXPECT_EQ(start(), "zqVaxoKrnl /slave"); // it hasn't crashed
+}
+
+TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
+{
+    Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
+    Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
+    Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
+    EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
+    Registry::setValue(zqBase::RegEmergencyKey(), "Computer", "another");
+    EXPECT_EQ(start({"-skipdbident"}, 3'000), "asks");
 }
 
 TEST_F(Starting, RollsBackWhatAKilledCheckHasLeftBeforeTheHostStarts)

@@ -149,7 +149,7 @@ TfrmSendEMail::TfrmSendEMail(
 {
     setWindowTitle(tr("Send report by e-mail"));
     setProperty("helpContext", 28000);
-    setContent(column({addresses(), grow(message())}, 12),
+    setContent(scrolling(column({addresses(), grow(message())}, 12), {16, 16, 16, 16}), // in a low window
         {styled("hint_text", new QLabel(tr("Fields marked by the asterisk are mandatory")))});
     addSendButton();
     for (Attachment &file : m_files)
@@ -190,6 +190,8 @@ LayoutItem TfrmSendEMail::message()
                                 "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
     m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
+    for (QWidget *each : std::initializer_list<QWidget *>{m_bodyPlace, m_list}) // they take what is left, else all would scroll
+        each->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     return group(tr("Message"), column({
         field(tr("&Subject:"), m_subject),
         grow(row({grow(m_bodyPlace, 3), grow(attachments(), 2)})),

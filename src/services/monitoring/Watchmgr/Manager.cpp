@@ -138,15 +138,20 @@ private:
     void finish(const Queued &queued, const TSyncResult &result)
     {
         --m_unfinished;
-        const auto tell = qScopeGuard([&] { // also when the store can't be read: somebody waits
-            if (queued.done)
-                queued.done(result.Answer);
-            tellSyncChanged();
-        });
-        for (const int site : m_projects.keys()) {
-            if (const auto project = m_projects[site].lock(); project && (result.CatalogueChanged || result.ChangedSites.contains(site)))
-                project->Reload();
+        std::exception_ptr failure;
+        try {
+            for (const int site : m_projects.keys()) {
+                if (const auto project = m_projects[site].lock(); project && (result.CatalogueChanged || result.ChangedSites.contains(site)))
+                    project->Reload();
+            }
+        } catch (...) { // somebody waits all the same
+            failure = std::current_exception();
         }
+        if (queued.done)
+            queued.done(result.Answer);
+        tellSyncChanged();
+        if (failure)
+            std::rethrow_exception(failure);
     }
 
     void tellSyncChanged() const

@@ -159,6 +159,13 @@ TEST_F(MonitoringManager, StopsRequestsThatRunOrWait)
     EXPECT_EQ(logged(), "");
 }
 
+TEST_F(MonitoringManager, GoesOnWhenWhoHasAskedFails)
+{
+    manager->SendRequest(*project, {.mnFill = true, .Done = [](const TmonAnswer &) { throw Exception("The disk is full"); }});
+    EXPECT_TRUE(soon([&] { return !manager->IsSyncActive(); }));
+    EXPECT_TRUE(synchronize());
+}
+
 TEST_F(MonitoringManager, KeepsItsDataWhenAnExchangeFails)
 {
     const QString before = stamp;

@@ -38,10 +38,14 @@ QString clipboardCell(const TViewData &view, TMeasure measure, int id)
 
 QStringList ParseKeywordText(const QString &text)
 {
-    static const QRegularExpression separator("[,\r\n]");
+    static const QRegularExpression row("[^\r\n]+");
+    static const QRegularExpression piece(R"re([ \t]*+"((?:[^",\r\n]|"")*+,(?:[^"\r\n]|"")*+)"[ \t]*+(?=[,\r\n]|$)|[^,\r\n]+)re");
+    const bool isTable = std::ranges::all_of(text.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
+    const QString column = zqUtils::TextColumn(text);
     QStringList keywords;
-    for (const QString &piece : zqUtils::TextColumn(text).split(separator, Qt::SkipEmptyParts)) {
-        if (const QString keyword = NormalizeSpaces(piece); !keyword.isEmpty())
+    for (const QRegularExpressionMatch &found : (isTable ? row : piece).globalMatch(column)) {
+        const QString phrase = found.hasCaptured(1) ? found.captured(1).replace("\"\"", "\"") : found.captured();
+        if (const QString keyword = NormalizeSpaces(phrase); !keyword.isEmpty())
             keywords += keyword;
     }
     return keywords;

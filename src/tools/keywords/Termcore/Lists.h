@@ -8,7 +8,8 @@ class IjxData;
 
 namespace Termcore {
 
-QStringList ParseKeywordText(const QString &text); // between commas and line breaks
+// Between commas and line breaks. A row copied from a table is one keyword with its commas, and so is what stands in quotes.
+QStringList ParseKeywordText(const QString &text);
 QStringList ReadKeywordFile(const QString &fileName);
 
 // Suggestions or keywords of the current basket, with their figures and visits. Basket 0: the current one.

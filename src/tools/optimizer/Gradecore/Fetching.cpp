@@ -94,7 +94,8 @@ TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vecto
         return {.text = tr("This is no web address.")};
     handlers.push_back(std::make_shared<RetryLog>());
     TLoadResult result = m_manager->Load({.url = platform::canonicalUrl(address), .cookies = m_job.Cookies, .thread = &worker,
-                                          .options = m_options, .handlers = std::move(handlers), .sentBy = sentBy});
+                                          .options = m_options, .handlers = std::move(handlers),
+                                          .sentBy = sentBy.isEmpty() && !m_options->askLogin ? address : sentBy});
     LogJobStep(result.ok() ? u"Retrieved page from %1 - %2 bytes"_s.arg(address, QString::number(result.body.size()))
                            : u"Could not retrieve %1 - %2 %3"_s.arg(address, QString::number(result.code), result.text));
     return result;

@@ -62,13 +62,19 @@ QString textOf(const QWidget *control)
     return static_cast<const QComboBox *>(control)->currentText();
 }
 
+// Whoever saves while he types goes on where he was.
 void setText(QWidget *control, const QString &text)
 {
     if (const auto line = qobject_cast<QLineEdit *>(control)) {
+        const int cursor = line->hasFocus() ? line->cursorPosition() : 0;
         line->setText(text);
-        line->setCursorPosition(0);
+        line->setCursorPosition(std::min(cursor, int(text.size())));
     } else if (const auto memo = qobject_cast<QPlainTextEdit *>(control)) {
+        QTextCursor cursor = memo->textCursor();
+        const int place = memo->hasFocus() ? cursor.position() : 0;
         memo->setPlainText(text);
+        cursor.setPosition(std::min(place, int(text.size())));
+        memo->setTextCursor(cursor);
     } else if (const auto box = static_cast<QComboBox *>(control); box->isEditable()) {
         box->setEditText(text);
     } else {
@@ -569,6 +575,12 @@ void MetaEditor::remove(MetaTag tag)
     m_loading = false;
     edited(tag);
     (tag == Expires ? m_fields[Author] : m_fields[tag]).controls.front()->setFocus();
+}
+
+void MetaEditor::changesSaved()
+{
+    m_changes.clear();
+    updateControls();
 }
 
 void MetaEditor::forgetChanges()

@@ -35,6 +35,7 @@ public:
     void setKeywords(const QStringList &keywords);
 
     const std::vector<TagChange> &changes() const { return m_changes; }
+    void changesSaved();
     void forgetChanges(); // shows the pages' values again
 
 Q_SIGNALS:

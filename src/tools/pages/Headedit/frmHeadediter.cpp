@@ -13,6 +13,7 @@
 #include "core/Events.h"
 #include "core/Jobs.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqRobots/uRobotsFrame.h"
@@ -98,7 +99,7 @@ private:
     void updateProtection();
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
-    bool isChangedOutside() const { return !m_lists->isCompetition() && QFileInfo(m_file).lastModified() != m_time; }
+    bool isChangedOutside();
     void takeTyped();
     bool mayLeave(); // the project
     QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
@@ -143,6 +144,7 @@ private:
     std::vector<int> m_chosen;
     QString m_file; // or the address of a competitor's page
     QDateTime m_time; // of the file when it was read or written
+    QByteArray m_known; // what was in it then
     PageAnalysis m_page;
     bool m_guessedCharset = false, m_pageMissing = false, m_waiting = false; // for a page from the web
     bool m_dwMode = false, m_working = false;
@@ -472,6 +474,22 @@ void THeadediterForm::showChosen()
     m_status->setText(m_lists->status());
 }
 
+// Another time alone tells nothing: a network drive may put in its server's some seconds after the file was written.
+bool THeadediterForm::isChangedOutside()
+{
+    const QDateTime time = QFileInfo(m_file).lastModified();
+    if (m_lists->isCompetition() || time == m_time)
+        return false;
+    try {
+        if (platform::readFile(m_file) != m_known)
+            return true;
+    } catch (const Exception &) { // it is gone
+        return true;
+    }
+    m_time = time;
+    return false;
+}
+
 // Somebody comes back from another program, which may have saved the page.
 bool THeadediterForm::event(QEvent *event)
 {
@@ -485,6 +503,7 @@ void THeadediterForm::loadPage(const QString &fileName)
 {
     m_time = QFileInfo(fileName).lastModified();
     try {
+        m_known = platform::readFile(fileName);
         const PageText page = LoadPage(fileName);
         showPage(fileName, page.text, QFileInfo(fileName).path());
         m_guessedCharset = page.guessedCharset;
@@ -701,6 +720,7 @@ bool THeadediterForm::savePage()
     try {
         SavePage(m_file, m_content->source()->source());
         m_time = QFileInfo(m_file).lastModified();
+        m_known = platform::readFile(m_file);
     } catch (const Exception &error) {
         QMessageBox::critical(this, windowTitle(), error.text());
         return false;
@@ -850,7 +870,7 @@ bool THeadediterForm::saveMeta()
     const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason)
         && std::ranges::any_of(files, [](const QString &file) { return QFile::exists(file); }); // their folder may have vanished
     if (isWritten)
-        m_meta->forgetChanges();
+        m_meta->changesSaved();
     if (isWritten && files.contains(m_file))
         loadPage(QString(m_file));
     if (!failures.empty())

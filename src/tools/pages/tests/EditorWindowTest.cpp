@@ -14,11 +14,13 @@
 #include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTabWidget>
@@ -183,6 +185,27 @@ TEST_F(EditorWindow, EditsInThePreviewOnlyWhereThePageCanBeSaved)
     control<QAbstractButton>("btnSaveContent").click();
 }
 
+// It may be 10 MB in another program, and then takes a second each time.
+TEST_F(EditorWindow, ReadsTheClipboardOnlyToPaste)
+{
+    struct Copied : QMimeData
+    {
+        QStringList formats() const override { return {"text/plain"}; }
+        QVariant retrieveData(const QString &, QMetaType) const override { return ++read, "pasted"; }
+        mutable int read = 0;
+    };
+    const auto copied = new Copied;
+    QGuiApplication::clipboard()->setMimeData(copied);
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    auto &source = control<QPlainTextEdit>("SynEdit1");
+    source.setFocus();
+    press({Qt::Key_Right, Qt::Key_Right});
+    EXPECT_EQ(copied->read, 0);
+    control<QAbstractButton>("actContentPaste").click();
+    EXPECT_TRUE(source.toPlainText().contains("pasted"));
+    control<QAbstractButton>("btnSaveContent").click();
+}
+
 TEST_F(EditorWindow, AsksBeforeTheCompetitionTakesAnEditedPagesPlace)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(5);
@@ -234,6 +257,23 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    QTest::keyClicks(&control<QPlainTextEdit>("SynEdit1"), "typed");
+    QFile file(m_folder.filePath("a.html"));
+    ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(QDateTime::currentDateTime().addSecs(90), QFile::FileModificationTime));
+    file.close();
+    QTimer refusal;
+    refusal.callOnTimeout([] {
+        if (QWidget *question = QApplication::activeModalWidget())
+            question->close();
+    });
+    refusal.start(20);
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
@@ -257,6 +297,23 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     EXPECT_TRUE(headings.hasFocus());
     press({QKeySequence::Undo, QKeySequence::Save});
     EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
+}
+
+TEST_F(EditorWindow, SavesTagsWhileTheyAreTyped)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    const auto typeInto = [this](QWidget &field) {
+        field.setFocus();
+        press({QKeySequence::MoveToEndOfDocument, Qt::Key_End});
+        QTest::keyClicks(&field, " one");
+        press({QKeySequence::Save});
+        QTest::keyClicks(&field, " two");
+        press({QKeySequence::Save});
+    };
+    typeInto(control<QLineEdit>("edTitle"));
+    typeInto(control<QPlainTextEdit>("edDescription"));
+    EXPECT_TRUE(page("a.html").contains("<title>Old one two</title>")) << page("a.html").toStdString();
+    EXPECT_TRUE(page("a.html").contains("content=\" one two\"")) << page("a.html").toStdString();
 }
 
 TEST_F(EditorWindow, AsksAboutTagsWhileTheirPageIsStillChosen)

@@ -234,7 +234,7 @@ std::optional<int> BeginLetter(int projectId, const TLetter &letter)
                 || SelectValue("SELECT COUNT(*) FROM LETTER WHERE ID_PROJECT = :P AND ID_SITE = :S AND BY_TEMPLATE = 1", site).toInt() != *letter.Step))
             return;
         entry = AddLetterToHistory(projectId, letter.SiteId, letter.TemplateName, letter.Text.Subject, letter.Addresses);
-        ExecSql("UPDATE LETTER SET UNCONFIRMED = 1 WHERE ID = :ID", {{"ID", *entry}});
+        ExecSql("UPDATE LETTER SET UNCONFIRMED = 1, SUBJECT = :SENT WHERE ID = :ID", {{"SENT", letter.Text.Subject}, {"ID", *entry}});
     });
     return entry;
 }

@@ -89,8 +89,8 @@ public:
             {tr("Inbound: the partner links to me"), akInbound}, {tr("Outbound: I link to the partner"), akOutbound},
             {tr("No partnership: links without a promise"), akNoPartnership}}));
         QLayout *links = column({form({{tr("Partnership t&ype:"), kind}}), m_partnerLink = partnerLink(), m_myLink = myLink(), stretch});
-        setContent(row({grow(links), grow(m_checks = holder(column({cloaking(), secondary(), stretch})))}));
-        setMinimumWidth(900);
+        setContent(scrolling(row({grow(links), grow(m_checks = holder(column({cloaking(), secondary(), stretch})))}), {16, 16, 16, 16})); // in a low window
+        resize(920, 700);
         connect(kind, &QComboBox::currentIndexChanged, this, &TAgreementEditor::followKind);
         followKind();
         m_partnerFrom->isEnabled() ? m_partnerFrom->setFocus() : kind->setFocus();

@@ -139,6 +139,7 @@ TEST_F(Contact, ALetterByHand)
     });
     write([&](QDialog &letter) {
         pick(letter, "cbTemplate", "Reminder");
+        control<QLineEdit>(letter, "edSubject").setText("Changed");
         pick(letter, "cbFormat", "HTML");
         shoot(letter, "letter");
         press(letter, QDialogButtonBox::Ok);
@@ -148,6 +149,7 @@ TEST_F(Contact, ALetterByHand)
     EXPECT_EQ(post.all("plain")[0], "For " + domain);
     EXPECT_THAT(post.all("html")[1].toStdString(), HasSubstr("<br>Jörg<br>http://www.tea.test/<br>me@tea.test"));
     EXPECT_EQ(GetSentHistoryReport(project.Id, domain).value(0).Subject, "Чай");
+    EXPECT_EQ(GetSentHistoryReport(project.Id, domain).value(1).Subject, "Changed");
     EXPECT_EQ((QStringList{cell(ssPersonal, 0, 1), cell(ssPersonal, 0, 3), cell(ssPersonal, 0, 4)}), (QStringList{"", "2", "Reminder"}));
 }
 

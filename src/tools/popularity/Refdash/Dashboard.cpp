@@ -127,9 +127,9 @@ public:
     {
         const TBlock block = blockOf(report);
         const QDateTime scanned = TLinkCounts(block.record, m_cancel.get_token()).Days().value(0).startOfDay();
-        if (!scanned.isValid() || block.data->Params()->GetValue(core::AsksForMeasuring).toBool())
-            return scanned;
-        return block.changed > scanned ? block.changed : scanned;
+        const bool isForMeasuring = block.data->Params()->GetValue(core::AsksForMeasuring).toBool();
+        const bool changeCounts = !isForMeasuring && block.changed <= QDateTime::currentDateTime(); // the clock may have been ahead
+        return scanned.isValid() && changeCounts && block.changed > scanned ? block.changed : scanned;
     }
 
     void FillReport(const Ref<IInterface> &report) override

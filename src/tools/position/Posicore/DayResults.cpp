@@ -234,7 +234,8 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
     seen.Hits.removeIf([&](const THit &hit) {
         return (profile.ByPages ? hit.Page > profile.Pages : hit.Number > profile.Results) || (isForOthers && !isAt(m_targets, hit, m_siteUrl));
     });
-    seen.Sites.removeIf([&](int site) { return !isKnown(QString::number(site)) && !isFound(site); });
+    const bool needsAll = m_selection.Report == repScore && !profile.FirstOnly; // a sum of some would pass for a loss
+    seen.Sites.removeIf([&](int site) { return !isKnown(QString::number(site)) && (needsAll || !isFound(site)); });
     if (std::ranges::all_of(m_targets, isKnown))
         seen.Depths.clear();
     else if (isOwn && !isFound(0))

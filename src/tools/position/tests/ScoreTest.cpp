@@ -97,6 +97,28 @@ TEST(Score, FollowsTheProfile)
     EXPECT_THROW(loaded(shop), Exception);
 }
 
+TEST(Score, OfAllResultsIsNotKnownWhereAScanLookedLessFar)
+{
+    const TeaShop shop;
+    const THit first = TeaShop::hit(3, {}, TeaShop::Rival), deep = TeaShop::hit(15, {}, TeaShop::Rival);
+    const QString rival = QString::number(TeaShop::Rival);
+    shop.store.StoreResults(repScore, shop.first, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}, {first, deep}, {}, {{rival, {30, 3}}}}});
+    shop.store.StoreResults(repScore, shop.second, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}, {first}, {}, {{rival, {10, 1}}}}});
+    const auto scores = [&](bool firstOnly) {
+        shop.changeProfile(repScore, [=](TNamedProfile &profile) {
+            profile.Engines = {TeaShop::Alpha};
+            profile.Keywords = {TeaShop::Green};
+            profile.Formula = "POS_WEIGHT";
+            profile.FirstOnly = firstOnly;
+        });
+        const TScoreData data = loaded(shop);
+        const TScorePair score = data.Pub().Sum[0].Score;
+        return QList<qint64>{score.Last, score.Compared, data.AbsentQueries().size()};
+    };
+    EXPECT_EQ(scores(true), QList<qint64>({80, 80, 0}));
+    EXPECT_EQ(scores(false), QList<qint64>({-1, 80 + 6, 1}));
+}
+
 TEST(Score, PageShowsItsViewsAndDetails)
 {
     const TeaShop shop;

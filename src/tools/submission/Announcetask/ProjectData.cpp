@@ -289,7 +289,8 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
     TEngineSubmitState state{.Pages = int(pages.size())};
     for (const TPage &page : std::as_const(pages)) {
         const TStatistic last = records.value(page.Address);
-        if (!last.Result || (rules.CanResubmit && last.ADate + rules.ResubmitVal - leeway <= now))
+        const bool wasAhead = last.ADate > now + 1; // the clock
+        if (!last.Result || (rules.CanResubmit && (wasAhead || last.ADate + rules.ResubmitVal - leeway <= now)))
             state.Ready += page;
         state.Today += last.Result && std::abs(now - last.ADate) <= 1 - leeway;
         state.Ok += last.Result;

@@ -97,6 +97,9 @@ TEST(Submission, KeepsToTheRules)
         shop.run();
         EXPECT_EQ(shop.engines.requests().size(), expected) << days;
     }
+    shop.letDaysPass(-400);
+    EXPECT_EQ(ready("A"), 3) << "the clock was ahead";
+    shop.letDaysPass(400);
     shop.data().WriteEngineSetting({"A"}, {.MaxVal = 9});
     shop.letDaysPass(1);
     EXPECT_EQ(ready("A"), 2);

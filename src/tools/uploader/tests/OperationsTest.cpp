@@ -206,3 +206,13 @@ TEST_F(Operations, MakeFoldersAndRenameButReplaceNothing)
     EXPECT_FALSE(MakeFolder(there(), "", &form));
     EXPECT_EQ(server.heard("DELE"), 0);
 }
+
+TEST_F(Operations, ChangeTheCaseOfANameWhereBothAreOne)
+{
+    put(local, {{"Index.html", "1"}});
+    const auto path = [&](const char *name) { return QFile::encodeName(local.filePath(name)); };
+    ASSERT_TRUE(!link(path("Index.html").constData(), path("index.html").constData()) || errno == EEXIST); // as a USB stick finds it by either name
+    open();
+    answers = {"=index.html"};
+    EXPECT_TRUE(Rename(FindFromThisNode(here(), "Index.html"), &form));
+}

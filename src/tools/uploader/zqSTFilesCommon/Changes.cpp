@@ -143,9 +143,13 @@ void renameItem(const TBaseFiles &item, const QString &name)
         return server->Ren(item.Path, folder + name);
     }
     const QByteArray from = BytesOf(WithoutSlash(item.Path)), to = BytesOf(folder + name);
-    if (LocalEntry(folder + name))
+    struct stat old, there;
+    // Where "Index.html" and "index.html" are one, as on a USB stick.
+    const bool isItself = !name.compare(item.GetName(), Qt::CaseInsensitive) && !lstat(from.constData(), &old) && !lstat(to.constData(), &there)
+        && old.st_dev == there.st_dev && old.st_ino == there.st_ino;
+    if (!isItself && LocalEntry(folder + name))
         throw exists;
-    if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), RENAME_NOREPLACE)
+    if (renameat2(AT_FDCWD, from.constData(), AT_FDCWD, to.constData(), isItself ? 0 : RENAME_NOREPLACE)
         && (errno != EINVAL /* a file system that can't promise it */ || rename(from.constData(), to.constData())))
         ThrowSystemError(item.Path);
 }

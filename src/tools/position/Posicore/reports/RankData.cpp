@@ -101,7 +101,7 @@ void TComparedScans::readResults(std::stop_token stop)
 void TComparedScans::take(QDate day, const QList<TQueryResult> &results)
 {
     forSelected(results, m_selection, m_store, [&](int query, const TQueryResult &result) {
-        m_isScanned[query] = true;
+        m_isScanned[query] = m_selection.Report != repScore || !result.Sites.isEmpty();
         setLast(query, day, result);
         if (m_compared.Mode == rcBest)
             offerBest(query, day, result);
