@@ -1,6 +1,7 @@
 #include "JXSEPhrases/uPhraseEdit.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/Csv.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QTextBlock>
@@ -132,7 +133,9 @@ QLayout *TPhraseEditForm::singlePage()
 
 void TPhraseEditForm::AddLines(const QString &lines)
 {
+    const bool isTyped = m_lines->document()->isModified();
     m_lines->appendPlainText(zqUtils::TextColumn(lines));
+    m_lines->document()->setModified(isTyped);
 }
 
 void TPhraseEditForm::editMirrors()
@@ -194,6 +197,13 @@ void TPhraseEditForm::accept()
 {
     if (m_lines ? takeLines() : takeSingle())
         TdlgSimple3::accept();
+}
+
+void TPhraseEditForm::reject()
+{
+    const bool isList = m_lines && !m_editing && m_lines->blockCount() > 1; // a single phrase is soon typed again
+    if (zqdlgs::MayDrop(this, isList && m_lines->document()->isModified()))
+        TdlgSimple3::reject();
 }
 
 } // namespace JXSEPhrases

@@ -26,6 +26,7 @@ public:
     void AddLines(const QString &lines); // before it is shown or meanwhile
     const TPhrases &Phrases() const { return m_phrases; } // after OK; edited ones in their order
     void accept() override;
+    void reject() override;
 
 private:
     QLayout *linesPage();

@@ -64,6 +64,9 @@ TEST_F(PhraseList, LinesKeepTheirMarksAndSortByThem)
     inDialog("Phrases", [](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "MultiEdit").moveCursor(QTextCursor::Start);
         control<QAbstractButton>(dialog, "btnMark257").click();
+        control<QPlainTextEdit>(dialog, "MultiEdit").insertPlainText(" ");
+        answer("Confirmation", QDialogButtonBox::No);
+        dialog.reject(); // by Escape, say
         press(dialog, QDialogButtonBox::Ok);
     });
     run("acPasteClipboard");

@@ -77,6 +77,7 @@ private:
         const auto *place = m_area->currentSubWindow();
         return place ? qobject_cast<TPluginForm *>(place->widget()) : nullptr;
     }
+    QMdiSubWindow *lastUsedBut(const QWidget *place) const;
     void activate(TPluginForm *window);
     void stateChanged(TPluginForm *window, bool wasMaximized);
 
@@ -129,8 +130,12 @@ void WindowArea::add(TPluginForm *window)
     place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
-    for (QAction *command : place->actions())
+    for (QAction *command : place->actions()) {
         command->setAutoRepeat(false); // Ctrl+W held for long closes one tool, not all
+        QList<QKeySequence> keys = command->shortcuts();
+        keys.removeAll(QKeySequence("Ctrl+F4")); // the main window's: given twice, a key does nothing
+        command->setShortcuts(keys);
+    }
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
         place, &QMdiSubWindow::windowStateChanged, window,
@@ -141,6 +146,13 @@ void WindowArea::add(TPluginForm *window)
         place->show();
 }
 
+QMdiSubWindow *WindowArea::lastUsedBut(const QWidget *place) const
+{
+    auto others = m_area->subWindowList(QMdiArea::ActivationHistoryOrder);
+    others.removeIf([place](const QWidget *other) { return other == place || other->isHidden(); });
+    return others.isEmpty() ? nullptr : others.last();
+}
+
 void WindowArea::remove(TPluginForm *window)
 {
     const QWidget *place = window->parentWidget();
@@ -149,20 +161,21 @@ void WindowArea::remove(TPluginForm *window)
     zqUtils::savePlace(place, window->PlacementKey(), place->property(NormalPlace).toRect(), maximized);
     if (m_active == window)
         activate(nullptr);
+    if (QMdiSubWindow *next = first == place ? lastUsedBut(place) : nullptr) // Qt would take any
+        m_area->setActiveSubWindow(next);
 }
 
 void WindowArea::discard(TPluginForm *window)
 {
     const QWidget *place = window->parentWidget();
     const bool maximized = place->isMaximized();
-    auto others = m_area->subWindowList(QMdiArea::ActivationHistoryOrder);
-    others.removeIf([place](const QWidget *other) { return other == place || other->isHidden(); });
+    QMdiSubWindow *next = lastUsedBut(place);
     delete place;
-    if (others.isEmpty())
+    if (!next)
         return;
-    m_area->setActiveSubWindow(others.last());
+    m_area->setActiveSubWindow(next);
     if (maximized)
-        others.last()->showMaximized();
+        next->showMaximized();
 }
 
 bool WindowArea::eventFilter(QObject *object, QEvent *event)

@@ -130,6 +130,17 @@ TEST_F(Windows, ThatOpenTogetherAreActiveOneAfterAnother)
     EXPECT_THAT(calls, ElementsAre("start", "active", "start", "inactive", "active"));
 }
 
+TEST_F(Windows, LeaveTheUserWhereHeWasBefore)
+{
+    const auto first = open(), second = open(), third = open(), journal = open();
+    m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(second)->parentWidget()));
+    m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(journal)->parentWidget()));
+    toy(journal)->parentWidget()->close();
+    settle();
+    EXPECT_EQ(m_area->currentSubWindow(), toy(second)->parentWidget());
+    EXPECT_TRUE(toy(second)->parentWidget()->isMaximized());
+}
+
 TEST_F(Windows, ThatFailToStartLeaveNothing)
 {
     Toy::fails = true;

@@ -76,11 +76,16 @@ QString TextColumn(const QString &copied)
 }
 
 // None: the text is no CSV with that delimiter.
-static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
+static QList<QStringList> csvRows(QStringList lines, QChar delimiter)
 {
+    const bool hasTabs = delimiter == u'\t'; // as Google's keyword tool writes it, below the report's name and time
+    if (hasTabs && lines.value(0).contains(delimiter))
+        return {};
+    while (hasTabs && !lines.isEmpty() && !lines[0].contains(delimiter))
+        lines.removeFirst();
     QList<QStringList> rows;
-    for (const QString &line : lines) {
-        rows += SplitCsvLine(line.trimmed(), delimiter);
+    for (const QString &line : std::as_const(lines)) {
+        rows += SplitCsvLine(hasTabs ? QString(line).remove(u'\r') : line.trimmed(), delimiter);
         if (rows.last().size() < 2 || rows.last().size() != rows.first().size())
             return {};
     }
@@ -91,7 +96,7 @@ QString CsvAsCopied(const QString &file)
 {
     const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
     const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
-    for (const QChar delimiter : {u',', u';'}) {
+    for (const QChar delimiter : {u',', u';', u'\t'}) {
         const QList<QStringList> rows = csvRows(lines, delimiter);
         for (qsizetype column = 0; rows.size() > 1 && column < rows[0].size(); ++column) {
             QString figures; // a list of phrases with commas has no column of them

@@ -5,6 +5,7 @@
 #include "platform/objects/Text.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QShortcut>
 
 namespace Termhunter {
@@ -22,7 +23,7 @@ public:
     {
         setWindowTitle(tr("Sorvane :: Manually Add Keyword to Basket"));
         setProperty("helpContext", HelpContext);
-        QPlainTextEdit *lines = named("edKeyword", new QPlainTextEdit);
+        QPlainTextEdit *lines = m_lines;
         lines->setTabChangesFocus(true);
         QDialogButtonBox *buttons = okCancel(this);
         QPushButton *add = buttons->button(QDialogButtonBox::Ok);
@@ -41,6 +42,15 @@ public:
         resize(480, 360);
         zqUtils::storePlacement(this, "Termhunter\\UI\\TfrmKWAddKeywordManually");
     }
+
+    void reject() override
+    {
+        if (zqdlgs::MayDrop(this, m_lines->blockCount() > 1))
+            QDialog::reject();
+    }
+
+private:
+    QPlainTextEdit *const m_lines = named("edKeyword", new QPlainTextEdit);
 };
 
 class TfrmKWAskPassword : public QDialog

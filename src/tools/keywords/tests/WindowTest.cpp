@@ -96,6 +96,8 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     tool.choose("btnImportFrom", {"Paste"});
     inDialog("Sorvane :: Manually Add", [](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "edKeyword").setPlainText("tea, green\nb&b");
+        answer("Confirmation", QDialogButtonBox::No);
+        dialog.reject(); // by Escape, say
         press(dialog, QDialogButtonBox::Ok);
     });
     tool.choose("btnImportFrom", {"Add keywords manually"});
