@@ -333,7 +333,11 @@ void TManual::makeBrowser()
     m_views->setCurrentIndex(m_views->addWidget(m_browsing));
 
     connect(address, &QLineEdit::returnPressed, browser, [=] { browser->load(address->text()); });
-    connect(browser, &BrowserView::addressChanged, address, &QLineEdit::setText);
+    connect(address, &QLineEdit::editingFinished, address, [address] { address->setModified(false); });
+    connect(browser, &BrowserView::addressChanged, address, [address](const QString &url) {
+        if (!address->isModified()) // else another one is being typed
+            address->setText(url);
+    });
     connect(browser, &BrowserView::started, &m_session, [this] { Q_EMIT m_session.busy(true); });
     connect(browser, &BrowserView::loaded, &m_session, [this] { Q_EMIT m_session.busy(false); });
     connect(browser, &BrowserView::statusChanged, &m_session, &TSession::statusText);

@@ -305,6 +305,13 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     const auto values = [&] { return script(browser, "document.forms[0] && [...document.forms[0].elements].map(field => field.value).join()"); };
     EXPECT_TRUE(QTest::qWaitFor([&] { return values() == "Зелёный чай,own,,ke"; }, 60'000));
     look("form");
+    auto &address = the<QLineEdit>("IEAddressM");
+    QTest::keyClicks(&address, "typed");
+    Q_EMIT browser.addressChanged("http://redirected.test/");
+    EXPECT_TRUE(address.text().endsWith("typed"));
+    QTest::keyClick(&address, Qt::Key_Return);
+    Q_EMIT browser.addressChanged("http://redirected.test/");
+    EXPECT_EQ(address.text(), "http://redirected.test/");
     browser.load(shop.engines.url("/add").replace("127.0.0.1", "localhost"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return values() == ",own,,-"; }, 60'000));
 
