@@ -4,7 +4,9 @@
 #include <QFileInfo>
 #include <QSaveFile>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 namespace platform {
@@ -79,6 +81,12 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
         const QString reason = file.error() ? file.errorString() : qt_error_string();
         throw Exception(tr("Cannot write %1: %2").arg(fileName, reason));
     }
+}
+
+bool isOnWindowsShare(const QString &path)
+{
+    struct statfs disk;
+    return !statfs(QFile::encodeName(path).constData(), &disk) && (quint32(disk.f_type) == CIFS_SUPER_MAGIC || quint32(disk.f_type) == SMB2_SUPER_MAGIC);
 }
 
 static void syncWith(int (*flush)(int), const QString &path)

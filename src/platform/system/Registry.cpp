@@ -16,6 +16,7 @@
 #include <cstring>
 #include <mutex>
 #include <sys/stat.h>
+#include <thread>
 
 namespace platform {
 
@@ -192,8 +193,11 @@ public:
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
         if (!QFile::exists(path))
             syncToDisk(fresh);
-        if (std::rename(QFile::encodeName(fresh).constData(), m_native.constData()) != 0)
-            throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
+        for (int more = 20; std::rename(QFile::encodeName(fresh).constData(), m_native.constData()) != 0; --more) {
+            if (m_staysOpen || !more)
+                throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // somebody reads it
+        }
         keep(std::move(file), std::make_shared<Key>(root));
     }
 
@@ -209,11 +213,12 @@ private:
     {
         const std::lock_guard lock(m_guard);
         m_version = file ? version(*file) : Version();
-        m_file = std::move(file);
+        m_file = m_staysOpen ? std::move(file) : nullptr;
         return m_root = std::move(root);
     }
 
     const QByteArray m_native = QFile::encodeName(path);
+    const bool m_staysOpen = !isOnWindowsShare(programFolder());
     std::mutex m_guard; // of what follows
     std::unique_ptr<QFile> m_file;
     Version m_version;

@@ -102,9 +102,16 @@ public:
             throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(errno)));
         copy.setPermissions(QFile::permissions(m_fileName));
         auto lock = locked(copy.fileName());
+        if (platform::isOnWindowsShare(m_fileName)) {
+            m_lock.reset();
+            m_file->close();
+        }
         if (std::rename(QFile::encodeName(copy.fileName()).constData(),
-                        QFile::encodeName(QFileInfo(m_fileName).canonicalFilePath()).constData()) != 0)
-            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(errno)));
+                        QFile::encodeName(QFileInfo(m_fileName).canonicalFilePath()).constData()) != 0) {
+            const int error = errno;
+            std::ignore = m_file->isOpen() || m_file->open(QIODevice::ReadOnly);
+            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(error)));
+        }
         copy.setAutoRemove(false);
         m_lock = std::move(lock);
         m_file = std::move(m_copy);
