@@ -15,6 +15,7 @@ bool takeRights(int file, const struct stat &old);
 
 // Its server lets nobody replace a file that is open, nor use one that somebody else has locked.
 bool isOnWindowsShare(const QString &path);
+bool moveOver(const QString &file, const QString &old); // waits a moment for whoever reads the old one there; false: see errno
 
 // What a power failure must not lose. They throw, too.
 void syncToDisk(const QString &path);     // a file's contents or a folder's names

@@ -16,7 +16,6 @@
 #include <cstring>
 #include <mutex>
 #include <sys/stat.h>
-#include <thread>
 
 namespace platform {
 
@@ -193,11 +192,8 @@ public:
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
         if (!QFile::exists(path))
             syncToDisk(fresh);
-        for (int more = 20; std::rename(QFile::encodeName(fresh).constData(), m_native.constData()) != 0; --more) {
-            if (m_staysOpen || !more)
-                throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
-            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // somebody reads it
-        }
+        if (!moveOver(fresh, path))
+            throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
         keep(std::move(file), std::make_shared<Key>(root));
     }
 
