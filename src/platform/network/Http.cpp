@@ -303,7 +303,9 @@ void Fetch::exchange()
     const std::optional<HttpLogin> login = m_isBare ? std::nullopt : m_login;
     if (login)
         m_sent += "Authorization: ***\r\n";
-    const std::optional<HttpLogin> proxyLogin = m_proxyLogin && mayTryProxyLogin(proxyServer(m_proxy), *m_proxyLogin) ? m_proxyLogin : std::nullopt;
+    const auto isOver = [this] { return m_lastSign = Clock::now(), !mayGoOn(); }; // waiting for one's turn doesn't count
+    const std::optional<HttpLogin> proxyLogin =
+        m_proxyLogin && mayTryProxyLogin(proxyServer(m_proxy), *m_proxyLogin, isOver) ? m_proxyLogin : std::nullopt;
     if (proxyLogin)
         m_sent += "Proxy-Authorization: ***\r\n";
     m_sent += "\r\n";
@@ -331,8 +333,8 @@ void Fetch::exchange()
     }
     m_client->stop();
     const int proxyAnswer = m_client->proxyStatus() ? m_client->proxyStatus() : m_client->head.status();
-    if (proxyLogin && proxyAnswer && proxyAnswer != 407)
-        noteProxyAnswer(proxyServer(m_proxy), *proxyLogin, true);
+    if (proxyLogin) // for a refusal see findNextLogin()
+        tellProxyAnswer(proxyServer(m_proxy), *proxyLogin, proxyAnswer && proxyAnswer != 407 ? ProxyAnswer::Accepted : ProxyAnswer::Unknown);
 }
 
 bool Fetch::mayGoOn()
@@ -456,7 +458,7 @@ bool Fetch::findNextLogin()
         return true;
     }
     if (proxy && login)
-        noteProxyAnswer(question.server, *login, false);
+        tellProxyAnswer(question.server, *login, ProxyAnswer::Refused);
     if (!proxy && m_isForeign)
         return false;
     const Clock::time_point start = Clock::now();

@@ -59,8 +59,9 @@ struct Declined
 
 struct ProxyTries
 {
-    int left = 3;
-    Clock::time_point last{};
+    static constexpr int untrusted = 3, trusted = 20;
+    int left = untrusted;
+    Clock::time_point last{}, underWay{};
 };
 
 struct Logins
@@ -114,7 +115,7 @@ struct Logins
     {
         ProxyTries &tries = proxyTries[proxy.toUtf8() + '\n' + login.user + '\n' + login.password];
         if (Clock::now() - tries.last > std::chrono::hours(1))
-            tries = {};
+            tries.left = ProxyTries::untrusted;
         return tries;
     }
     void remember(const SavedLogin &login)
@@ -247,20 +248,36 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     return next;
 }
 
-bool mayTryProxyLogin(const QString &server, const HttpLogin &login)
+bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::function<bool()> &stopped)
 {
-    const std::lock_guard lock(logins().mutex);
-    return logins().triesOf(server, login).left > 0;
+    using namespace std::chrono_literals;
+    for (;;) {
+        {
+            const std::lock_guard lock(logins().mutex);
+            ProxyTries &tries = logins().triesOf(server, login);
+            const Clock::time_point now = Clock::now();
+            if (tries.left <= 0)
+                return false;
+            if (tries.left > ProxyTries::untrusted || now - tries.underWay > 10s) {
+                tries.underWay = now;
+                return true;
+            }
+        }
+        if (stopped())
+            return false;
+        waitFor({}, 20ms, Serve::Calls);
+    }
 }
 
-void noteProxyAnswer(const QString &server, const HttpLogin &login, bool accepted)
+void tellProxyAnswer(const QString &server, const HttpLogin &login, ProxyAnswer answer)
 {
     const std::lock_guard lock(logins().mutex);
     ProxyTries &tries = logins().triesOf(server, login);
-    if (accepted)
-        tries = {20, Clock::now()};
-    else if (tries.left > 0)
-        tries = {tries.left - 1, Clock::now()};
+    tries.underWay = {};
+    if (answer == ProxyAnswer::Accepted)
+        tries = {.left = ProxyTries::trusted, .last = Clock::now()};
+    else if (answer == ProxyAnswer::Refused && tries.left > 0)
+        tries = {.left = tries.left - 1, .last = Clock::now()};
 }
 
 } // namespace platform

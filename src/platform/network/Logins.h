@@ -17,9 +17,11 @@ std::optional<HttpLogin> usualLogin(bool proxy, const QString &server); // as th
 // A saved or typed one, or the user's answer; none: cancelled, or nobody can be asked. `refused` was sent last.
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk);
 
-// A password that a proxy refuses again and again, since it was changed there, could lock the user's account: it rests for an hour, or until
-// somebody types it. Some proxies also refuse single addresses in this way, so one that has just been accepted may be refused more often.
-bool mayTryProxyLogin(const QString &server, const HttpLogin &login);
-void noteProxyAnswer(const QString &server, const HttpLogin &login, bool accepted);
+// A password that a proxy refuses again and again, since it was changed there, could lock the user's account. So one request at a time tries it
+// until it is accepted, and after three refusals it rests for an hour, or until somebody types it. Some proxies also refuse single
+// addresses in this way: what has just been accepted may be refused more often.
+enum class ProxyAnswer { Accepted, Refused, Unknown };
+bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::function<bool()> &stopped); // then its answer has to be told
+void tellProxyAnswer(const QString &server, const HttpLogin &login, ProxyAnswer answer);
 
 } // namespace platform

@@ -230,8 +230,10 @@ TEST(Connections, SpareTheProxysAccount)
     saveLogin(saved);
     password = "new";
     refusals = 0;
+    std::vector<std::jthread> scan;
     for (int i = 0; i < 10; ++i)
-        EXPECT_EQ(statusOf("http://a.test/"), 407);
+        scan.emplace_back([&] { EXPECT_EQ(statusOf("http://a.test/"), 407); });
+    scan.clear();
     EXPECT_EQ(refusals, 3);
     password = "old"; // set back, and typed anew
     saveLogin(saved);

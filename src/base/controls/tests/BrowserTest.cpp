@@ -231,6 +231,30 @@ TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
     EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second); }, 60000));
 }
 
+TEST(Browser, PrintsNoPageWhoseProcessHasEnded)
+{
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    const QTemporaryDir folder;
+    const QString page = folder.filePath("a.htm"), paper = folder.filePath("a.pdf");
+    platform::writeFile(page, "<title>Page</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.show();
+    browser.load(page);
+    ASSERT_TRUE(loaded.wait(20000));
+    choose(browser, BrowserView::Print, [&](QDialog &dialog) {
+        browser.load("chrome://kill");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !told.isEmpty(); }, 20000));
+        dialog.findChild<QLineEdit *>("filename")->setText(paper);
+        dialog.accept();
+    });
+    EXPECT_FALSE(browser.action(BrowserView::Print)->isEnabled());
+    browser.load(page);
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(browser.action(BrowserView::Print)->isEnabled());
+}
+
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
 {
     WebServer server;

@@ -437,10 +437,14 @@ struct BrowserView::Engine
         zqHtmlPreview::ForgetPrintChoices(*madePrinter);
         return madePrinter.get();
     }
-    void printPage()
+    // False: the page's process has ended, and to print it would end ours.
+    bool printPage()
     {
+        if (!page.renderProcessPid())
+            return false;
         page.setPrinting(true);
         view.print(madePrinter.get());
+        return true;
     }
 
     SiteFiles siteFiles;
@@ -481,8 +485,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&m_engine->print, &QAction::triggered, this, [this] {
         if (QPrintDialog(m_engine->printer(), this).exec() != QDialog::Accepted)
             return;
-        m_engine->print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
-        m_engine->printPage();
+        if (m_engine->printPage())
+            m_engine->print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
     });
     connect(&view, &QWebEngineView::printFinished, &m_engine->print, [this] {
         m_engine->print.setEnabled(true);
@@ -495,8 +499,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
         connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this] {
             QEventLoop printing;
             connect(&m_engine->view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
-            m_engine->printPage();
-            printing.exec(QEventLoop::ExcludeUserInputEvents);
+            if (m_engine->printPage())
+                printing.exec(QEventLoop::ExcludeUserInputEvents);
         });
         dialog.exec();
     });
@@ -506,6 +510,10 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::titleChanged, this, &BrowserView::titleChanged);
     connect(&view, &QWebEngineView::urlChanged, this, [this](const QUrl &url) { Q_EMIT addressChanged(url.toString()); });
     connect(&m_engine->page, &QWebEnginePage::linkHovered, this, &BrowserView::statusChanged);
+    connect(&m_engine->page, &QWebEnginePage::renderProcessTerminated, this, [this] {
+        m_engine->print.setEnabled(false);
+        zqVaxoUtils::MessageToMeX(tr("Browser"), -1, tr("The page %1 has ended unexpectedly. Please load it again.").arg(address()), core::LogError);
+    });
     Popup::guard(m_engine->page, this);
     // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
     connect(&EngineProxy::instance(), &EngineProxy::changed, this, [this] {

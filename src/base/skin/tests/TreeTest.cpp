@@ -404,6 +404,18 @@ TEST_F(Tree, SaysHowToFillItWhileItIsEmpty)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !texts[0]->isVisible(); }));
 }
 
+TEST_F(Tree, EscOnTheEmptyTextClosesTheDialog)
+{
+    QDialog dialog;
+    const auto list = new TTree(&dialog);
+    list->setEmptyText("<a href='add'>Add pages</a>");
+    dialog.show();
+    auto *text = list->viewport()->findChild<QLabel *>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));
+    QTest::keyClick(text, Qt::Key_Escape);
+    EXPECT_FALSE(dialog.isVisible());
+}
+
 TEST_F(Tree, ACutCellTellsItsWholeText)
 {
     tree.resize(400, 300);

@@ -354,8 +354,10 @@ bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOpt
 // Two quick clicks on a check mark are two clicks: they neither open nor edit its row.
 bool TTreeDraw::eventFilter(QObject *object, QEvent *event)
 {
-    if (object != m_tree.viewport() || event->type() != QEvent::MouseButtonDblClick)
+    if (object != m_tree.viewport()) // an editor
         return QStyledItemDelegate::eventFilter(object, event);
+    if (event->type() != QEvent::MouseButtonDblClick)
+        return false;
     const auto mouse = static_cast<QMouseEvent *>(event);
     const QPoint point = mouse->position().toPoint();
     const QModelIndex index = m_tree.indexAt(point);

@@ -139,11 +139,12 @@ zqStTreeExports::TExportOptions TReportFiles::treeOptions() const
 
 QString TReportFiles::WritePage(const TProgress &progress)
 {
-    QString table;
+    const QByteArray place = "<!--table-->"; // put in at the end: it may be long, and its texts are no variables
+    QByteArray table;
     if (hasTree()) {
         auto options = treeOptions();
         options.progress = progress;
-        table = QString::fromUtf8(zqStTreeExports::ustTreeExportHTM::ContentToHTMLAsUTF8(*m_data.Tree, options));
+        table = zqStTreeExports::ustTreeExportHTM::ContentToHTMLAsUTF8(*m_data.Tree, options);
         if (table.isEmpty())
             return {};
     }
@@ -169,7 +170,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
     block("SELECTOR", "EmptySELECTOR", !m_data.Compare && !m_data.SelectorValue.isEmpty(), {"var_SelectorName", "var_Selector"},
         {localize(m_data.SelectorName).toHtmlEscaped(), m_data.SelectorValue.toHtmlEscaped()});
     block("TBLDATA", "EmptyTBLDATA", hasTree());
-    block("BL_STAT", nullptr, true, {"var_tabledata"}, {table});
+    block("BL_STAT", nullptr, true, {"var_tabledata"}, {QString::fromLatin1(place)});
     block("Grph", "EmptyGrph", !chart.isEmpty(), {"var_gradd", "var_chrt"}, {"", "chart.png"});
     block("Summary", "EmptySummary", !changes.isEmpty(), {"var_smr"}, {changes});
 
@@ -193,7 +194,8 @@ QString TReportFiles::WritePage(const TProgress &progress)
         throw Exception(tr("The template %1 is damaged.").arg(parser.TemplFileName));
 
     const QString page = m_folder.filePath("render.htm");
-    platform::writeFile(page, platform::exported<decltype(RenderHTMLFile)>("jxReport", "RenderHTMLFile")(parser.OutFileName, m_language.Translator));
+    const auto render = platform::exported<decltype(RenderHTMLFile)>("jxReport", "RenderHTMLFile");
+    platform::writeFile(page, render(parser.OutFileName, m_language.Translator).replace(place, table));
     return page;
 }
 

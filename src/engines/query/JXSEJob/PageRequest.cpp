@@ -217,7 +217,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
     if (!proxy.isEmpty()) {
         arguments += "-proxy=" + proxy;
         login = loginFor(proxyServer, r.run->connection);
-        if (login && !platform::mayTryProxyLogin(proxyServer, *login))
+        if (login && !platform::mayTryProxyLogin(proxyServer, *login, m_isStopped))
             login.reset();
         if (login)
             environment.insert("PROXY_LOGIN", QString::fromUtf8(login->user + ':' + login->password));
@@ -232,6 +232,12 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         if (m_isStopped())
             program.kill();
     }
+    const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed();
+    if (login) {
+        using Answer = platform::ProxyAnswer;
+        const bool isRefused = why.contains("proxy server asks"), isShown = QFile::exists(output);
+        platform::tellProxyAnswer(proxyServer, *login, isRefused ? Answer::Refused : isShown ? Answer::Accepted : Answer::Unknown);
+    }
     m_answer = {};
     m_answer.url = request.url;
     r.cookies->ofBrowser = platform::readFile(cookies);
@@ -243,15 +249,11 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         const QByteArray text = platform::readFile(output);
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
-        if (login)
-            platform::noteProxyAnswer(proxyServer, *login, true);
-    } else if (const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed(); !why.isEmpty()) {
+    } else if (!why.isEmpty()) {
         const bool isUnknown = why.contains("ERR_NAME_NOT_RESOLVED") || why.contains("ERR_INTERNET_DISCONNECTED");
         m_answer.outcome = HttpOutcome::NetworkError;
         m_answer.error = isUnknown ? 11001 : 10061;
         m_answer.text = isUnknown ? platform::unknownHostText(QUrl(request.url).host()) : tr("The search engine's page can't be shown: %1").arg(why);
-        if (login && why.contains("proxy server asks"))
-            platform::noteProxyAnswer(proxyServer, *login, false);
     } else {
         m_answer.outcome = HttpOutcome::TimedOut;
         m_answer.error = 10060;

@@ -129,8 +129,12 @@ void WindowArea::add(TPluginForm *window)
     place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
-    for (QAction *command : place->actions())
+    for (QAction *command : place->actions()) {
         command->setAutoRepeat(false); // Ctrl+W held for long closes one tool, not all
+        QList<QKeySequence> keys = command->shortcuts();
+        keys.removeAll(QKeySequence("Ctrl+F4")); // the main window's: given twice, a key does nothing
+        command->setShortcuts(keys);
+    }
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
         place, &QMdiSubWindow::windowStateChanged, window,

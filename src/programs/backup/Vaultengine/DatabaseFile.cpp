@@ -64,12 +64,7 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
         if (actions & Update && !QFile::exists(file)) {
             makeAnew();
         } else if (actions & Update) {
-            const auto scripts = templatesOf(file, u"SQL"_s);
-            if (!scripts.isEmpty())
-                SaveLiveFile(file); // even asking for its revision changes the file
-            refuseNewer(file, scripts);
-            TdbmFirebirdDatabase(*this, file).UpdateByScript(file, scripts);
-            platform::syncToDisk(file); // not every database writes through
+            update(file);
         }
 
         if (actions & Validate) {
@@ -85,14 +80,22 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
     }
 }
 
-void TdbmDatabaseFile::refuseNewer(const QString &file, const ArchiveObjects &scripts)
+void TdbmDatabaseFile::update(const QString &file)
 {
-    int known = 1;
+    const auto scripts = templatesOf(file, u"SQL"_s);
+    int newest = 1;
     for (const auto &script : scripts)
-        known = std::max(known, RevisionOf(*script));
-    if (TdbmFirebirdDatabase(*this, file).ReadRevision(file) > known)
+        newest = std::max(newest, RevisionOf(*script));
+    TdbmFirebirdDatabase database(*this, file);
+    const int revision = database.ReadRevision(file);
+    if (revision > newest)
         throw EKVError(tr("A newer version of Sorvane has changed the database \"%1\", and this one can't work with it. Please start the newer one, or "
                           "restore a backup from before its installation.").arg(ShortName(file)));
+    if (scripts.isEmpty() || revision == newest) // years of scans aren't copied for nothing
+        return;
+    SaveLiveFile(file);
+    database.UpdateByScript(file, scripts);
+    platform::syncToDisk(file); // not every database writes through
 }
 
 void TdbmDatabaseFile::backUp(const QString &file, const QString &copy, bool intoArchive)

@@ -15,7 +15,7 @@ public:
 private:
     ArchiveObjects templatesOf(const QString &file, const QString &type);
     void ProcessFile(int actions, const QString &file) override;
-    void refuseNewer(const QString &file, const ArchiveObjects &scripts);
+    void update(const QString &file);
     void backUp(const QString &file, const QString &copy, bool intoArchive);
     void optimize(const QString &file, const QString &copy);
     Ref<IzqArchiveObject> findInBackup(const QString &file);

@@ -65,7 +65,7 @@ public:
             throw Exception(outcome.error);
     }
 
-    void PrepareData() override
+    void PrepareData(const std::function<void()> &beforeUpdate) override
     {
         RunSelected(0, {}, {}); // this may bring other settings back
         const int revision = RevisionOf(*TdbmContext(CreateStandardConfig(), {}, {}).GetTemplates());
@@ -73,6 +73,7 @@ public:
             return;
         // An older build that is refused here has already brought its unused databases: the newer one has to look again.
         platform::Registry::removeValue(zqBase::RegCoreKey(), "SchemaRevision");
+        beforeUpdate();
         RunSelected(Update, {}, {});
         platform::Registry::setValue(zqBase::RegCoreKey(), "SchemaRevision", revision);
     }

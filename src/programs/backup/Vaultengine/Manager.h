@@ -12,8 +12,9 @@ public:
     virtual void Run(int actions) = 0; // with windows on the main thread, else without
     // Runs without windows, on the entities that have all values of `filter`, after they have been given `values`. Both may be none.
     virtual void RunSelected(int actions, const Ref<core::InamedValues> &filter, const Ref<core::InamedValues> &values) = 0;
-    // Called at a program's start, before it opens a database: brings the schemas up to this build's.
-    virtual void PrepareData() = 0;
+    // Called at a program's start, before it opens a database: brings the schemas up to this build's. That takes minutes with large
+    // ones, so `beforeUpdate` can tell the user.
+    virtual void PrepareData(const std::function<void()> &beforeUpdate) = 0;
 };
 
 } // namespace Vaultengine

@@ -284,13 +284,15 @@ TEST(Manager, UpdatesAHomeOnceForEachBuild)
     for (const char *column : {"", "ALTER TABLE SITEPARAMS DROP OTHERS;"}) {
         turnBack(column);
         Registry::setValue(zqBase::RegCoreKey(), "SchemaRevision", *column ? 5000 : 0); // of an older and a newer build
-        manager->PrepareData();
+        int told = 0;
+        manager->PrepareData([&] { ++told; });
+        EXPECT_EQ(told, 1);
         EXPECT_EQ(rowsOf(robots, "SELECT ID, OTHERS FROM SITEPARAMS"), "7,");
         EXPECT_NE(rowsOf(robots, revision), "1");
     }
     turnBack({});
-    manager->PrepareData();
-    EXPECT_EQ(rowsOf(robots, revision), "1") << "a usual start opens nothing";
+    manager->PrepareData([] { ADD_FAILURE() << "a usual start opens nothing"; });
+    EXPECT_EQ(rowsOf(robots, revision), "1");
 
     const QString made = platform::programFile("DB/Scanner_other.qdb");
     manager->RunSelected(Optimize, CreateOptions({{"name", "Scanner"}}), CreateOptions({{"filemask", made}}));

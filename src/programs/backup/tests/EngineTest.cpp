@@ -222,6 +222,10 @@ TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
         EXPECT_EQ(errorOfRun(Update), "");
         EXPECT_EQ(state(), "now|now,5");
     }
+    const QString copy = database + ".bak";
+    writeFile(copy, "not replaced");
+    EXPECT_EQ(errorOfRun(Update), "");
+    EXPECT_TRUE(QFile::remove(copy)) << "nothing was due, so gigabytes aren't copied";
     EXPECT_EQ(errorOfRun(Restore | Update), "");
     EXPECT_EQ(state(), "saved|saved,5");
     EXPECT_EQ(rowsOf(database, "SELECT * FROM GETSVXREVISION"), "3");
@@ -258,13 +262,11 @@ TEST_F(Vault, AFailingScriptLeavesTheFileAsItWas)
     setData("now");
     addUpdate(2, "ALTER TABLE NOTES ADD STARS INT;\nALTER TABLE NOWHERE ADD STARS INT;");
     addUpdate(3, "--ERR -607 GOTO DONE\n--SQL DONE"); // no hook for the script before it
-    const QByteArray before = readFile(database);
     for (const int actions : {int(Update), Restore | Update, Optimize | Update}) {
         EXPECT_THAT(errorOfRun(actions), AllOf(Has("[-607]"), Has("ALTER TABLE NOWHERE"))) << actions;
-        EXPECT_TRUE(actions & Optimize || readFile(database) == before) << actions; // its backup has to open the file
+        EXPECT_EQ(state(), "now|now") << actions;
         EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
     }
-    EXPECT_EQ(state(), "now|now");
 }
 
 TEST_F(Vault, ScriptsReachTheTemplatesThroughJavaScript)

@@ -312,6 +312,31 @@ TEST_F(Host, AHeldKeyClosesOneToolNotAll)
     EXPECT_EQ(cascaded, 1);
     hold(Qt::Key_W);
     EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+    hold(Qt::Key_F4);
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 0);
+    m_form->hide();
+}
+
+TEST_F(Host, AToolMayGoWhileItsMenuIsOpen)
+{
+    m_form->show();
+    open({0});
+    auto *place = m_form->WindowArea()->currentSubWindow();
+    QWidget *button = nullptr;
+    for (QToolButton *each : m_form->findChildren<QToolButton *>()) {
+        if (each->toolTip().contains(m_projects[0]->GetDescription()))
+            button = each;
+    }
+    ASSERT_TRUE(button);
+    QTimer::singleShot(0, [&] {
+        auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        place->close();
+        settle();
+        menu->actions().first()->trigger();
+        menu->close();
+    });
+    Q_EMIT button->customContextMenuRequested({});
     m_form->hide();
 }
 

@@ -29,6 +29,7 @@
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QDir>
+#include <QLabel>
 #include <QMessageBox>
 #include <QThread>
 #include <QTimer>
@@ -48,13 +49,19 @@ static bool loadSkin()
 }
 
 // Called before anything opens a database or writes a setting.
-static bool prepareData()
+static bool prepareData(QLabel *logo)
 {
     try {
         const auto vaultry = core::manager<Vaultengine::IVaultryManager>("Vaultengine");
         if (!vaultry)
             throw Exception(tr("Cannot load module %1").arg("Vaultengine"));
-        vaultry->PrepareData();
+        vaultry->PrepareData([logo] {
+            if (!logo)
+                return;
+            logo->setText(tr("Preparing your data for this version...\nWith years of scans this may take minutes."));
+            logo->repaint();
+            QGuiApplication::sync();
+        });
         return true;
     } catch (...) {
         const QString text = tr("Sorvane can't prepare its data files and will end.") + "\n\n" + platform::currentExceptionText();
@@ -133,9 +140,10 @@ int main(int argc, char **argv)
     QApplication::setQuitOnLastWindowClosed(false);
     if (!loadSkin())
         return 1;
+    QLabel *logo = nullptr;
     if (!platform::hasSwitch("debug") && !platform::hasSwitch("hidetotray"))
-        zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
-    if (!prepareData())
+        logo = zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
+    if (!prepareData(logo))
         return 1;
     const platform::EndInOrder inOrder(endWithDesktop); // whoever is killed while "Dirty" stands there has crashed
     try {

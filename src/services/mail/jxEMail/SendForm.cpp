@@ -149,7 +149,7 @@ TfrmSendEMail::TfrmSendEMail(
 {
     setWindowTitle(tr("Send report by e-mail"));
     setProperty("helpContext", 28000);
-    setContent(column({addresses(), grow(message())}, 12),
+    setContent(scrolling(column({addresses(), grow(message())}, 12), {}), // in a low window
         {styled("hint_text", new QLabel(tr("Fields marked by the asterisk are mandatory")))});
     addSendButton();
     for (Attachment &file : m_files)

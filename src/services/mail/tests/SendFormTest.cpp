@@ -79,6 +79,7 @@ TEST_F(SendForm, KeepsWhatWasTyped)
 {
     const auto mail = newMail();
     EXPECT_TRUE(show(mail, [&](QDialog *form) {
+        EXPECT_LT(form->minimumSizeHint().height(), 600) << "Send is in reach on a small notebook";
         waitUntilRendered(form);
         const auto list = form->findChild<QListWidget *>("lvAttachments");
         EXPECT_EQ(list->item(0)->text(), "report.mht (10.0 byte)");

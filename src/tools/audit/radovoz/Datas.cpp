@@ -141,7 +141,13 @@ void TDatas::SaveSession(const TSessionData &session)
         Query orphan = query(transaction, "INSERT INTO ORPHANED (MEMBERID, SITE_ID, URL, FILESIZE) VALUES (" + NewId + ", :SITE, :URL, :FILESIZE)");
         for (const TOrphan &file : session.Orphans.Files)
             orphan.bind("URL", file.URL).bind("FILESIZE", file.FileSize).execute();
-        query(transaction, "DELETE FROM FORMDATA WHERE SITE_ID = :SITE").execute();
+        QList<int> replaced; // those that only another machine can read stay: a backup may take them back there
+        for (Query form = query(transaction, "SELECT ID, SECRET FROM FORMDATA WHERE SITE_ID = :SITE"); form.next();) {
+            if (form.isNull(1) || platform::unprotect(form.bytes(1)))
+                replaced += form.integer(0);
+        }
+        for (const int id : std::as_const(replaced))
+            transaction.execute("DELETE FROM FORMDATA WHERE ID = :ID", id);
         Query insert = query(transaction, "INSERT INTO FORMDATA (ID, SITE_ID, HASHEURL_CS, HASHEURL_CI, PARENTURL, PARENTBODY, ABSURL, POST, HTMLATTR, SECRET)"
                                           " VALUES (" + NewId + ", :SITE, :CS, :CI, :PARENTURL, :PARENTBODY, :ABSURL, :POST, :HTMLATTR, :SECRET)");
         for (const TFormData &form : session.Forms) {

@@ -2,6 +2,7 @@
 #include "Audit.h"
 #include "SampleSite.h"
 #include "core/Extensions.h"
+#include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -102,6 +103,26 @@ TEST(History, TakesOverAnOlderFileAndKeepsDescriptions)
     EXPECT_EQ(datas.HistoryFolder(history[1]), ReportRootOf(project) + "/History/2024.03.09/13.05.58");
     datas.DeleteHistory(first);
     EXPECT_EQ(datas.LoadHistory().size(), 1);
+}
+
+TEST(Session, KeepsFormsWhosePasswordsOnlyAnotherMachineCanRead)
+{
+    const int project = Audit::newProject();
+    TDatas datas(project);
+    const TFormData theirs{.ParentURL = "http://a.test/", .AbsURL = "http://a.test/in?p=***", .SentURL = "http://a.test/in?p=there"};
+    datas.SaveSession({.Forms = {theirs}});
+    platform::Database database(TDatas::FileName());
+    platform::execute(database, "UPDATE FORMDATA SET SECRET = 'x' || SECRET WHERE SITE_ID = :SITE", {{"SITE", project}});
+    for (const QString password : {"first", "here"}) {
+        TFormData ours = theirs;
+        ours.SentURL = "http://a.test/in?p=" + password;
+        datas.SaveSession({.Forms = {ours}});
+    }
+    const QList<TFormData> forms = datas.LoadSession().Forms;
+    ASSERT_EQ(forms.size(), 1);
+    EXPECT_EQ(forms[0].SentURL, "http://a.test/in?p=here");
+    platform::execute(database, "UPDATE FORMDATA SET SECRET = SUBSTRING(SECRET FROM 2) WHERE SITE_ID = :SITE AND SECRET STARTING 'x'", {{"SITE", project}});
+    EXPECT_EQ(datas.LoadSession().Forms.size(), 2);
 }
 
 TEST(CleanUp, RemovesAllOfOneProjectByItsNumber)

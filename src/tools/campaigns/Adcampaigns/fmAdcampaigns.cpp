@@ -193,7 +193,7 @@ QWidget *TfmAdcampaigns::makeBrowserSide()
     m_info = new TInfoPage({acCreateAccount, acOpenLastSession, acLoginAccount, acEditAccount, acDeleteAccount, [this](int index) { goToPage(index); }});
     m_info->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_info, &QWidget::customContextMenuRequested, this, [this](const QPoint &place) {
-        QMenu menu(this);
+        QMenu menu;
         addCommands(menu, true);
         menu.exec(m_info->mapToGlobal(place));
     });

@@ -152,7 +152,7 @@ bool TDashboardBlockData::isCurrent(TRescan mode)
     const auto report = newReport();
     if (mode == TRescan::Scheduled) {
         report->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
-        return Extension()->GetDataTime(report).date() >= QDate::currentDate();
+        return Extension()->GetDataTime(report).date() == QDate::currentDate(); // not later: the clock may have been ahead
     }
     std::optional<xmlStorage::TStoredBlock> stored;
     if (mode == TRescan::Smart && isCached())

@@ -438,6 +438,7 @@ TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
     running(1).first()->end();
     EXPECT_EQ(exitCodeOf(job), core::WithRemarks);
 
+    meter->daysOld = -400; // the clock was ahead then
     m_scheduler->RunNow(job, false);
     running(1);
     job->Task()->Stop();

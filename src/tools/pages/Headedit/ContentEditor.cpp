@@ -8,6 +8,7 @@
 #include <QClipboard>
 #include <QColorDialog>
 #include <QMenu>
+#include <QMimeData>
 #include <QShortcut>
 
 namespace Headedit {
@@ -145,7 +146,8 @@ void ContentEditor::updateEditable()
     m_source->setReadOnly(locked);
     m_source->setTextInteractionFlags(m_source->textInteractionFlags() | Qt::TextSelectableByKeyboard);
     m_cut->setEnabled(!locked && from != to);
-    m_paste->setEnabled(!locked && !QApplication::clipboard()->text().isEmpty());
+    const QMimeData *copied = QApplication::clipboard()->mimeData(); // asked for its kind alone: it may be long, and in another program
+    m_paste->setEnabled(!locked && copied && copied->hasText());
     m_palette->setEnabled(!locked);
     for (QToolButton *button : std::as_const(m_tags))
         button->setEnabled(!locked);

@@ -14,11 +14,13 @@
 #include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTabWidget>
@@ -180,6 +182,27 @@ TEST_F(EditorWindow, EditsInThePreviewOnlyWhereThePageCanBeSaved)
     EXPECT_FALSE(typed());
     control<QTabBar>("pgcXMain").setCurrentIndex(5);
     EXPECT_TRUE(typed());
+    control<QAbstractButton>("btnSaveContent").click();
+}
+
+// It may be 10 MB in another program, and then takes a second each time.
+TEST_F(EditorWindow, ReadsTheClipboardOnlyToPaste)
+{
+    struct Copied : QMimeData
+    {
+        QStringList formats() const override { return {"text/plain"}; }
+        QVariant retrieveData(const QString &, QMetaType) const override { return ++read, "pasted"; }
+        mutable int read = 0;
+    };
+    const auto copied = new Copied;
+    QGuiApplication::clipboard()->setMimeData(copied);
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    auto &source = control<QPlainTextEdit>("SynEdit1");
+    source.setFocus();
+    press({Qt::Key_Right, Qt::Key_Right});
+    EXPECT_EQ(copied->read, 0);
+    control<QAbstractButton>("actContentPaste").click();
+    EXPECT_TRUE(source.toPlainText().contains("pasted"));
     control<QAbstractButton>("btnSaveContent").click();
 }
 

@@ -66,7 +66,7 @@ TSiteList::TSiteList(TPartnerTab &tab, TSiteOf siteOf)
     for (const int status : {ssPersonal, ssAutomatic, ssPostponed, ssPartner, ssNotReviewed, ssTrash})
         command(m_moves, "acMove" + QString::number(status), SiteStatusToText(status), {}, [this, status] { MoveTo(status); })->setData(status);
     m_details = command(m_menu, "acDetails", tr("Detai&ls..."), Qt::ALT | Qt::Key_Return, [this] { ShowDetails(); });
-    command(m_menu, "acBrowse", tr("Open in &browser"), {}, [this] {
+    m_browse = command(m_menu, "acBrowse", tr("Open in &browser"), {}, [this] {
         if (const auto sites = SelectedSites(); !sites.isEmpty())
             QDesktopServices::openUrl(QUrl(WithScheme(sites.first().Domain)));
     });
@@ -165,8 +165,8 @@ void TSiteList::enableCommands()
     m_moves->menuAction()->setEnabled(!sites.isEmpty());
     for (QAction *move : m_moves->actions())
         move->setEnabled(std::ranges::count(sites, move->data().toInt(), &TSiteRow::Status) < sites.size());
-    m_notes->setEnabled(sites.size() == 1);
-    m_details->setEnabled(sites.size() == 1);
+    for (QAction *ofOne : {m_details, m_browse, m_notes})
+        ofOne->setEnabled(sites.size() == 1);
     m_delete->setEnabled(!sites.isEmpty() && !m_tab.IsBusy());
 }
 

@@ -42,7 +42,7 @@ private:
     TPartnerTab &m_tab;
     const TSiteOf m_siteOf;
     QMenu *const m_menu, *const m_moves;
-    QAction *m_notes, *m_details, *m_delete;
+    QAction *m_notes, *m_details, *m_browse, *m_delete;
 };
 
 } // namespace Allyscout

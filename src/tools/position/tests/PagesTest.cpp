@@ -121,7 +121,7 @@ private:
             if (isBroken)
                 throw Exception("The <disk> is gone");
             const auto row = new JXSEDlg::TTextDataNode(NewRoot());
-            row->SetName("=1+1 <b>");
+            row->SetName("=1+1 <b> Var_ReportDescription");
             const auto count = new JXSEDlg::TChangesDataSubNode(row, 1);
             count->Value = 5'000'000'000;
             count->CompareValue = 1;
@@ -470,13 +470,13 @@ TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
     TReportFiles files(*tool.window, tool.window->GetMainReportData());
     const QString fileName = files.WritePage();
     const std::string page = platform::readFile(fileName).toStdString();
-    for (const char *text : {"Indexed pages", "Teas &lt;&amp;&gt; more", "For:", "Teas", "=1+1 &lt;b&gt;", "Not Found ( - ): 3"})
+    for (const char *text : {"Indexed pages", "Teas &lt;&amp;&gt; more", "For:", "Teas", "=1+1 &lt;b&gt; Var_ReportDescription", "Not Found ( - ): 3"})
         EXPECT_THAT(page, HasSubstr(text));
     EXPECT_THAT(page, Not(testing::ContainsRegex("RUD_|rud_|var_|VAR_|%[A-Za-z_]+%")));
     EXPECT_EQ(files.WritePage([](bool &cancel, int, int) { cancel = true; }), "");
 
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\",\r\n\"'=1+1 <b>\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\",\r\n\"'=1+1 <b> Var_ReportDescription\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
 }
 
 TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)

@@ -140,6 +140,15 @@ private:
     QTimer m_user;
 };
 
+TEST_F(Window, ShowsFileNamesInANarrowWindowToo)
+{
+    open();
+    QHeaderView *columns = here->List().header();
+    EXPECT_EQ(columns->length(), here->List().viewport()->width());
+    m_area.resize(760, 500);
+    EXPECT_GE(columns->sectionSize(0), 150);
+}
+
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
 {
     put(local, {{"a.htm", "small"}, {"A.htm", "capital"}, {"img/50% #1.png", "x"}, {".htaccess", "deny"}});

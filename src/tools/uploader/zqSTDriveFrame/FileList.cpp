@@ -164,6 +164,17 @@ TSTUploadListView::TSTUploadListView(const TRowColors &colors) : m_rows(new TRow
     header()->resizeSection(siDate, 160);
 }
 
+// In a narrow window the names keep enough room to be told apart, and the list scrolls.
+void TSTUploadListView::resizeEvent(QResizeEvent *event)
+{
+    constexpr int least = 180;
+    const bool fills = viewport()->width() - header()->sectionSize(siSize) - header()->sectionSize(siDate) >= least;
+    header()->setSectionResizeMode(siName, fills ? QHeaderView::Stretch : QHeaderView::Interactive);
+    if (!fills)
+        header()->resizeSection(siName, least);
+    QTreeView::resizeEvent(event);
+}
+
 void TSTUploadListView::SetItems(const QList<TVNode *> &nodes)
 {
     m_rows->set(nodes);

@@ -59,6 +59,9 @@ public:
     void Select(const std::function<bool(const TVNode &node)> &wanted);
     int RowOf(const QString &name) const;
 
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
 private:
     class TRows;
     TRows *const m_rows;

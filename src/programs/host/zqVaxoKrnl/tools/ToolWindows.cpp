@@ -176,8 +176,9 @@ void TToolWindows::addButton(const Ref<IPluginFormHelper> &window)
     });
     connect(button, &QWidget::customContextMenuRequested, place, [this, place, button](const QPoint &point) {
         QMenu menu;
-        menu.addAction(tr("&Restore"), this, [this, place] { activate(place); });
-        menu.addAction(tr("&Minimize"), this, [this, place] { minimize(place); })->setEnabled(!place->isHidden());
+        // The tool may have ended its work and gone by the time that one is chosen.
+        menu.addAction(tr("&Restore"), place, [this, place] { activate(place); });
+        menu.addAction(tr("&Minimize"), place, [this, place] { minimize(place); })->setEnabled(!place->isHidden());
         menu.addSeparator();
         menu.addAction(tr("&Close"), place, &QWidget::close);
         menu.exec(button->mapToGlobal(point));
