@@ -130,7 +130,7 @@ int setAction(int signal, const struct sigaction *action, struct sigaction *befo
 // and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
 struct KeptMemory
 {
-    static constexpr size_t Most = 8 << 20;
+    static constexpr size_t Most = 32 << 20;
     std::mutex mutex;
     std::unordered_map<void *, size_t> inUse;
     std::unordered_multimap<size_t, void *> free;
