@@ -208,7 +208,7 @@ private:
         if (answer.breakAfter >= 0)
             body.truncate(answer.breakAfter);
         const bool pieces = answer.chunked || answer.pause.count();
-        if (!write(connection, pieces ? head : head + body))
+        if (!write(connection, head, pieces || body.isEmpty() ? 0 : MSG_MORE) || (!pieces && !write(connection, body)))
             return false;
         for (qsizetype i = 0; pieces && i < body.size(); i += answer.piece) {
             QByteArray piece = body.mid(i, answer.piece);
@@ -231,10 +231,10 @@ private:
         return reasons.value(status, "Answer");
     }
 
-    static bool write(int connection, const QByteArray &bytes)
+    static bool write(int connection, const QByteArray &bytes, int flags = 0)
     {
         for (qsizetype done = 0; done < bytes.size();) {
-            const ssize_t length = ::send(connection, bytes.data() + done, bytes.size() - done, MSG_NOSIGNAL);
+            const ssize_t length = ::send(connection, bytes.data() + done, bytes.size() - done, MSG_NOSIGNAL | flags);
             if (length <= 0)
                 return false;
             done += length;

@@ -334,7 +334,8 @@ void Fetch::exchange()
     m_client->stop();
     const int proxyAnswer = m_client->proxyStatus() ? m_client->proxyStatus() : m_client->head.status();
     if (proxyLogin) // for a refusal see findNextLogin()
-        tellProxyAnswer(proxyServer(m_proxy), *proxyLogin, proxyAnswer && proxyAnswer != 407 ? ProxyAnswer::Accepted : ProxyAnswer::Unknown);
+        tellProxyAnswer(proxyServer(m_proxy), *proxyLogin, hostOf(m_server),
+                        proxyAnswer && proxyAnswer != 407 ? ProxyAnswer::Accepted : ProxyAnswer::Unknown);
 }
 
 bool Fetch::mayGoOn()
@@ -458,7 +459,7 @@ bool Fetch::findNextLogin()
         return true;
     }
     if (proxy && login)
-        tellProxyAnswer(question.server, *login, ProxyAnswer::Refused);
+        tellProxyAnswer(question.server, *login, hostOf(m_server), ProxyAnswer::Refused);
     if (!proxy && m_isForeign)
         return false;
     const Clock::time_point start = Clock::now();

@@ -59,9 +59,11 @@ struct Declined
 
 struct ProxyTries
 {
-    static constexpr int untrusted = 3, trusted = 20;
-    int left = untrusted;
-    Clock::time_point last{}, underWay{};
+    int left = 3;
+    Clock::time_point refused{}, accepted{}, underWay{};
+    QSet<QString> hosts; // that it has opened
+
+    bool isTrusted() const { return !hosts.isEmpty() && Clock::now() - accepted < std::chrono::minutes(10); }
 };
 
 struct Logins
@@ -114,8 +116,8 @@ struct Logins
     ProxyTries &triesOf(const QString &proxy, const HttpLogin &login)
     {
         ProxyTries &tries = proxyTries[proxy.toUtf8() + '\n' + login.user + '\n' + login.password];
-        if (Clock::now() - tries.last > std::chrono::hours(1))
-            tries.left = ProxyTries::untrusted;
+        if (Clock::now() - tries.refused > std::chrono::hours(1))
+            tries.left = 3;
         return tries;
     }
     void remember(const SavedLogin &login)
@@ -248,18 +250,17 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     return next;
 }
 
-bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::function<bool()> &stopped)
+bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped)
 {
     using namespace std::chrono_literals;
     for (;;) {
         {
             const std::lock_guard lock(logins().mutex);
-            ProxyTries &tries = logins().triesOf(server, login);
-            const Clock::time_point now = Clock::now();
-            if (tries.left <= 0)
+            ProxyTries &tries = logins().triesOf(proxy, login);
+            if (!tries.left)
                 return false;
-            if (tries.left > ProxyTries::untrusted || now - tries.underWay > 10s) {
-                tries.underWay = now;
+            if (tries.isTrusted() || Clock::now() - tries.underWay > 10s) {
+                tries.underWay = Clock::now();
                 return true;
             }
         }
@@ -269,15 +270,22 @@ bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::
     }
 }
 
-void tellProxyAnswer(const QString &server, const HttpLogin &login, ProxyAnswer answer)
+void tellProxyAnswer(const QString &proxy, const HttpLogin &login, const QString &host, ProxyAnswer answer)
 {
     const std::lock_guard lock(logins().mutex);
-    ProxyTries &tries = logins().triesOf(server, login);
+    ProxyTries &tries = logins().triesOf(proxy, login);
     tries.underWay = {};
-    if (answer == ProxyAnswer::Accepted)
-        tries = {.left = ProxyTries::trusted, .last = Clock::now()};
-    else if (answer == ProxyAnswer::Refused && tries.left > 0)
-        tries = {.left = tries.left - 1, .last = Clock::now()};
+    if (answer == ProxyAnswer::Accepted) {
+        if (!tries.isTrusted())
+            tries.hosts.clear();
+        tries.hosts += host;
+        tries.accepted = Clock::now();
+        tries.left = 3;
+    } else if (answer == ProxyAnswer::Refused && tries.left && (!tries.isTrusted() || tries.hosts.contains(host))) {
+        tries.hosts.clear(); // no longer trusted
+        tries.refused = Clock::now();
+        --tries.left;
+    }
 }
 
 } // namespace platform

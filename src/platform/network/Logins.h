@@ -18,10 +18,10 @@ std::optional<HttpLogin> usualLogin(bool proxy, const QString &server); // as th
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk);
 
 // A password that a proxy refuses again and again, since it was changed there, could lock the user's account. So one request at a time tries it
-// until it is accepted, and after three refusals it rests for an hour, or until somebody types it. Some proxies also refuse single
-// addresses in this way: what has just been accepted may be refused more often.
+// until it is accepted, and after three refusals it rests for an hour, or until somebody types it. Some proxies also refuse single sites in
+// this way: that doesn't count while others are let through.
 enum class ProxyAnswer { Accepted, Refused, Unknown };
-bool mayTryProxyLogin(const QString &server, const HttpLogin &login, const std::function<bool()> &stopped); // then its answer has to be told
-void tellProxyAnswer(const QString &server, const HttpLogin &login, ProxyAnswer answer);
+bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped); // then its answer has to be told
+void tellProxyAnswer(const QString &proxy, const HttpLogin &login, const QString &host, ProxyAnswer answer);
 
 } // namespace platform

@@ -209,13 +209,13 @@ TEST(Connections, SpareTheProxysAccount)
     QByteArray password = "old";
     const auto serve = [&](const WebRequest &request) {
         const QByteArray login = request.value("Proxy-Authorization");
-        if (login == "Basic " + ("me:" + password).toBase64() && !request.path.contains("forbidden"))
+        if (login == "Basic " + ("me:" + password).toBase64() && !request.path.contains("games"))
             return WebAnswer{.body = "through"};
         refusals += !login.isEmpty();
         return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
     };
     proxy.serve("http://a.test/", serve);
-    proxy.serve("http://a.test/forbidden", serve);
+    proxy.serve("http://games.test/", serve);
     const auto statusOf = [&](const char *url) {
         const Connection connection{.proxyMode = Connection::Manual, .httpProxy = proxy.address()};
         return fetch({.url = url, .connection = connection, .askLogin = false}).status;
@@ -224,8 +224,8 @@ TEST(Connections, SpareTheProxysAccount)
     saveLogin(saved);
     EXPECT_EQ(statusOf("http://a.test/"), 200);
     for (int i = 0; i < 10; ++i)
-        EXPECT_EQ(statusOf("http://a.test/forbidden"), 407);
-    EXPECT_EQ(statusOf("http://a.test/"), 200) << "only some addresses were refused";
+        EXPECT_EQ(statusOf("http://games.test/"), 407);
+    EXPECT_EQ(statusOf("http://a.test/"), 200) << "only one site is forbidden";
 
     saveLogin(saved);
     password = "new";

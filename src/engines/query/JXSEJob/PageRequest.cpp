@@ -236,7 +236,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
     if (login) {
         using Answer = platform::ProxyAnswer;
         const bool isRefused = why.contains("proxy server asks"), isShown = QFile::exists(output);
-        platform::tellProxyAnswer(proxyServer, *login, isRefused ? Answer::Refused : isShown ? Answer::Accepted : Answer::Unknown);
+        platform::tellProxyAnswer(proxyServer, *login, QUrl(request.url).host(), isRefused ? Answer::Refused : isShown ? Answer::Accepted : Answer::Unknown);
     }
     m_answer = {};
     m_answer.url = request.url;

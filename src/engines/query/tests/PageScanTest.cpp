@@ -73,6 +73,24 @@ TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
     EXPECT_EQ(silent[4].Error, "The server hasn't answered for its other pages.");
 }
 
+TEST_F(PageScan, TakesNoLogInWhereAStrangersPageLeads)
+{
+    server.serve("/orders", [](const WebRequest &request) -> WebAnswer {
+        if (!request.value("Authorization").isEmpty())
+            return {.body = "All orders"};
+        return {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Shop\""}};
+    });
+    const QString orders = url("shop", "/orders");
+    server.set("/prize", {.status = 302, .lines = {"Location: " + orders.toLatin1()}});
+    const platform::SavedLogin login{.server = orders.section(u'/', 2, 2), .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    const QList<TFetchedPage> pages = fetched({orders, url("stranger", "/prize"), url("www.shop", "/prize")});
+    EXPECT_EQ(pages[0].Html, "All orders");
+    EXPECT_EQ(pages[1].Code, 401);
+    EXPECT_EQ(pages[2].Html, "All orders") << "the same site";
+    platform::removeLogin(login);
+}
+
 TEST_F(PageScan, LoadsHostsSideBySideAndTheirPagesInTurn)
 {
     std::latch allAsked(3);

@@ -108,7 +108,7 @@ QList<int> IRadovozStorage::GetBadPages() const
     using namespace Crawlcommon;
     return Select({.condition = [](const TPage &page) {
         const int status = page.ErrorSource == Crawlopsintf::esAnswer ? page.RespCode : 0;
-        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || status == 429 || status == 408 || status == 401;
+        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || status == 429 || status == 408 || status == 407 || status == 401;
         return mayPass && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     }});
 }

@@ -266,13 +266,16 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
     EXPECT_FALSE(audit->IsPartial()) << "nothing is left";
 }
 
-TEST(Scan, GoesOnAfterAnOutageInItsMiddle)
+struct Outage : testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(503, 407)); // of the server, or of the proxy
+
+TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
     WebServer server;
     std::atomic<bool> isDown = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links, bool isLast) {
         server.serve(path, [&isDown, links, isLast](const WebRequest &) {
-            const WebAnswer answer = isDown ? WebAnswer{.status = 503} : SampleSite::html({SampleSite::links(links)});
+            const WebAnswer answer = isDown ? WebAnswer{.status = GetParam()} : SampleSite::html({SampleSite::links(links)});
             isDown = isDown || isLast;
             return answer;
         });

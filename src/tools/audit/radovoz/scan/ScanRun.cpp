@@ -322,7 +322,7 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
         platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
-// What a site doesn't answer because it has gone isn't broken: it waits for the scan to go on.
+// What a site doesn't answer because it has gone isn't broken: it waits for the scan to go on. So does what a proxy no longer lets through.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
     QList<int> pages = m_storage.GetBadPages();
@@ -333,7 +333,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
     const auto start = Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
-    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && start.code >= 500);
+    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407));
     if (m_isCutOff)
         requeue(pages, csNotChecked);
 }
