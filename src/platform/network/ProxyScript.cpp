@@ -73,6 +73,12 @@ public:
         return QString::fromUtf8(answer.chopped(1));
     }
 
+    bool hasEnded() const
+    {
+        pollfd connection{m_socket, 0, 0};
+        return poll(&connection, 1, 0) > 0;
+    }
+
 private:
     bool send(const QByteArray &bytes)
     {
@@ -159,6 +165,7 @@ std::optional<QString> askProxyScript(const Connection &connection, const QStrin
 
     std::unique_ptr<ScriptProcess> process;
     std::unique_lock lock(script->mutex);
+    std::erase_if(script->idle, [](const auto &each) { return each->hasEnded(); }); // killed for want of memory
     if (!script->idle.empty()) {
         process = std::move(script->idle.back());
         script->idle.pop_back();
