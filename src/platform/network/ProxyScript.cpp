@@ -149,8 +149,9 @@ std::shared_ptr<LoadedScript> scriptOf(const Connection &connection)
     const std::lock_guard lock(mutex);
     std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString()}];
     if (!script || (script->ready.isSet() && !script->isThere() && Clock::now() >= script->again)) {
-        script = std::make_shared<LoadedScript>();
-        std::thread([script, connection] { script->load(connection); }).detach();
+        const auto fresh = std::make_shared<LoadedScript>();
+        std::thread([fresh, connection] { fresh->load(connection); }).detach(); // may fail, and then nobody would get it ready
+        script = fresh;
     }
     return script;
 }
