@@ -4,6 +4,7 @@
 #include "platform/database/Sql.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/system/IniFile.h"
 #include "platform/threads/Messages.h"
 #include <QCoreApplication>
@@ -559,7 +560,7 @@ static QByteArray lockFolder()
         mkdir(folder.constData(), 0700);
         struct stat found;
         if (!lstat(folder.constData(), &found) && S_ISDIR(found.st_mode) && found.st_uid == getuid() && !access(folder.constData(), W_OK)
-            && !isOnWindowsShare(folder))
+            && !isOnWindowsShare(QFile::decodeName(folder)))
             return folder;
     }
     throw Exception(tr("Cannot use the folder %1 for the databases' locks.").arg(QString::fromLocal8Bit(other)));

@@ -1,6 +1,7 @@
 #include "platform/database/EngineLocks.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QDir>
 #include <cerrno>
 #include <csignal>
@@ -8,13 +9,11 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
-#include <linux/magic.h>
 #include <mutex>
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 #include <unordered_map>
 
@@ -117,7 +116,7 @@ int setModeOfOpen(int file, mode_t mode)
 // other computers out.
 int lockFile(int file, int operation)
 {
-    return isOnWindowsShare("/proc/self/fd/" + QByteArray::number(file)) ? 0 : flock(file, operation);
+    return isOnWindowsShare(QStringLiteral("/proc/self/fd/%1").arg(file)) ? 0 : flock(file, operation);
 }
 
 // It would end its work at these signals by itself, beside the program.
@@ -224,12 +223,6 @@ void replaceCalls(void *opened)
 }
 
 } // namespace
-
-bool isOnWindowsShare(const QByteArray &path)
-{
-    struct statfs disk;
-    return !statfs(path.constData(), &disk) && (quint32(disk.f_type) == CIFS_SUPER_MAGIC || quint32(disk.f_type) == SMB2_SUPER_MAGIC);
-}
 
 void freeLocksOfKilledProcesses()
 {

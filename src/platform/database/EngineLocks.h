@@ -1,5 +1,4 @@
 #pragma once
-#include <QByteArray>
 #include <QString>
 
 namespace platform {
@@ -7,8 +6,6 @@ namespace platform {
 // Inside the platform layer. The database engine's processes share mutexes in memory, and as it is built here a killed process
 // keeps those it held: every other one would wait for ever. Called before the engine starts, this makes them pass on.
 void freeLocksOfKilledProcesses();
-
-bool isOnWindowsShare(const QByteArray &path);
 
 // Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
 void removeLeftLockFiles(const QString &folder);

@@ -3,8 +3,11 @@
 #include "platform/objects/Text.h"
 #include <QFileInfo>
 #include <QSaveFile>
+#include <QThread>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 namespace platform {
@@ -79,6 +82,23 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
         const QString reason = file.error() ? file.errorString() : qt_error_string();
         throw Exception(tr("Cannot write %1: %2").arg(fileName, reason));
     }
+}
+
+bool isOnWindowsShare(const QString &path)
+{
+    struct statfs disk;
+    return !statfs(QFile::encodeName(path).constData(), &disk) && (quint32(disk.f_type) == CIFS_SUPER_MAGIC || quint32(disk.f_type) == SMB2_SUPER_MAGIC);
+}
+
+bool moveOver(const QString &file, const QString &old)
+{
+    const QByteArray from = QFile::encodeName(file), to = QFile::encodeName(old);
+    for (int more = isOnWindowsShare(file) ? 20 : 0; std::rename(from.constData(), to.constData()) != 0; --more) {
+        if (!more)
+            return false;
+        QThread::msleep(10);
+    }
+    return true;
 }
 
 static void syncWith(int (*flush)(int), const QString &path)

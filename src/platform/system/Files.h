@@ -13,6 +13,10 @@ void writeFile(const QString &fileName, const QByteArray &bytes); // the old one
 // For a file that replaces another. Who doesn't own that one can take at most its group, as of a web server's files.
 bool takeRights(int file, const struct stat &old);
 
+// Its server lets nobody replace a file that is open, nor use one that somebody else has locked.
+bool isOnWindowsShare(const QString &path);
+bool moveOver(const QString &file, const QString &old); // waits a moment for whoever reads the old one there; false: see errno
+
 // What a power failure must not lose. They throw, too.
 void syncToDisk(const QString &path);     // a file's contents or a folder's names
 void syncFileSystem(const QString &path); // all on its disk, which is quicker than many files one by one

@@ -192,7 +192,7 @@ public:
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
         if (!QFile::exists(path))
             syncToDisk(fresh);
-        if (std::rename(QFile::encodeName(fresh).constData(), m_native.constData()) != 0)
+        if (!moveOver(fresh, path))
             throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
         keep(std::move(file), std::make_shared<Key>(root));
     }
@@ -209,11 +209,12 @@ private:
     {
         const std::lock_guard lock(m_guard);
         m_version = file ? version(*file) : Version();
-        m_file = std::move(file);
+        m_file = m_staysOpen ? std::move(file) : nullptr;
         return m_root = std::move(root);
     }
 
     const QByteArray m_native = QFile::encodeName(path);
+    const bool m_staysOpen = !isOnWindowsShare(programFolder());
     std::mutex m_guard; // of what follows
     std::unique_ptr<QFile> m_file;
     Version m_version;

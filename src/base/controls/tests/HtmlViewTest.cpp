@@ -129,6 +129,7 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"sheets that import themselves", "<link rel=stylesheet href=a.css><p>x", "http://a.test/", 1},
         {"nested tables", QString("<table><tr><td>").repeated(40) + 'x', "http://a.test/", 1},
         {"nested boxes", QString("<div style='display: inline-block'><div style='float: left'>").repeated(40) + 'x', "http://a.test/", 1},
+        {"a page that is a cell", "<style>* { display: table-cell }</style><p>x", "http://a.test/", 1},
         {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
     };
     for (const auto &c : cases) {

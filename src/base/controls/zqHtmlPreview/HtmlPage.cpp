@@ -29,7 +29,7 @@ const char defaultStyle[] = R"(
 html, body, div, p, h1, h2, h3, h4, h5, h6, ul, ol, dl, dt, dd, pre, blockquote, form, fieldset, address, center, hr, article, aside,
 footer, header, main, nav, section, figure, figcaption { display: block }
 head, script, style, title, meta, link, base, template, noscript, input, select, textarea, object, iframe { display: none }
-html { color: ink }
+html { color: ink; display: block !important } /* as a table's row or cell it would crash the layout engine */
 body { margin: 12px; line-height: 20px }
 h1 { font-size: 16px; font-weight: bold; line-height: 22px; margin: 0 0 8px 0 }
 h2, h3, h4, h5, h6 { font-weight: bold; margin: 12px 0 4px 0 }

@@ -102,9 +102,15 @@ public:
             throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(errno)));
         copy.setPermissions(QFile::permissions(m_fileName));
         auto lock = locked(copy.fileName());
-        if (std::rename(QFile::encodeName(copy.fileName()).constData(),
-                        QFile::encodeName(QFileInfo(m_fileName).canonicalFilePath()).constData()) != 0)
-            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(errno)));
+        if (platform::isOnWindowsShare(m_fileName)) {
+            m_lock.reset();
+            m_file = std::make_shared<QFile>(m_fileName); // close() leaves a temporary file open
+        }
+        if (!platform::moveOver(copy.fileName(), QFileInfo(m_fileName).canonicalFilePath())) {
+            const int error = errno;
+            std::ignore = m_file->isOpen() || m_file->open(QIODevice::ReadOnly);
+            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(error)));
+        }
         copy.setAutoRemove(false);
         m_lock = std::move(lock);
         m_file = std::move(m_copy);

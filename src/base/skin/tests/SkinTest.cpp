@@ -28,6 +28,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolBar>
 #include <QToolButton>
 #include <QToolTip>
 #include <QTreeWidget>
@@ -105,6 +106,22 @@ TEST_F(Skins, AWidgetChoosesItsLookByProperties)
     label.ensurePolished();
     label.setProperty("style", "red");
     EXPECT_EQ(label.palette().color(QPalette::WindowText), SkinManager().getColor("err"));
+}
+
+TEST_F(Skins, AToolBarShowsThatItHasMore)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QToolBar bar;
+    for (const char *text : {"Rename", "Edit", "Delete"})
+        bar.addAction(text);
+    bar.resize(90, 36);
+    bar.show();
+    auto *more = bar.findChild<QToolButton *>("qt_toolbar_ext_button");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return more->isVisible(); }));
+    const QImage shown = more->grab().toImage();
+    QImage plain = shown;
+    plain.fill(shown.pixelColor(1, 1));
+    EXPECT_NE(shown, plain);
 }
 
 TEST_F(Skins, ListsAndHeadersShowAnAmpersand)

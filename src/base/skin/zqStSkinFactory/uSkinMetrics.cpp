@@ -110,6 +110,7 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
     case PM_TabCloseIndicatorHeight:
         return 16;
     case PM_MessageBoxIconSize:
+    case PM_ToolBarExtensionExtent: // room for its arrow between a button's margins
         return 32;
     case PM_DefaultFrameWidth:
     case PM_ComboBoxFrameWidth:
