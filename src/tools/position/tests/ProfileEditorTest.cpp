@@ -261,6 +261,17 @@ TEST_F(ProfileEditor, OffersExtraDataOnlyWithAService)
     platform::writeFile(edition, shipped);
 }
 
+TEST_F(ProfileEditor, KeepsEnginesThatAreNotOfferedJustNow)
+{
+    constexpr int withdrawn = -999999;
+    storeProfile({.Engines = {withdrawn}});
+    edit([](QDialog &editor) {
+        checkEngines(editor, {yahoo});
+        press(editor, Ok);
+    });
+    EXPECT_THAT(selection().Profile.Engines, UnorderedElementsAre(withdrawn, yahoo));
+}
+
 TEST_F(ProfileEditor, EditsADocumentOfTheCallerWithOneEngine)
 {
     const auto document = zqDataStore::IdStore_Create(), profile = document->GetChild(-13)->GetChild(0)->GetChild(1);
