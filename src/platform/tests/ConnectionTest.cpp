@@ -2,6 +2,7 @@
 #include "child.h"
 #include "platform/network/Http.h"
 #include "platform/system/Registry.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
 #include <QDir>
 #include <QElapsedTimer>
@@ -298,6 +299,34 @@ TEST(Connections, AskAScript)
     server.set("/other.pac", {.body = "function FindProxyForURL() { return 'PROXY other:1'; }"});
     request.connection.script = server.url("/other.pac");
     EXPECT_EQ(proxyFor("http://a.test/", request.connection), u"other:1") << "changed in the settings";
+}
+
+TEST(Connections, AtNightNoScriptAsksForAPassword)
+{
+    WebServer server;
+    server.set("/page", {.body = "page"});
+    server.set("/locked.pac", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"S\""}});
+    platform::Event leave(platform::Event::Manual);
+    std::atomic<int> questions = 0;
+    setLoginPrompt([&](SavedLogin &, bool &) {
+        ++questions;
+        waitFor(leave);
+        return false;
+    });
+    HttpRequest request{.url = server.url("/page"), .askLogin = false};
+    request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/locked.pac")};
+    EXPECT_EQ(fetch(request).body, "page");
+    EXPECT_EQ(questions, 0);
+
+    request.askLogin = request.askProxyLogin = true;
+    std::jthread user([request] { EXPECT_EQ(fetch(request).body, "page"); });
+    while (!questions)
+        std::this_thread::yield();
+    request.askLogin = request.askProxyLogin = false;
+    EXPECT_EQ(fetch(request).body, "page") << "waits for the user's answer";
+    leave.set();
+    user.join();
+    setLoginPrompt({});
 }
 
 TEST(Connections, StopWhileAScriptIsOnItsWay)
