@@ -368,34 +368,39 @@ void TScanRun::dropLinkedOrphans()
     m_site.m_orphans = orphans;
 }
 
-// Without a connection no link to another site works. A single one that is gone is no sign of that. Where the proxy refuses its log-in,
-// no site was asked.
+// Without a connection no link to another site works. A single one that is gone is no sign of that.
 void TScanRun::leaveOtherSites()
 {
-    const auto outside = [this](int source, int code = 0) {
-        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
-            return page.ErrorSource == source && (!code || page.RespCode == code);
-        }});
+    const auto outside = [this](int source) {
+        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) { return page.ErrorSource == source; }});
     };
-    const auto leave = [this](const QList<int> &pages) {
-        for (const int id : pages) {
-            m_storage.Store().ChangePage(id, [](TPage &page) {
-                page.CheckState = csNotChecked;
-                page.ErrorSource = esLoader;
-            });
-        }
-    };
-    leave(outside(esAnswer, 407));
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
     QSet<QString> sites;
     for (const TPage &page : m_storage.Pages(failed))
         sites += SiteNameOf(page.URL).toString();
-    if (sites.size() >= 2 && outside(esAnswer).isEmpty())
-        leave(failed);
+    if (sites.size() < 2 || !outside(esAnswer).isEmpty())
+        return;
+    for (const int id : failed) {
+        m_storage.Store().ChangePage(id, [](TPage &page) {
+            page.CheckState = csNotChecked;
+            page.ErrorSource = esLoader;
+        });
+    }
+}
+
+// Where the proxy refuses its log-in, the other site was never asked.
+void TScanRun::leaveRefused()
+{
+    const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [](const TPage &page) {
+        return page.ErrorSource == esAnswer && page.RespCode == 407;
+    }});
+    for (const int id : refused)
+        m_storage.Store().ChangePage(id, [](TPage &page) { page.CheckState = csNotChecked; });
 }
 
 void TScanRun::judge(bool isStopped)
 {
+    leaveRefused();
     leaveOtherSites();
     m_storage.Store().ResetCheckStates();
     m_storage.DeleteLinksOfUncheckedPages();
