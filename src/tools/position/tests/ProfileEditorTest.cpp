@@ -264,12 +264,15 @@ TEST_F(ProfileEditor, OffersExtraDataOnlyWithAService)
 TEST_F(ProfileEditor, KeepsEnginesThatAreNotOfferedJustNow)
 {
     constexpr int withdrawn = -999999;
-    storeProfile({.Engines = {withdrawn}});
+    storeProfile({.Engines = {withdrawn}, .EngineWeights = {{withdrawn, 7}}});
     edit([](QDialog &editor) {
         checkEngines(editor, {yahoo});
+        inDialog("Score formula", [](QDialog &dialog) { press(dialog, Ok); });
+        control<QPushButton>(editor, "btnScoreFormula").click();
         press(editor, Ok);
     });
     EXPECT_THAT(selection().Profile.Engines, UnorderedElementsAre(withdrawn, yahoo));
+    EXPECT_EQ(selection().Profile.EngineWeights.value(withdrawn), 7);
 }
 
 TEST_F(ProfileEditor, EditsADocumentOfTheCallerWithOneEngine)
