@@ -256,10 +256,15 @@ void TTree::contextMenuEvent(QContextMenuEvent *event)
     openMenu(*m_menu, *event);
 }
 
-void TTree::openMenu(QMenu &menu, const QContextMenuEvent &event)
+void TTree::closeWithRow(QMenu &menu)
 {
     m_opened = &menu;
     m_openedFor = focusedTexts();
+}
+
+void TTree::openMenu(QMenu &menu, const QContextMenuEvent &event)
+{
+    closeWithRow(menu);
     const bool atRow = event.reason() == QContextMenuEvent::Keyboard && currentIndex().isValid();
     menu.popup(atRow ? viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft()) : event.globalPos());
 }

@@ -61,6 +61,7 @@ public:
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
+    void closeWithRow(QMenu &menu); // one that opens: its commands aren't meant for the row that gets the focus when this one leaves
 
     // Rows and check marks that come and go while this lives are shown at its end, which is much faster.
     class TUpdate
@@ -98,7 +99,7 @@ protected:
     void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
-    void openMenu(QMenu &menu, const QContextMenuEvent &event); // closes when its row leaves, as the next one gets the focus
+    void openMenu(QMenu &menu, const QContextMenuEvent &event);
     virtual bool openRow(TNode *row, int column); // tells of a double click or Enter; false: nobody listens
 
 private:
