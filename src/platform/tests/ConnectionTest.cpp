@@ -2,7 +2,6 @@
 #include "child.h"
 #include "platform/network/Http.h"
 #include "platform/system/Registry.h"
-#include "platform/threads/Sync.h"
 #include "print.h"
 #include <QDir>
 #include <QElapsedTimer>
@@ -306,26 +305,23 @@ TEST(Connections, AtNightNoScriptAsksForAPassword)
     WebServer server;
     server.set("/page", {.body = "page"});
     server.set("/locked.pac", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"S\""}});
-    platform::Event leave(platform::Event::Manual);
-    std::atomic<int> questions = 0;
+    const auto load = [&](bool atNight) {
+        QElapsedTimer timer;
+        timer.start();
+        HttpRequest request{.url = server.url("/page"), .askLogin = !atNight, .stopped = [&] { return timer.elapsed() > 10000; }};
+        request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/locked.pac")};
+        return fetch(request).body;
+    };
+    int questions = 0;
     setLoginPrompt([&](SavedLogin &, bool &) {
         ++questions;
-        waitFor(leave);
+        std::jthread([&] { EXPECT_EQ(load(true), "page") << "waits for the user's answer"; }).join();
         return false;
     });
-    HttpRequest request{.url = server.url("/page"), .askLogin = false};
-    request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/locked.pac")};
-    EXPECT_EQ(fetch(request).body, "page");
+    EXPECT_EQ(load(true), "page");
     EXPECT_EQ(questions, 0);
-
-    request.askLogin = request.askProxyLogin = true;
-    std::jthread user([request] { EXPECT_EQ(fetch(request).body, "page"); });
-    while (!questions)
-        std::this_thread::yield();
-    request.askLogin = request.askProxyLogin = false;
-    EXPECT_EQ(fetch(request).body, "page") << "waits for the user's answer";
-    leave.set();
-    user.join();
+    EXPECT_EQ(load(false), "page");
+    EXPECT_EQ(questions, 1);
     setLoginPrompt({});
 }
 

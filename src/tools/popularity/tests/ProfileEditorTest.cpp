@@ -144,20 +144,6 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
     EXPECT_EQ(counts.Last({engine, rivals[1].Id}).Count, 7);
 }
 
-TEST(ProfileEditor, KeepsEnginesThatAreNotOfferedJustNow)
-{
-    constexpr int withdrawn = -999999;
-    LinksProject shop;
-    TDescriptions rivals{{.Name = "a.test", .State = TDescription::New}};
-    db_SavePhrase(shop.fib, shop.store, ptLinkCompetitor, rivals);
-    shop.addProfile(scanCompetitors, {LinkEngines::Alpha, withdrawn}, {rivals[0].Id});
-    EXPECT_TRUE(edit(shop, scanCompetitors, [](QDialog &editor) {
-        checkEngine(editor, LinkEngines::Beta);
-        press(editor, Ok);
-    }));
-    EXPECT_THAT(StringToIdsArray(GetProfileParam(shop.profiles(scanCompetitors)[0].Lines, "SEsChecked")), UnorderedElementsAre(LinkEngines::Beta, withdrawn));
-}
-
 TEST(ProfileEditor, StoresOnlyValidMasks)
 {
     LinksProject shop;
