@@ -73,6 +73,12 @@ public:
         return QString::fromUtf8(answer.chopped(1));
     }
 
+    bool hasEnded() const
+    {
+        pollfd connection{m_socket, 0, 0};
+        return poll(&connection, 1, 0) > 0;
+    }
+
 private:
     bool send(const QByteArray &bytes)
     {
@@ -144,8 +150,9 @@ std::shared_ptr<LoadedScript> scriptOf(const Connection &connection, bool askLog
     const std::lock_guard lock(mutex);
     std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString(), askLogin}];
     if (!script || (script->ready.isSet() && !script->isThere() && Clock::now() >= script->again)) {
-        script = std::make_shared<LoadedScript>();
-        std::thread([=] { script->load(connection, askLogin); }).detach();
+        const auto fresh = std::make_shared<LoadedScript>();
+        std::thread([=] { fresh->load(connection, askLogin); }).detach(); // may fail, and then nobody would get it ready
+        script = fresh;
     }
     return script;
 }
@@ -160,6 +167,7 @@ std::optional<QString> askProxyScript(const Connection &connection, const QStrin
 
     std::unique_ptr<ScriptProcess> process;
     std::unique_lock lock(script->mutex);
+    std::erase_if(script->idle, [](const auto &each) { return each->hasEnded(); }); // killed for want of memory
     if (!script->idle.empty()) {
         process = std::move(script->idle.back());
         script->idle.pop_back();

@@ -1,6 +1,7 @@
 #include "WebServer.h"
 #include "child.h"
 #include "platform/network/Http.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include <QDir>
@@ -8,12 +9,15 @@
 #include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
+#include <csignal>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <netdb.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -323,6 +327,20 @@ TEST(Connections, AtNightNoScriptAsksForAPassword)
     EXPECT_EQ(load(false), "page");
     EXPECT_EQ(questions, 1);
     setLoginPrompt({});
+}
+
+TEST(Connections, AskAScriptAgainWhoseProcessWasKilled)
+{
+    WebServer server;
+    server.set("/proxy.pac", {.body = "function FindProxyForURL() { return 'PROXY only:1'; }"});
+    const Connection connection{.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/proxy.pac")};
+    ASSERT_EQ(proxyFor("http://a.test/", connection), u"only:1");
+    const QByteArray child = readFile(QStringLiteral("/proc/self/task/%1/children").arg(gettid())).trimmed().split(' ').last();
+    ASSERT_GT(child.toInt(), 0);
+    kill(child.toInt(), SIGKILL);
+    siginfo_t ended;
+    waitid(P_PID, id_t(child.toInt()), &ended, WEXITED | WNOWAIT);
+    EXPECT_EQ(proxyFor("http://a.test/", connection), u"only:1");
 }
 
 TEST(Connections, StopWhileAScriptIsOnItsWay)
