@@ -482,7 +482,7 @@ HttpAnswer Fetch::run()
         return !mayGoOn();
     };
     for (bool again = true; again && !m_outcome;) {
-        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, isOver);
+        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, isOver, m_request.askProxyLogin);
         for (const QByteArray &proxy : proxies) {
             setProxy(proxy);
             // A proxy would go there for us.
