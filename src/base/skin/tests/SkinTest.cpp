@@ -1,5 +1,6 @@
 #include "platform/system/Application.h"
 #include "print.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
@@ -33,6 +34,7 @@
 #include <QToolButton>
 #include <QToolTip>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 #include <QWheelEvent>
 #include <gmock/gmock.h>
 
@@ -451,6 +453,10 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
         using QCheckBox::QCheckBox;
         void keyPressEvent(QKeyEvent *) override { ADD_FAILURE() << "on GNOME, Qt changes the box"; }
     } box(&dialog);
+    QVBoxLayout layout(&dialog);
+    auto *views = zqStSkinCtrls::viewSwitch({"Day", "Week"});
+    layout.addWidget(views);
+    views->setCurrent(1);
     add.setAutoDefault(false);
     send.setDefault(true);
     QStringList pressed;
@@ -465,9 +471,9 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
         QApplication::sendEvent(held, &key);
     }
     EXPECT_EQ(pressed.size(), 2) << "a held key answers what has just come up";
-    for (QWidget *other : QWidgetList{&box, &dialog})
+    for (QWidget *other : QWidgetList{&box, views->button(1), &dialog})
         QTest::keyClick(other, Qt::Key_Return);
-    EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send"}));
+    EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send", "Send"}));
 }
 
 } // namespace

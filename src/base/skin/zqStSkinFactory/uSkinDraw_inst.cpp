@@ -297,7 +297,8 @@ void TSkinStyle::applyProperties(QWidget *widget)
 }
 
 // Enter presses the button that has the keyboard, also where Qt would pass it over for the dialog's main one. Held down it presses none:
-// it would answer the question that has just come up. In a check box it is the dialog's: on GNOME, Qt would change the box instead.
+// it would answer the question that has just come up. In a check box or the chosen one of a group it is the dialog's: there a click would
+// change nothing, or on GNOME the box.
 static bool takeEnter(QObject *watched, QKeyEvent &key)
 {
     if ((key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) || key.modifiers() & ~Qt::KeypadModifier)
@@ -305,7 +306,8 @@ static bool takeEnter(QObject *watched, QKeyEvent &key)
     auto *button = qobject_cast<QAbstractButton *>(watched);
     if (key.isAutoRepeat())
         return button || qobject_cast<QDialog *>(watched);
-    if (qobject_cast<QCheckBox *>(button) || qobject_cast<QRadioButton *>(button)) {
+    const bool isChosen = button && button->group() && button->isChecked();
+    if (isChosen || qobject_cast<QCheckBox *>(button) || qobject_cast<QRadioButton *>(button)) {
         key.ignore();
         return true;
     }
