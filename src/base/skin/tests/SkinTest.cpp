@@ -11,6 +11,7 @@
 #include "zqxml/Xml.h"
 #include <QAction>
 #include <QApplication>
+#include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
@@ -445,6 +446,11 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
     QDialog dialog;
     QPushButton add("Add file", &dialog), send("Send", &dialog);
     QToolButton menu(&dialog);
+    struct Box : QCheckBox
+    {
+        using QCheckBox::QCheckBox;
+        void keyPressEvent(QKeyEvent *) override { ADD_FAILURE() << "on GNOME, Qt changes the box"; }
+    } box(&dialog);
     add.setAutoDefault(false);
     send.setDefault(true);
     QStringList pressed;
@@ -459,8 +465,9 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
         QApplication::sendEvent(held, &key);
     }
     EXPECT_EQ(pressed.size(), 2) << "a held key answers what has just come up";
-    QTest::keyClick(&dialog, Qt::Key_Return);
-    EXPECT_EQ(pressed.last(), "Send");
+    for (QWidget *other : QWidgetList{&box, &dialog})
+        QTest::keyClick(other, Qt::Key_Return);
+    EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send"}));
 }
 
 } // namespace
