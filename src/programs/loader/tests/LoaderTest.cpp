@@ -43,6 +43,7 @@ protected:
         if (!loader.waitForFinished(asksFor)) {
             loader.terminate();
             loader.waitForFinished();
+            EXPECT_TRUE(platform::NamedMutex("SORVANEDESK:LOADER").lock(std::chrono::seconds(30))); // its child ends after it
             return QString(loader.readAllStandardOutput()) + "asks";
         }
         EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
