@@ -304,6 +304,31 @@ TEST(Connections, AskAScript)
     EXPECT_EQ(proxyFor("http://a.test/", request.connection), u"other:1") << "changed in the settings";
 }
 
+TEST(Connections, AtNightNoScriptAsksForAPassword)
+{
+    WebServer server;
+    server.set("/page", {.body = "page"});
+    server.set("/locked.pac", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"S\""}});
+    const auto load = [&](bool atNight) {
+        QElapsedTimer timer;
+        timer.start();
+        HttpRequest request{.url = server.url("/page"), .askLogin = !atNight, .stopped = [&] { return timer.elapsed() > 10000; }};
+        request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/locked.pac")};
+        return fetch(request).body;
+    };
+    int questions = 0;
+    setLoginPrompt([&](SavedLogin &, bool &) {
+        ++questions;
+        std::jthread([&] { EXPECT_EQ(load(true), "page") << "waits for the user's answer"; }).join();
+        return false;
+    });
+    EXPECT_EQ(load(true), "page");
+    EXPECT_EQ(questions, 0);
+    EXPECT_EQ(load(false), "page");
+    EXPECT_EQ(questions, 1);
+    setLoginPrompt({});
+}
+
 TEST(Connections, AskAScriptAgainWhoseProcessWasKilled)
 {
     WebServer server;
