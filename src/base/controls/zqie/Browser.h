@@ -107,11 +107,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
-    void scanForms(const FormFiller &fill, bool onlyNew);
-
-    struct Engine;
-    std::unique_ptr<Engine> m_engine;
-    int m_pageWidth = 0;
+    std::unique_ptr<class BrowserEngine> m_engine;
 };
 
 } // namespace zqie

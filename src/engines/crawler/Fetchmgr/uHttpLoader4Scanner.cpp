@@ -100,13 +100,15 @@ HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
     if (!stored)
         return fetch(m_http, trusted);
     HttpRequest http = m_http;
-    const QByteArray modified = stored->head.value("Last-Modified");
+    const QByteArray modified = stored->head.value("Last-Modified"), tag = stored->head.value("ETag");
     if (stored->interrupted) {
-        const QByteArray tag = stored->head.value("ETag");
         http.lines += "Range: bytes=" + QByteArray::number(stored->body.size()) + '-';
         http.lines += "If-Range: " + (tag.startsWith('"') ? tag : modified);
     } else {
         http.lines += "If-Modified-Since: " + (modified.isEmpty() ? platform::httpDate(stored->timestamp) : modified);
+        // An older file that was put back counts as unchanged by its date alone. Apache knows a packed page by the tag of the file.
+        if (tag.endsWith('"'))
+            http.lines += "If-None-Match: " + tag + ", " + QByteArray(tag).replace("-gzip\"", "\"");
     }
     return fetch(http, trusted);
 }

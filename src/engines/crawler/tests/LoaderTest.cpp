@@ -238,7 +238,7 @@ TEST(Loader, LoadsOnlyWhatHasChanged)
 {
     WebServer server;
     const QByteArray modified = "Last-Modified: Tue, 06 Jan 2026 10:00:00 GMT";
-    server.set("/", {.lines = {modified}, .body = "first"});
+    server.set("/", {.lines = {modified, "ETag: \"1-gzip\""}, .body = "first"});
     const auto options = cached("site's \"cache\"");
     const auto load = [&] { return LoadManager()->Load({.url = server.url("/"), .options = options}); };
     EXPECT_EQ(load().body, "first");
@@ -248,6 +248,7 @@ TEST(Loader, LoadsOnlyWhatHasChanged)
     EXPECT_EQ(again.code, 200);
     EXPECT_EQ(again.body, "first");
     EXPECT_EQ(server.requests().last().value("If-Modified-Since"), modified.sliced(15));
+    EXPECT_EQ(server.requests().last().value("If-None-Match"), "\"1-gzip\", \"1\"");
 
     // A damaged entry is as good as none.
     QDirIterator files(platform::programFolder() + "/Cache/LoadManager/pages", {"*.respbody"}, QDir::Files, QDirIterator::Subdirectories);

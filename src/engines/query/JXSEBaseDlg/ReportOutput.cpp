@@ -15,12 +15,12 @@
 #include "platform/system/Files.h"
 #include "zqEmail/ExportMail.h"
 #include "zqExport/ExportSave.h"
+#include "zqExport/Branding.h"
 #include "zqExport/Logo.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStTreeExports/TreeExports.h"
-#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -61,16 +61,6 @@ QString TReportFiles::logoImage()
 {
     const QString file = logoFile(), address = QUrl::fromLocalFile(file).toString(QUrl::FullyEncoded);
     return QFileInfo(file).isFile() ? QString("<img sorvaneid=\"True\" src=\"%1\" alt=\"\">").arg(address.toHtmlEscaped()) : QString();
-}
-
-QString TReportFiles::brandingText(const QString &part)
-{
-    if (!setting(QString("Rpt_%1_Enabled").arg(part)).toBool())
-        return {};
-    const QString text = setting("Rpt_" + part).toString();
-    if (!setting(QString("Rpt_%1_File").arg(part)).toBool())
-        return text;
-    return QFileInfo(text).isFile() ? zqUTF::PageToUnicode(platform::readFile(text)) : QString();
 }
 
 void TReportFiles::tellMissingBranding() const
@@ -151,7 +141,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
     const QByteArray chart = chartPicture();
     if (!chart.isEmpty())
         platform::writeFile(m_folder.filePath("chart.png"), chart);
-    const QString logo = logoImage(), header = brandingText("Header"), changes = summary(true);
+    const QString logo = logoImage(), header = zqExport::BrandingText("Header"), changes = summary(true);
 
     Gradecommon::TWideTemplateParser parser;
     parser.BlocDic = "RUD_";
@@ -180,7 +170,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
         {"VAR_ReportCreationDateTime", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
         {"VAR_ReportDate", JXSECmn::FormatDateShort(m_data.LastScanDate, m_language.Locale)}, {"Var_ReportDescription", description()},
         {"%ZUZ_CSS_STYLE_FILE%", zqVaxoUtils::GetCSSFilename(true)}, {"%ReportTopTitle%", header},
-        {"%ReportBottomTitle%", brandingText("Footer")}, {"%Logo%", logo}};
+        {"%ReportBottomTitle%", zqExport::BrandingText("Footer")}, {"%Logo%", logo}};
     for (const auto &[name, value] : m_data.Variables.asKeyValueRange())
         variables.insert(u'%' + name + u'%', value);
     if (m_data.Compare)

@@ -31,10 +31,9 @@ public:
 
 protected:
     QString localize(const QString &text) const { return JXSECmn::LocalizeW(m_language, text); }
-    // The user's own logo, and "Header" or "Footer"; empty without.
+    // The user's own logo; empty without.
     static QString logoFile();
     static QString logoImage(); // for a page; exporting brings the file along
-    static QString brandingText(const QString &part);
     void tellMissingBranding() const;
 
     JXSEIntf::IJXSEPlugin &m_plugin;

@@ -1,7 +1,9 @@
+#include "Crawlcfg/uConfObjIntf.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include "zqExport/Branding.h"
 #include "zqExport/ExportSave.h"
 #include "zqExport/Logo.h"
 #include "zqExport/SaveDlgEx.h"
@@ -70,6 +72,28 @@ TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
         EXPECT_THAT(packed(c.html, page), HasSubstr(c.expected.toStdString())) << c.what;
         EXPECT_EQ(names(page), c.files) << c.what;
     }
+}
+
+TEST_F(Export, TheUsersHeaderBringsItsPictures)
+{
+    const QString brand = folder.path() + "/brand #1/";
+    QDir().mkpath(brand);
+    QImage picture(4, 4, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(brand + "Ring & Co.png"));
+    platform::writeFile(brand + "header.htm", "<p>A & B</p><img alt='Ring & Co.png' SRC = 'Ring &amp; Co.png'><img src=gone.png>");
+    const auto settings = Crawlcfg::ConfigManager()->GetRoot();
+    for (const auto &[name, value] : QVariantMap{{"", brand + "header.htm"}, {"_Enabled", true}, {"_File", true}}.asKeyValueRange())
+        settings->SetValue("Rpt_Header" + name, value);
+
+    TExportPage page(TExportPage::Folder, target + "/x.html");
+    const std::string html = packed(BrandingText("Header").toUtf8(), page);
+    EXPECT_THAT(html, HasSubstr("<img alt=\"Ring &amp; Co.png\" src=\"x_files/Ring%20%26%20Co_0.png\"><img src=\"gone.png\">"));
+    EXPECT_EQ(page.Files.size(), 1);
+
+    for (const QString name : {"_Enabled", "_File"})
+        settings->SetValue("Rpt_Header" + name, false);
+    EXPECT_EQ(BrandingText("Header"), "");
 }
 
 TEST(Pages, KeepTheirPicturesWhenTheNextOneCannotBeSaved)

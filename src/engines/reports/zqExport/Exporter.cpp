@@ -4,6 +4,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqExport/Branding.h"
 #include "zqExport/Logo.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -37,7 +38,7 @@ bool isLogo(const QString &file)
 bool isSuites(const QString &file)
 {
     const QDir suite(platform::programFolder());
-    return IsBelow(file, suite.filePath("Templates")) || IsBelow(file, suite.filePath("Themes")) || isLogo(file);
+    return IsBelow(file, suite.filePath("Templates")) || IsBelow(file, suite.filePath("Themes")) || isLogo(file) || IsBrandingPicture(file);
 }
 
 class TPacker

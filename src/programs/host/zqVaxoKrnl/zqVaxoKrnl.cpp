@@ -119,8 +119,10 @@ static void showRunning()
     platform::broadcast(zqBase::HostSignature);
     QApplication::beep();
     if (patience.hasExpired())
-        QMessageBox::warning(nullptr, "Sorvane", tr("Sorvane is running already, but doesn't answer. Perhaps it runs on another computer that uses the "
-                                                    "same folder:\n%1\n\nClose it there first.").arg(platform::programFolder()));
+        QMessageBox::warning(nullptr, "Sorvane",
+                             tr("Sorvane is running already, but doesn't answer. After an update it may still prepare your data: please wait.\n\n"
+                                "Or it runs on another computer that uses the same folder. Then close it there first:\n%1")
+                                 .arg(platform::programFolder()));
 }
 
 int main(int argc, char **argv)

@@ -7,7 +7,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/IniFile.h"
-#include <QCryptographicHash>
+#include "platform/system/Sha256.h"
 #include <QFileInfo>
 
 using namespace Patchservice;
@@ -124,7 +124,7 @@ void stampInstallation(int revision)
     QByteArray sums;
     for (const QString &name : names) {
         if (QFileInfo(share + name).isFile())
-            sums += QCryptographicHash::hash(platform::readFile(share + name), QCryptographicHash::Sha1).toHex() + "  " + name.toUtf8() + '\n';
+            sums += platform::Sha256::sha1OfFile(share + name).toHex() + "  " + name.toUtf8() + '\n';
     }
     replace(".shipped", sums);
 }

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqBase/uDebugLogs.h"
+#include "zqExport/Branding.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
@@ -138,13 +139,9 @@ TCustomJob::TCustomJob() : StyleSheetFile(zqVaxoUtils::GetCSSFilename()), StopWo
     const auto settings = Crawlcfg::ConfigManager();
     if (!settings)
         return;
-    const auto value = [root = settings->GetRoot()](const QString &name) { return root->GetValue(name); };
-    const auto ifEnabled = [&](const QString &name) { return value(name + u"_Enabled"_s).toBool() ? value(name).toString() : QString(); };
-    LogoFile = ifEnabled(u"Rpt_Logo"_s);
-    Header = ifEnabled(u"Rpt_Header"_s);
-    Footer = ifEnabled(u"Rpt_Footer"_s);
-    HeaderIsFile = value(u"Rpt_Header_File"_s).toBool();
-    FooterIsFile = value(u"Rpt_Footer_File"_s).toBool();
+    const auto root = settings->GetRoot();
+    if (root->GetValue(u"Rpt_Logo_Enabled"_s).toBool())
+        LogoFile = root->GetValue(u"Rpt_Logo"_s).toString();
 }
 
 static QString textOfFile(const QString &fileName)
@@ -160,8 +157,7 @@ void TCustomJob::FillCommonTemplateVariables(Gradecommon::TWideTemplateParser &p
     QString style = textOfFile(StyleSheetFile);
     if (style.isEmpty())
         style = textOfFile(platform::programFile(u"Templates/default.css"_s));
-    const QString header = (HeaderIsFile ? textOfFile(Header) : Header).trimmed();
-    const QString footer = (FooterIsFile ? textOfFile(Footer) : Footer).trimmed();
+    const QString header = zqExport::BrandingText(u"Header"_s).trimmed(), footer = zqExport::BrandingText(u"Footer"_s).trimmed();
     const bool hasLogo = QFileInfo(LogoFile).isFile();
     parser.VariableList += {u"ZUZ_CURDATA="_s + StartTime.toString(u"yyyy-MM-dd"),
                             u"ZUZ_CURTIME="_s + StartTime.toString(u"HH:mm"),

@@ -82,8 +82,6 @@ public:
     TCustomJob(); // with the look that the user's settings give to reports
 
     QString StyleSheetFile, LogoFile; // no logo: empty
-    QString Header, Footer;           // HTML, or the name of a file with it
-    bool HeaderIsFile = false, FooterIsFile = false;
     QString SiteUrl;
     QString StopWordsFile;
     QDateTime StartTime; // of the report

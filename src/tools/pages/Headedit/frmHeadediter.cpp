@@ -100,6 +100,7 @@ private:
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
     bool isChangedOutside();
+    void lookAgain();
     void takeTyped();
     bool mayLeave(); // the project
     QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
@@ -173,6 +174,7 @@ void THeadediterForm::StartUp()
     });
     // It would go on replacing in a page that nobody sees.
     connect(this, &TPluginForm::OnPluginFormDeactivate, m_find, &QWidget::close);
+    connect(this, &TPluginForm::OnPluginFormActivate, this, &THeadediterForm::lookAgain); // the uploader downloads and edits pages, too
     connect(new QShortcut(QKeySequence::Save, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
         [this] {
             if (m_robots->isVisible()) {
@@ -337,7 +339,6 @@ QWidget *THeadediterForm::makeStatusBar()
         SiteParams site = m_data.site();
         site.promptDWMode = on;
         m_data.saveSite(site);
-        Coreforms::DSAIdentsSetState(DWPrompt, on);
     });
     m_mode->setMenu(menu);
 
@@ -360,7 +361,6 @@ void THeadediterForm::openProject()
     m_meta->forgetChanges();
     m_data.open(project ? project->GetId() : 0);
     m_lists->fill(); // before anything asks for the old rows
-    Coreforms::DSAIdentsSetState(DWPrompt, m_data.site().promptDWMode);
     setDWMode(!m_data.site().promptDWMode && m_data.site().dwMode);
     m_lists->setCompetition(false);
     readPathMode();
@@ -490,12 +490,17 @@ bool THeadediterForm::isChangedOutside()
     return false;
 }
 
-// Somebody comes back from another program, which may have saved the page.
+// Somebody comes back from another program or tool, which may have saved the page.
+void THeadediterForm::lookAgain()
+{
+    if (!m_file.isEmpty() && !m_working && isChangedOutside() && !isPageChanged() && m_meta->changes().empty())
+        QMetaObject::invokeMethod(this, &THeadediterForm::showChosen, Qt::QueuedConnection);
+}
+
 bool THeadediterForm::event(QEvent *event)
 {
-    if (event->type() == QEvent::WindowActivate && !m_file.isEmpty() && !m_working && isChangedOutside() && !isPageChanged()
-        && m_meta->changes().empty())
-        QMetaObject::invokeMethod(this, &THeadediterForm::showChosen, Qt::QueuedConnection);
+    if (event->type() == QEvent::WindowActivate)
+        lookAgain();
     return Extend::event(event);
 }
 
@@ -634,6 +639,7 @@ void THeadediterForm::chooseDWMode()
 {
     SiteParams site = m_data.site();
     if (site.promptDWMode) {
+        Coreforms::DSAIdentsSetState(DWPrompt, true); // the one state serves all projects, each of which has its own choice
         const QString text = tr("Regions recognized as Dreamweaver template areas were detected on this page. To prevent "
                                 "critical areas from being accidentally deleted or changed, the Dreamweaver compatibility mode is "
                                 "recommended, so that only 'editable' regions on this page are modified during operations.\n\n"

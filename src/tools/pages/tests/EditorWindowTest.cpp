@@ -257,6 +257,16 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, ShowsWhatAnotherToolSaved)
+{
+    QMdiArea &area = *m_host.findChild<QMdiArea *>();
+    area.addSubWindow(new QWidget)->show();
+    QTest::qWait(50);
+    platform::writeFile(m_folder.filePath("a.html"), "<title>Newer</title>");
+    area.setActiveSubWindow(static_cast<QMdiSubWindow *>(m_window->parentWidget()));
+    EXPECT_TRUE(QTest::qWaitFor([this] { return control<QPlainTextEdit>("SynEdit1").toPlainText().contains("Newer"); }));
+}
+
 TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(5);
@@ -384,6 +394,30 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
     EXPECT_EQ(page("b.html"), locked);
     ASSERT_EQ(asked.size(), 2);
     EXPECT_TRUE(asked[0].endsWith("Enable the Dreamweaver compatibility mode?"));
+}
+
+TEST_F(EditorWindow, AsksAboutTemplatesWhenAnotherProjectDoesNot)
+{
+    Headedit::TmtDat data;
+    data.open(m_site + 1);
+    data.saveSite({.promptDWMode = false});
+    const auto other = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Editor"), std::make_shared<Site>(m_site + 1)));
+    other->GetWindow()->parentWidget()->close();
+
+    platform::writeFile(m_folder.filePath("b.html"), "<!-- InstanceBegin template=\"/t.dwt\" --><title>B</title><!-- InstanceEnd -->");
+    bool asked = false;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (auto *question = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+            asked = true;
+            question->reject();
+        }
+    });
+    answer.start(20);
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    pages.SetNodeFocused(pages.Root()->children()[1]);
+    QTest::qWait(400);
+    EXPECT_TRUE(asked);
 }
 
 TEST_F(EditorWindow, AsksNothingWhileTheUserIsInAnotherTool)

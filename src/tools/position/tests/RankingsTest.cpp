@@ -4,8 +4,10 @@
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
+#include "zqExport/SaveDlgEx.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLineEdit>
 #include <QTabBar>
 #include <QTemporaryDir>
 
@@ -181,6 +183,21 @@ TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
             press(options, QDialogButtonBox::Ok);
         });
         control<QPushButton>(dialog, "btnOptions").click();
+
+        const QTemporaryDir folder;
+        const QString lastMonth = folder.filePath("ranks.csv");
+        platform::writeFile(lastMonth, "last month");
+        inDialog("Export", [&](QDialog &modal) {
+            auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal); // GNOME's own would replace the file unasked
+            save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("ranks"));
+            answer("Export", QDialogButtonBox::No);
+            modal.accept();
+            EXPECT_EQ(platform::readFile(lastMonth), "last month");
+            answer("Export", QDialogButtonBox::Yes);
+            modal.accept();
+        });
+        control<QPushButton>(dialog, "btnExport").click();
+        EXPECT_GT(platform::readFile(lastMonth).count('\n'), 14);
         dialog.reject();
     });
     tool.control<QAction>("aExportCsv").trigger();

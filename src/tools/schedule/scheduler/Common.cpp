@@ -6,6 +6,7 @@
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqdlgs/TypedText.h"
+#include <QCheckBox>
 #include <QPlainTextEdit>
 #include <QRegularExpression>
 
@@ -32,6 +33,13 @@ QPlainTextEdit *memo(QString &value)
     QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &value] { value = edit->toPlainText(); });
     zqdlgs::LimitLength(edit, LongestText);
     return edit;
+}
+
+void allow(QCheckBox &choice, bool possible, bool &withheld)
+{
+    withheld |= choice.isChecked();
+    choice.setChecked(possible && withheld);
+    withheld &= !possible;
 }
 
 // Fills it in one pass, so that nothing in a value is taken for a mark.

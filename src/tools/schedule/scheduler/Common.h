@@ -3,6 +3,7 @@
 #include "Timetabstub/Schedulerutils.h"
 #include <QMap>
 
+class QCheckBox;
 class QPlainTextEdit;
 
 namespace zqHtmlPreview {
@@ -19,6 +20,9 @@ QString projectName(const Timetabstub::ITaskDefinition &definition); // its desc
 inline constexpr char ResetFiltersQuestion[] = "scheduler_auto_reset_filter"; // its name for Coreforms/DSAMsg.h
 constexpr int LongestText = 2000;
 QPlainTextEdit *memo(QString &value); // an editor for no more than that
+
+// A choice that isn't possible is off, but `withheld` until it is: who only passes by such a report still wants his mails.
+void allow(QCheckBox &choice, bool possible, bool &withheld);
 
 // Shows a page of Templates/scheduler, or why it can't. "%NAME%" becomes that value, which is HTML; what stands between
 // "<!-- IF NAME START -->" and "<!-- IF NAME END -->" goes when the value is empty.

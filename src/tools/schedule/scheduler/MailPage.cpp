@@ -195,9 +195,8 @@ void MailPage::followTask()
     m_enable->setEnabled(!id.isEmpty());
     m_noReport->setVisible(id.isEmpty());
     m_toolPanel->setEnabled(!id.isEmpty()); // the report is mailed, published, or both
-    if (id.isEmpty())
-        m_enable->setChecked(false);
-    else if (std::exchange(m_reportId, id) != id)
+    allow(*m_enable, !id.isEmpty(), m_isWithheld);
+    if (!id.isEmpty() && std::exchange(m_reportId, id) != id)
         offerForms(id);
     update();
 }

@@ -44,6 +44,7 @@ private:
     QString m_reportId;                         // whose forms are offered
     int m_reportCount = 1;
     QCheckBox *m_enable;
+    bool m_isWithheld = false;
     QWidget *m_fields, *m_toolPanel;
     QComboBox *m_forms = nullptr, *m_accounts = nullptr;
     QLineEdit *m_copies = nullptr;

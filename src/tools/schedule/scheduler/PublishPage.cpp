@@ -35,8 +35,7 @@ void PublishPage::fillPublish()
 {
     const bool reports = Timetabstub::hasReports(m_definition->Task());
     const QString names = reports ? Timetabstub::namesOf(permittedClients(*m_definition)) : QString();
-    if (!reports)
-        m_publish->setChecked(false);
+    allow(*m_publish, reports, m_isWithheld);
     m_publish->setEnabled(!names.isEmpty() || m_publish->isChecked()); // what is on can be switched off
     m_clients->setText(names.isEmpty() && reports ? tr("(no clients are permitted to receive the reports for this site/service)") : names);
     m_clients->setVisible(!names.isEmpty());

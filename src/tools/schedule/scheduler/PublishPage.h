@@ -20,6 +20,7 @@ private:
     const Definition m_definition;
     const std::function<void()> m_changed;
     QCheckBox *m_publish;
+    bool m_isWithheld = false;
     QLabel *m_clients;
     QWidget *m_hint;
 };

@@ -198,6 +198,10 @@ TEST_F(TaskDialog, OffersOnlyWhatTheReportHas)
         in<QLineEdit>(dialog, "edToyName").setText("no report");
         events();
         EXPECT_FALSE(in<QCheckBox>(dialog, "cbMail").isChecked() || in(dialog, "cbMail").isEnabled());
+        job->Task()->SetCanPublish(true);
+        in<QLineEdit>(dialog, "edToyName").setText("table");
+        events();
+        EXPECT_TRUE(in<QCheckBox>(dialog, "cbMail").isChecked()) << "nobody has switched it off";
     });
     testing_reports::useShippedDefinitions();
 }

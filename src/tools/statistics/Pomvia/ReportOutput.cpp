@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqExport/Branding.h"
 #include "zqExport/Logo.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqUTF/EncodingHTML.h"
@@ -92,7 +93,7 @@ QString TReportFiles::WritePage() const
         parser.AlterLists.Add(list, {name, "EMPTY"}).SelectedBloc = isShown ? name : "EMPTY";
     };
     const QString logo = LogoFile(), period = view.PeriodText();
-    addOptional("LOGO_PRESENT", "EmptyLOGO", !logo.isEmpty(), {"%LogoFile%"}, {escaped(logo)});
+    addOptional("LOGO_PRESENT", "EmptyLOGO", !logo.isEmpty(), {"%LogoFile%"}, {escaped(QUrl::fromLocalFile(logo).toString(QUrl::FullyEncoded))});
     addOptional("PERIOD_PRESENT", "PeriodPresent", !period.isEmpty(), {"VAR_ReportDate"}, {escaped(period)});
     addOptional("SELECTOR", "EmptySELECTOR", !(shown.SelectorName + shown.Selector).isEmpty(), {"var_SelectorName", "var_Selector"},
                 {escaped(shown.SelectorName), escaped(shown.Selector)});
@@ -101,15 +102,13 @@ QString TReportFiles::WritePage() const
     addOptional("Grph", "EmptyGrph", !chart.isEmpty(), {"var_gradd", "var_chrt"}, {"", "chart.png"});
     addOptional("Summary", "EmptySummary", !shown.Summary.isEmpty(), {"var_smr"}, {escaped(shown.Summary)});
 
-    const auto profile = branding();
-    const auto own = [](bool isWanted, bool isFile, const QString &text) { return !isWanted ? QString() : isFile ? textIn(text) : text; };
     const QDateTime now = QDateTime::currentDateTime();
     parser.VariableList = {"var_ACP=65001", "VAR_ReportName=" + escaped(title(" / ")),
         "%ZUZ_CSS_STYLE_FILE%=" + zqVaxoUtils::GetCSSFilename(true), "VAR_ReportSiteName=" + escaped(view.Site().Description),
         "VAR_ReportSiteLink=" + escaped(view.Site().Url), "VAR_ReportCreationDate=" + escaped(CellText(now.date())),
         "VAR_ReportCreationTime=" + escaped(CellText(now.time())), "Var_ReportDescription=" + escaped(view.Report().Hint),
-        "%ReportTopTitle%=" + own(profile.Rpt_Header_Enabled, profile.Rpt_Header_File, profile.Rpt_Header),
-        "%ReportBottomTitle%=" + own(profile.Rpt_Footer_Enabled, profile.Rpt_Footer_File, profile.Rpt_Footer)};
+        "%ReportTopTitle%=" + zqExport::BrandingText("Header"),
+        "%ReportBottomTitle%=" + zqExport::BrandingText("Footer")};
     if (parser.ParsTemplate() < 0)
         throw Exception(tr("The template %1 is damaged.").arg(parser.TemplFileName));
     return parser.OutFileName;

@@ -2,6 +2,7 @@
 #include "WorkbookReader.h"
 #include "XSvxPack/SvxCharts.h"
 #include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Hubcfg.h"
 #include "jxFactory/Data.h"
 #include "modal.h"
 #include "platform/system/Files.h"
@@ -368,9 +369,14 @@ TEST_F(Window, ExportsWhatItShows)
     EXPECT_EQ(csv[0], "\"Group\",\"Page views\",\"Page views, %\"\r");
     EXPECT_EQ(csv[1], QString("\"'=1+1\",\"%1\",\"%2\"\r").arg(views).arg(cell(0, 2)).toUtf8());
 
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    const QString logo = folder + "/logo #1.png";
+    ASSERT_TRUE(QImage(4, 4, QImage::Format_RGB32).save(logo));
+    settings->WriteReportsProfile("default", {.Rpt_Logo_Enabled = true, .Rpt_Logo = logo});
     exportAs(folder + "/report.html");
+    settings->WriteReportsProfile("default", {});
     const std::string html = platform::readFile(folder + "/report.html").toStdString();
-    for (const char *part : {"Pages / Page Groups", "FEBRUARY, 2025", "&lt;script&gt;var_smr %ReportTopTitle%", "page-9.html", "&lt;All&gt;", ".png"})
+    for (const char *part : {"Pages / Page Groups", "FEBRUARY, 2025", "&lt;script&gt;var_smr %ReportTopTitle%", "page-9.html", "&lt;All&gt;", "report_files/logo%20%231", "report_files/chart_"})
         EXPECT_THAT(html, HasSubstr(part));
     EXPECT_THAT(html, Not(HasSubstr("PVT")));
 

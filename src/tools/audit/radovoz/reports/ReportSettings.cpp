@@ -2,7 +2,6 @@
 #include "platform/network/Connection.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
-#include "zqVaxoUtils/uzqTools.h"
 
 namespace radovoz {
 
@@ -160,7 +159,7 @@ void TSettingsRows::addBrandingSettings()
     const bool hasLogo = host("Rpt_Logo_Enabled").toBool();
     addFlag(tr("Use the custom logo"), hasLogo);
     if (hasLogo)
-        addText(tr("Use the custom logo from file"), zqVaxoUtils::GetLogoFilename());
+        addText(tr("Use the custom logo from file"), host("Rpt_Logo").toString());
     const auto addPart = [this](const QString &name, const QString &used, const QString &fromFile, const QString &fromText) {
         const bool isUsed = host(name + "_Enabled").toBool();
         addFlag(used, isUsed);

@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqExport/Branding.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqUtils/Csv.h"
 #include "zqUtils/Placeholders.h"
@@ -113,7 +114,7 @@ QString THistoryFiles::fillTemplate(const QString &description, const QString &s
 {
     tellMissingBranding();
     const THistoryOptions &options = m_table->Options();
-    const QMap<QString, QString> values{{"logo_image", logoImage()}, {"top_title", brandingText("Header")}, {"bottom_title", brandingText("Footer")},
+    const QMap<QString, QString> values{{"logo_image", logoImage()}, {"top_title", zqExport::BrandingText("Header")}, {"bottom_title", zqExport::BrandingText("Footer")},
         {"style", styleSheet()}, {"site_name", m_plugin.GetProjectDescription().toHtmlEscaped()},
         {"site_link", m_plugin.GetProjectUrl().toHtmlEscaped()},
         {"create_date", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},

@@ -7,10 +7,10 @@
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqExport/SaveDlgEx.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqTreeTable/uTreeDraws.h"
 #include "zqdlgs/Dialogs.h"
-#include <QFileDialog>
 #include <QGuiApplication>
 #include <QMessageBox>
 #include <QScreen>
@@ -269,16 +269,16 @@ private:
     void save()
     {
         fillReport();
-        QFileDialog dialog(this, tr("Export"), {}, tr("Comma separated values (*.csv)"));
-        dialog.setAcceptMode(QFileDialog::AcceptSave);
-        dialog.setDefaultSuffix("csv");
+        zqExport::TSaveDialogEx dialog(tr("Export"), 0, this);
+        dialog.setNameFilters({tr("Comma separated values (*.csv)")});
+        dialog.CheckBox().hide();
         if (!dialog.exec())
             return;
         QList<int> rows;
         for (const TNode *node : m_view->Tree().Root()->shown())
             rows += int(node->data);
         try {
-            SaveCSV(dialog.selectedFiles().value(0), m_data, rows, GetCsvParam());
+            SaveCSV(dialog.FileName(), m_data, rows, GetCsvParam());
         } catch (const Exception &error) {
             QMessageBox::critical(this, tr("Error"), error.text());
         }

@@ -1,4 +1,4 @@
-#include "zqie/EngineProxy.h"
+#include "zqieengine/EngineProxy.h"
 #include "platform/network/Proxies.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"

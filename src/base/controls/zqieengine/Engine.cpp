@@ -1,0 +1,688 @@
+#include "zqieengine/EngineProxy.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqie/BrowserEngine.h"
+#include <QAction>
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QDialog>
+#include <QDir>
+#include <QEventLoop>
+#include <QFileDialog>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPointer>
+#include <QPrintDialog>
+#include <QPrintPreviewDialog>
+#include <QPrinter>
+#include <QQuickWindow>
+#include <QRegularExpression>
+#include <QScreen>
+#include <QStorageInfo>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QUuid>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEngineDownloadRequest>
+#include <QWebEngineHistory>
+#include <QWebEngineNewWindowRequest>
+#include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
+#include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
+#include <QWebEngineView>
+#include <unistd.h>
+
+namespace zqie {
+
+using zqStSkinCtrls::column, zqStSkinCtrls::fill, zqStSkinCtrls::grow;
+
+namespace {
+
+// The engine tells that a form is sent, but not its body. This runs out of the reach of the page's own scripts.
+constexpr char FormWatcher[] = R"js(
+let submit = null, lastForm = null;
+function stayInThisWindow() {
+    for (const element of document.querySelectorAll('form, base'))
+        Element.prototype.removeAttribute.call(element, 'target');
+    submit?.submitter?.removeAttribute('formtarget');
+}
+addEventListener('DOMContentLoaded', stayInThisWindow);
+addEventListener('submit', event => (submit = event, lastForm = null, stayInThisWindow()), true);
+addEventListener('formdata', event => {
+    if (lastForm?.bySubmit) // the engine reads the form once more, then without its button
+        return;
+    const form = event.target, bySubmit = submit?.target === form && submit.eventPhase === Event.NONE && !submit.defaultPrevented;
+    const button = bySubmit && submit.submitter;
+    const own = (element, name) => Element.prototype.getAttribute.call(element, name); // a field may hide any member of its form
+    const attribute = name => (button && own(button, 'form' + name) || own(form, name) || '').toLowerCase();
+    const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
+    lastForm = {bySubmit, data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
+                passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
+}, true);
+
+function takeFramedForm() {
+    for (let i = 0; i < frames.length; ++i) {
+        try {
+            const form = frames[i].takeForm();
+            if (form)
+                return form;
+        } catch { // that of another site
+        }
+    }
+    return null;
+}
+
+function takeForm() {
+    const form = lastForm;
+    submit = lastForm = null;
+    if (!form)
+        return takeFramedForm();
+    if (!form.post)
+        return {passwords: form.passwords};
+    const pairs = [...form.data].map(([name, value]) => [name, typeof value === 'string' ? value.replace(/\r?\n/g, '\r\n') : '']);
+    const answer = (type, body) => ({type, body, passwords: form.passwords});
+    if (form.type === 'multipart/form-data') {
+        const boundary = '----FormBoundary7MA4YWxkTrZu0gW';
+        const part = ([name, value]) => `--${boundary}\r\nContent-Disposition: form-data; name="${name}"\r\n\r\n${value}\r\n`;
+        return answer(`${form.type}; boundary=${boundary}`, pairs.map(part).join('') + `--${boundary}--\r\n`);
+    }
+    const link = document.createElement('a'); // writes its query in the page's character set
+    const encoded = text => text.replace(/[^\0-\x7f]+|[^\w*.-]/g, found => found === ' ' ? '+'
+        : found < '\x80' ? '%' + found.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')
+        : (link.href = 'http://a/?' + found, link.search.slice(1)));
+    return answer('application/x-www-form-urlencoded', pairs.map(pair => pair.map(encoded).join('=')).join('&'));
+}
+)js";
+
+// These two run out of the page's reach as well. What the first has offered is known only in its own document.
+constexpr char FieldFinder[] = R"js((onlyNew, ticket) => {
+    const known = window.knownFields = Object.hasOwnProperty.call(window, 'knownFields') ? window.knownFields : {seen: new WeakSet(), offers: new Map()};
+    const offered = [];
+    const search = page => {
+        for (const field of Document.prototype.querySelectorAll.call(page, 'input, textarea, select')) {
+            if (/^(hidden|checkbox|radio|file|submit|reset|button|image|range|color)$/.test(field.type) || field.disabled || field.readOnly
+                || (onlyNew && known.seen.has(field)))
+                continue;
+            const place = field.getBoundingClientRect(), view = field.ownerDocument.defaultView, look = view.getComputedStyle(field);
+            if (place.width < 4 || place.height < 4 || place.right + view.scrollX <= 0 || place.bottom + view.scrollY <= 0
+                || look.visibility !== 'visible' || look.opacity === '0')
+                continue;
+            if (onlyNew)
+                known.seen.add(field);
+            offered.push(field);
+        }
+        for (const frame of Document.prototype.querySelectorAll.call(page, 'iframe, frame')) {
+            if (frame.contentDocument && frame.getClientRects().length)
+                search(frame.contentDocument);
+        }
+    };
+    search(document);
+    if (offered.length)
+        known.offers.set(ticket, offered.map(field => [field, field.value]));
+    return offered.map(field => ({address: field.ownerDocument.location.href, name: field.name, id: field.id,
+                                  type: field.options ? 'select' : field.type, value: field.options && field.selectedIndex < 1 ? '' : field.value}));
+})js";
+constexpr char FieldWriter[] = R"js((ticket, values) => {
+    const offered = window.knownFields?.offers?.get(ticket) ?? [];
+    window.knownFields?.offers?.delete(ticket);
+    offered.forEach(([field, before], i) => {
+        if (values[i] === null || field.value !== before) // the user was faster
+            return;
+        const wanted = values[i].toLowerCase();
+        const line = field.options && [...field.options].find(each => [each.text, each.value].some(text => text.toLowerCase() === wanted));
+        if (field.options && !line)
+            return;
+        field.value = line ? line.value : values[i];
+        for (const name of ['input', 'change'])
+            field.dispatchEvent(new Event(name, {bubbles: true}));
+    });
+})js";
+
+QString call(const char *function, const QJsonArray &arguments)
+{
+    return QString("(%1)(...%2)").arg(QLatin1String(function), QString::fromUtf8(QJsonDocument(arguments).toJson(QJsonDocument::Compact)));
+}
+
+class Page : public QWebEnginePage
+{
+public:
+    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view)
+    {
+        // The others would start programs of this computer, with what the page passes to them.
+        settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+    }
+
+    void setKept(bool kept)
+    {
+        m_isKept = kept;
+        settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !kept && !isPreview);
+        // It is shown from a file, but came from elsewhere.
+        settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, !kept);
+        settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
+    }
+
+    // Whoever leaves a page while the engine prints it can never print again.
+    void setPrinting(bool printing)
+    {
+        m_isPrinting = printing;
+        if (const auto next = printing ? std::nullopt : std::exchange(m_next, {}))
+            load(*next);
+    }
+    bool isPrinting() const { return m_isPrinting; }
+
+    void save(QWebEngineDownloadRequest &download)
+    {
+        if (!m_view->isVisible()) // nobody has asked for it
+            return;
+        ask([&] {
+            const QDir usual(download.downloadDirectory());
+            const QString proposed = (usual.exists() ? usual : QDir::home()).filePath(download.downloadFileName());
+            const QFileInfo file(QFileDialog::getSaveFileName(m_view, tr("Save As"), proposed));
+            if (file.fileName().isEmpty())
+                return false;
+            profile()->setDownloadPath(file.path()); // proposed for the next one
+            download.setDownloadDirectory(file.path());
+            download.setDownloadFileName(file.fileName());
+            tellEnd(download, file.filePath());
+            download.accept();
+            return true;
+        });
+    }
+
+    bool isPreview = false, isWebOnly = false;
+    std::function<void(const BrowserView::Submission &)> caught;
+
+protected:
+    bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool isMainFrame) override
+    {
+        const bool isOwnContent = url.scheme() == u"about" || (!isMainFrame && (url.scheme() == u"data" || url.scheme() == u"blob"));
+        if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
+            return false;
+        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
+            return false;
+        if (caught && type == NavigationTypeFormSubmitted) {
+            tellForm(url);
+            return false;
+        }
+        if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
+            return false;
+        if (m_isPrinting && isMainFrame) {
+            if (type != NavigationTypeFormSubmitted)
+                m_next = url;
+            return false;
+        }
+        if (isMainFrame && !m_isKept && !isPreview) {
+            // Those of a file could read all others. They would also run while the page after it is on its way.
+            const bool isFile = url.isLocalFile() || this->url().isLocalFile();
+            settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !isFile && (!m_view->mayRunScripts || m_view->mayRunScripts(url.toString())));
+        }
+        return true;
+    }
+    // A form that is caught would be gone. Pop-ups are left to newWindowRequested(), which tells who asked.
+    QWebEnginePage *createWindow(WebWindowType type) override { return caught || type == WebDialog ? nullptr : this; }
+
+    void javaScriptAlert(const QUrl &site, const QString &text) override
+    {
+        ask([&] { return QWebEnginePage::javaScriptAlert(site, text), true; });
+    }
+    bool javaScriptConfirm(const QUrl &site, const QString &text) override
+    {
+        return ask([&] { return QWebEnginePage::javaScriptConfirm(site, text); });
+    }
+    bool javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposed, QString *answer) override
+    {
+        return ask([&] { return QWebEnginePage::javaScriptPrompt(site, text, proposed, answer); });
+    }
+
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
+    {
+        if (level == ErrorMessageLevel && text.startsWith(u"Uncaught"))
+            Q_EMIT m_view->scriptError(text, source, line);
+    }
+
+private:
+    static void tellEnd(QWebEngineDownloadRequest &download, const QString &file)
+    {
+        using Download = QWebEngineDownloadRequest;
+        const auto tellFailure = [file](const QString &reason) {
+            zqVaxoUtils::MessageToMeX(tr("Download"), -1, tr("%1 could not be saved: %2").arg(file, reason), core::LogError);
+        };
+        connect(&download, &QObject::destroyed, qApp, [=] { tellFailure(tr("The browser was closed too early.")); });
+        connect(&download, &Download::interruptReasonChanged, qApp, [=, &download] {
+            download.disconnect(qApp);
+            tellFailure(download.interruptReason() == Download::UserCanceled ? tr("The connection broke off.") : download.interruptReasonString());
+            QMetaObject::invokeMethod(&download, &Download::cancel, Qt::QueuedConnection); // else it begins anew, with the same question
+        });
+        connect(&download, &Download::stateChanged, qApp, [=, &download](Download::DownloadState state) {
+            if (state != Download::DownloadCompleted)
+                return;
+            download.disconnect(qApp);
+            zqVaxoUtils::MessageToMeX(tr("Download"), -1, tr("%1 is saved.").arg(file), core::LogInformation | core::HidesByItself);
+        });
+    }
+
+    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is cancelled.
+    bool ask(const std::function<bool()> &question)
+    {
+        constexpr int most = 3;
+        m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
+        const bool answer = m_asked <= most && question();
+        m_rest.setRemainingTime(1000);
+        return answer;
+    }
+
+    void tellForm(const QUrl &url)
+    {
+        runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
+            if (answer.typeId() != QMetaType::QVariantMap || !caught) // that of another site's frame, or the page is going
+                return;
+            const QVariantMap form = answer.toMap();
+            const QByteArray body = form["body"].toString().toUtf8();
+            caught({url.toString(QUrl::FullyEncoded), form["type"].isValid() && body.isNull() ? QByteArray("") : body, form["type"].toString(),
+                    form["passwords"].toStringList()});
+        });
+    }
+
+    BrowserView *m_view;
+    bool m_isKept = false, m_isPrinting = false;
+    std::optional<QUrl> m_next; // when it is printed
+    int m_asked = 0;
+    QDeadlineTimer m_rest;
+};
+
+// A site's copy names its files as its server does: "/logo.png".
+class SiteFiles : public QWebEngineUrlRequestInterceptor
+{
+public:
+    QString folder;
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        const QString file = folder + request.requestUrl().toLocalFile();
+        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && QFileInfo(file).isFile())
+            request.redirect(QUrl::fromLocalFile(file));
+    }
+};
+
+class View : public QWebEngineView
+{
+public:
+    using QWebEngineView::QWebEngineView;
+    BrowserView::ContextMenu menu = BrowserView::FullMenu;
+
+protected:
+    void contextMenuEvent(QContextMenuEvent *event) override
+    {
+        const QWebEngineContextMenuRequest *request = lastContextMenuRequest();
+        if (menu != BrowserView::FullMenu && !(menu == BrowserView::FieldsOnly && request && request->isContentEditable()))
+            return;
+        QMenu *shown = createStandardContextMenu();
+        shown->setAttribute(Qt::WA_DeleteOnClose);
+        if (const auto &change = static_cast<BrowserView *>(parentWidget())->onContextMenu)
+            change(*shown, request ? request->linkUrl().toString() : QString());
+        shown->popup(event->globalPos());
+    }
+};
+
+// Shares the cookies of its opener and can talk to it. It always tells its address: a log-in is typed there.
+class Popup : public QDialog
+{
+public:
+    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener), m_view(&m_page)
+    {
+        setObjectName("BrowserPopup");
+        setAttribute(Qt::WA_DeleteOnClose);
+        m_page.isWebOnly = from.isWebOnly;
+        auto *address = new QLineEdit;
+        address->setReadOnly(true);
+        address->setAccessibleName(tr("Address"));
+        setLayout(fill(column({address, grow(&m_view)}, 0)));
+        const QSize wanted = request.requestedGeometry().size();
+        resize((wanted.isEmpty() ? QSize(640, 520) : wanted + QSize(0, address->sizeHint().height())).expandedTo({320, 240}).boundedTo(screen()->availableSize()));
+        connect(&m_page, &QWebEnginePage::urlChanged, address, [address](const QUrl &url) {
+            address->setText(url.toString(QUrl::RemoveUserInfo | QUrl::FullyEncoded));
+            address->setCursorPosition(0);
+        });
+        connect(&m_page, &QWebEnginePage::titleChanged, this, &QWidget::setWindowTitle);
+        connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &Popup::leave);
+        guard(m_page, opener);
+        request.openIn(&m_page);
+        m_view.setFocus();
+    }
+
+    // What a page asks for: no devices, no log-ins, and no windows that the user didn't call; the proxy gets its log-in.
+    static void guard(Page &page, BrowserView *owner)
+    {
+        connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
+            page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
+        });
+        connect(&page, &QWebEnginePage::proxyAuthenticationRequired, &page,
+                [last = EngineProxy::LogIn()](const QUrl &, QAuthenticator *question, const QString &host) mutable {
+                    EngineProxy::instance().answer(host, *question, last);
+                });
+        // Untouched, it would be sent as an empty log-in, again and again, until the server locks the user out.
+        connect(&page, &QWebEnginePage::authenticationRequired, &page, [](const QUrl &, QAuthenticator *question) { *question = {}; });
+        connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
+            if (request.isUserInitiated() && !page.caught)
+                (new Popup(owner, page, request))->show();
+        });
+    }
+
+private:
+    // Its page may ask for that at any time, and a dialog that was opened from it would go with it.
+    void leave()
+    {
+        const QDialog *over = findChild<QDialog *>();
+        if (!over)
+            return void(close());
+        hide();
+        connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+    }
+
+    Page m_page;
+    QWebEngineView m_view;
+};
+
+constexpr QWebEnginePage::WebAction SavingActions[] = {
+    QWebEnginePage::SavePage, QWebEnginePage::DownloadLinkToDisk, QWebEnginePage::DownloadImageToDisk, QWebEnginePage::DownloadMediaToDisk};
+
+// The page has to go before its profile.
+class Engine : public BrowserEngine
+{
+    using enum BrowserView::Command;
+
+public:
+    explicit Engine(BrowserView *owner) : m_owner(owner), m_page(&m_profile, owner), m_view(&m_page)
+    {
+        m_profile.setUrlRequestInterceptor(&m_siteFiles);
+        m_owner->setLayout(fill(column({&m_view})));
+        m_owner->setFocusProxy(&m_view);
+        QObject::connect(&m_view, &QWebEngineView::loadProgress, m_owner, &BrowserView::progress);
+        QObject::connect(&m_view, &QWebEngineView::loadFinished, m_owner, &BrowserView::loaded);
+        QObject::connect(&m_page, &QWebEnginePage::windowCloseRequested, m_owner, &BrowserView::closeRequested);
+        QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
+        QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, &QAction::setEnabled);
+        QObject::connect(&m_print, &QAction::triggered, m_owner, [this] {
+            if (QPrintDialog(printer(), m_owner).exec() != QDialog::Accepted)
+                return;
+            if (printPage())
+                m_print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
+        });
+        QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
+            m_print.setEnabled(true);
+            m_page.setPrinting(false);
+        });
+        QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print,
+                         [this] { zqHtmlPreview::CheckPdf(m_madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
+        QObject::connect(&m_preview, &QAction::triggered, m_owner, [this] {
+            QPrintPreviewDialog dialog(printer(), m_owner);
+            QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this] {
+                QEventLoop printing;
+                QObject::connect(&m_view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
+                if (printPage())
+                    printing.exec(QEventLoop::ExcludeUserInputEvents);
+            });
+            dialog.exec();
+        });
+        QObject::connect(&m_print, &QAction::enabledChanged, &m_preview, &QAction::setEnabled);
+        m_print.setEnabled(false);
+        QObject::connect(&m_view, &QWebEngineView::loadStarted, m_owner, &BrowserView::started);
+        QObject::connect(&m_view, &QWebEngineView::titleChanged, m_owner, &BrowserView::titleChanged);
+        QObject::connect(&m_view, &QWebEngineView::urlChanged, m_owner, [this](const QUrl &url) { Q_EMIT m_owner->addressChanged(url.toString()); });
+        QObject::connect(&m_page, &QWebEnginePage::linkHovered, m_owner, &BrowserView::statusChanged);
+        QObject::connect(&m_page, &QWebEnginePage::renderProcessTerminated, m_owner, [this] {
+            m_print.setEnabled(false);
+            zqVaxoUtils::MessageToMeX(tr("Browser"), -1, tr("The page %1 has ended unexpectedly. Please load it again.").arg(address()), core::LogError);
+        });
+        Popup::guard(m_page, m_owner);
+        // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
+        QObject::connect(&EngineProxy::instance(), &EngineProxy::changed, m_owner, [this] {
+            auto scout = new QWebEnginePage(&m_profile, &m_page);
+            QObject::connect(scout, &QWebEnginePage::loadFinished, m_owner, [this, scout] {
+                scout->deleteLater();
+                if (m_scout != scout)
+                    return;
+                m_scout = nullptr;
+                if (const auto address = std::exchange(m_next, {}))
+                    load(*address);
+            });
+            m_scout = scout;
+            scout->load(QUrl("http://127.0.0.1:65535/"));
+        });
+
+        const struct { BrowserView::Command command; QString text; const char *picture; } looks[] = {
+            {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
+            {Reload, tr("Refresh"), "main/reload4"}, {Print, tr("&Print..."), "main/edit/print"}, {SaveAs, tr("Save &As..."), "main/edit/save"},
+            {Preview, tr("Preview"), "main/edit/preview"},
+        };
+        for (const auto &look : looks) {
+            action(look.command)->setText(look.text);
+            action(look.command)->setIcon(zqStSkins::icon(look.picture));
+        }
+        for (const auto saving : SavingActions)
+            m_page.action(saving)->setVisible(false);
+    }
+    ~Engine() override
+    {
+        if (m_scout)
+            m_scout->disconnect(m_owner);
+        qDeleteAll(m_owner->findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)); // before the profile
+        if (m_page.isPrinting())
+            std::ignore = m_madePrinter.release(); // a thread of Qt's still writes to it, and tells only the view when it ends
+    }
+
+    void load(const QString &address) override
+    {
+        if (m_scout) {
+            m_next = address;
+            return;
+        }
+        m_page.setKept(false);
+        m_view.load(QUrl::fromUserInput(address));
+    }
+    void setSiteFolder(const QString &folder) override
+    {
+        m_siteFiles.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
+    }
+    void makePreview(int pageWidth) override
+    {
+        m_page.isPreview = true;
+        QWebEngineSettings *settings = m_page.settings();
+        settings->setAttribute(QWebEngineSettings::JavascriptEnabled, false);
+        settings->setAttribute(QWebEngineSettings::PluginsEnabled, false);
+        settings->setAttribute(QWebEngineSettings::ShowScrollBars, !pageWidth);
+        m_page.setAudioMuted(true);
+        m_pageWidth = pageWidth;
+        // Each site begins with a scale of its own.
+        QObject::connect(&m_view, &QWebEngineView::urlChanged, m_owner, [this] { fitWidth(); });
+    }
+    void catchForms(std::function<void(const BrowserView::Submission &)> caught) override
+    {
+        m_page.caught = std::move(caught);
+        m_page.scripts().clear();
+        if (!m_page.caught)
+            return;
+        QWebEngineScript watcher;
+        watcher.setSourceCode(QString::fromLatin1(FormWatcher));
+        watcher.setWorldId(QWebEngineScript::ApplicationWorld);
+        watcher.setInjectionPoint(QWebEngineScript::DocumentCreation);
+        watcher.setRunsOnSubFrames(true);
+        m_page.scripts().insert(watcher);
+    }
+    void keepToWeb() override
+    {
+        m_page.isWebOnly = true;
+    }
+    void saveDownloads() override
+    {
+        for (const auto saving : SavingActions)
+            m_page.action(saving)->setVisible(true);
+        QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [](QWebEngineDownloadRequest *download) {
+            if (const auto page = dynamic_cast<Page *>(download->page()))
+                page->save(*download);
+        });
+    }
+    void watchForms(BrowserView::FormFiller fill) override
+    {
+        QTimer &timer = m_formWatch;
+        timer.disconnect();
+        timer.stop();
+        if (!fill)
+            return;
+        QObject::connect(&timer, &QTimer::timeout, m_owner, [this, fill] {
+            if (m_owner->isVisible())
+                scanForms(fill, true);
+        });
+        timer.start(250);
+    }
+    void scanForms(const BrowserView::FormFiller &fill, bool onlyNew) override
+    {
+        const QString ticket = QUuid::createUuid().toString();
+        m_page.runJavaScript(call(FieldFinder, {onlyNew, ticket}), QWebEngineScript::ApplicationWorld, [=, this](const QVariant &answer) {
+            QJsonArray values;
+            for (const QVariant &each : answer.toList()) { // none when the page is going
+                const QVariantMap field = each.toMap();
+                const auto text = [&](const char *name) { return field[name].toString(); };
+                const std::optional<QString> value = fill({text("address"), text("name"), text("id"), text("type"), text("value")});
+                values += value ? QJsonValue(*value) : QJsonValue();
+            }
+            if (!values.isEmpty())
+                m_page.runJavaScript(call(FieldWriter, {ticket, values}), QWebEngineScript::ApplicationWorld);
+        });
+    }
+    void fitWidth() override
+    {
+        if (m_pageWidth)
+            m_view.setZoomFactor(std::clamp(double(m_owner->width()) / m_pageWidth, 0.25, 5.0));
+    }
+    void showPage(const QString &html, const QString &address) override
+    {
+        // Without scripts some pages hide all that they hold.
+        static const QRegularExpression scripts("(?is)<(script|noscript)\\b.*?(?:</\\1>|\\z)");
+        static const QRegularExpression begin("(?i)^\\s*(<!doctype[^>]*>)?\\s*(<html\\b[^>]*>)?\\s*(<head\\b[^>]*>)?");
+        const QString page = QString(html).remove(scripts);
+        const qsizetype head = begin.match(page).capturedEnd();
+        const QString base = "<base href=\"" + address.toHtmlEscaped() + "\">";
+        // setHtml() shows nothing of a long page.
+        platform::writeFile(m_folder.filePath("page.html"), (u'\uFEFF' + page.first(head) + base + page.sliced(head)).toUtf8());
+        m_next.reset();
+        m_page.setKept(true);
+        m_page.load(QUrl::fromLocalFile(m_folder.filePath("page.html")));
+    }
+    QString address() const override
+    {
+        return m_view.url().toString();
+    }
+    QString title() const override
+    {
+        return m_view.title();
+    }
+    QAction *action(BrowserView::Command command) override
+    {
+        constexpr QWebEnginePage::WebAction actions[] = {
+            QWebEnginePage::Back, QWebEnginePage::Forward, QWebEnginePage::Stop, QWebEnginePage::Reload, {}, QWebEnginePage::SavePage};
+        return command == Print ? &m_print : command == Preview ? &m_preview : m_page.action(actions[command]);
+    }
+    QList<BrowserView::Visit> history(BrowserView::Command direction) const override
+    {
+        const QWebEngineHistory *pages = m_page.history();
+        const int step = direction == Back ? -1 : 1, current = pages->currentItemIndex();
+        QList<BrowserView::Visit> visits;
+        for (int i = current + step; i >= 0 && i < pages->count(); i += step)
+            visits += {i - current, pages->itemAt(i).title(), pages->itemAt(i).url().toString()};
+        return visits;
+    }
+    bool travelTo(int offset) override
+    {
+        QWebEngineHistory *pages = m_page.history();
+        const int index = pages->currentItemIndex() + offset;
+        if (index < 0 || index >= pages->count())
+            return false;
+        pages->goToItem(pages->itemAt(index));
+        return true;
+    }
+    void clearHistory() override
+    {
+        m_page.history()->clear();
+    }
+    void setContextMenu(BrowserView::ContextMenu menu) override
+    {
+        m_view.menu = menu;
+    }
+    void find(const QString &text) override
+    {
+        m_page.findText(text);
+    }
+    void runScript(const QString &script, std::function<void(const QVariant &)> done) override
+    {
+        m_page.runJavaScript(script, done ? done : [](const QVariant &) {});
+    }
+
+private:
+    // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
+    QPrinter *printer()
+    {
+        if (!m_madePrinter) {
+            m_madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
+            m_madePrinter->setResolution(300);
+        }
+        m_madePrinter->setDocName(m_page.title());
+        zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
+        return m_madePrinter.get();
+    }
+    // False: the page's process has ended, and to print it would end ours.
+    bool printPage()
+    {
+        if (!m_page.renderProcessPid())
+            return false;
+        m_page.setPrinting(true);
+        m_view.print(m_madePrinter.get());
+        return true;
+    }
+
+    BrowserView *const m_owner;
+    SiteFiles m_siteFiles;
+    QWebEngineProfile m_profile; // without a name nothing is kept on disk
+    Page m_page;
+    View m_view;
+    QTemporaryDir m_folder; // of the kept page
+    std::unique_ptr<QPrinter> m_madePrinter;
+    QAction m_print{tr("&Print...")}, m_preview{tr("Preview")};
+    QTimer m_formWatch;
+    QPointer<QWebEnginePage> m_scout; // while it is under way,
+    std::optional<QString> m_next;    // and the address that waits for it
+    int m_pageWidth = 0;
+};
+
+} // namespace
+} // namespace zqie
+
+extern "C" void StartBrowserEngine()
+{
+    // With OpenGL the first browser would have its whole window made anew, and drawn through the graphics driver from then on.
+    QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+    // The helper that would start graphics processes has nothing to do then.
+    QByteArray flags = qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote";
+    if (!geteuid())
+        flags += " --no-sandbox"; // or it doesn't start at all
+    // Containers often have too little of it, and the engine would end the program.
+    constexpr qint64 enough = 512 << 20;
+    if (const char *shared = "/dev/shm"; access(shared, W_OK) != 0 || QStorageInfo(shared).bytesAvailable() < enough)
+        flags += " --disable-dev-shm-usage";
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags.trimmed());
+    zqie::EngineProxy::instance();
+    const QWebEngineProfile first; // the engine comes with it, and stays
+}
+
+extern "C" zqie::BrowserEngine *NewBrowserEngine(zqie::BrowserView *view)
+{
+    return new zqie::Engine(view);
+}
