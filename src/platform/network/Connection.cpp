@@ -131,7 +131,7 @@ static QList<QByteArray> readAnswer(const QString &answer)
     return proxies;
 }
 
-QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped)
+QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped, bool askLogin)
 {
     const QList<QByteArray> direct{QByteArray()};
     if (connection.proxyMode == Connection::Direct)
@@ -147,7 +147,7 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, c
             parts.path = u"/";
             parts.extra = {};
         }
-        if (const std::optional<QString> answer = askProxyScript(connection, joinUrl(parts), parts.host.toString(), stopped))
+        if (const std::optional<QString> answer = askProxyScript(connection, joinUrl(parts), parts.host.toString(), stopped, askLogin))
             return readAnswer(*answer);
     }
     if (isAutomatic)

@@ -333,7 +333,7 @@ void Fetch::exchange()
     }
     m_client->stop();
     const int proxyAnswer = m_client->proxyStatus() ? m_client->proxyStatus() : m_client->head.status();
-    if (proxyLogin) // for a refusal see findNextLogin()
+    if (proxyLogin && (proxyAnswer != 407 || m_outcome)) // of a refusal findNextLogin() tells
         tellProxyAnswer(proxyServer(m_proxy), *proxyLogin, hostOf(m_server),
                         proxyAnswer && proxyAnswer != 407 ? ProxyAnswer::Accepted : ProxyAnswer::Unknown);
 }
@@ -451,15 +451,17 @@ bool Fetch::findNextLogin()
         const qsizetype realm = challenge.indexOf(u"realm=", 0, Qt::CaseInsensitive);
         question.realm = realm < 0 ? QString() : challenge.sliced(realm + 6).section(u'"', 1, 1);
     }
-    if (!head.lines.isEmpty() && question.scheme == HttpLogin::Any)
-        return false; // it takes no password
     std::optional<HttpLogin> &login = proxy ? m_proxyLogin : m_login;
-    if (login && login->scheme < question.scheme) { // what an address or a setting holds has been tried as Basic
+    const bool takesNone = !head.lines.isEmpty() && question.scheme == HttpLogin::Any;
+    const bool needsOtherScheme = !takesNone && login && login->scheme < question.scheme; // an address's or a setting's was tried as Basic
+    if (proxy && login)
+        tellProxyAnswer(question.server, *login, hostOf(m_server), takesNone || needsOtherScheme ? ProxyAnswer::Unknown : ProxyAnswer::Refused);
+    if (takesNone)
+        return false;
+    if (needsOtherScheme) {
         login->scheme = question.scheme;
         return true;
     }
-    if (proxy && login)
-        tellProxyAnswer(question.server, *login, hostOf(m_server), ProxyAnswer::Refused);
     if (!proxy && m_isForeign)
         return false;
     const Clock::time_point start = Clock::now();
@@ -480,7 +482,7 @@ HttpAnswer Fetch::run()
         return !mayGoOn();
     };
     for (bool again = true; again && !m_outcome;) {
-        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, isOver);
+        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, isOver, m_request.askProxyLogin);
         for (const QByteArray &proxy : proxies) {
             setProxy(proxy);
             // A proxy would go there for us.

@@ -7,7 +7,8 @@
 namespace platform {
 
 // May wait for a proxy script, and then asks ten times a second whether it is stopped.
-QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped = {});
+QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped = {},
+    bool askLogin = true); // may open the password window of the script's server
 
 // The proxies that a browser uses, by its name or "Default".
 void readBrowser(Connection &connection, const QString &browser);

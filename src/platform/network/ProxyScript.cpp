@@ -73,6 +73,12 @@ public:
         return QString::fromUtf8(answer.chopped(1));
     }
 
+    bool hasEnded() const
+    {
+        pollfd connection{m_socket, 0, 0};
+        return poll(&connection, 1, 0) > 0;
+    }
+
 private:
     bool send(const QByteArray &bytes)
     {
@@ -86,7 +92,7 @@ private:
     pid_t m_process = 0;
 };
 
-QByteArray load(const QString &address)
+QByteArray load(const QString &address, bool askLogin)
 {
     if (address.isEmpty())
         return {};
@@ -95,7 +101,7 @@ QByteArray load(const QString &address)
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
     try {
-        const HttpAnswer answer = fetch({.url = address, .total = std::chrono::seconds(60), .maxBody = 1 << 20});
+        const HttpAnswer answer = fetch({.url = address, .total = std::chrono::seconds(60), .maxBody = 1 << 20, .askLogin = askLogin});
         return answer.outcome == HttpOutcome::Answered && answer.status == 200 ? answer.body : QByteArray();
     } catch (const Exception &) {
         return {};
@@ -122,43 +128,46 @@ struct LoadedScript
     std::vector<std::unique_ptr<ScriptProcess>> idle;
 
     bool isThere() const { return text.contains("FindProxyForURL"); }
-    void load(const Connection &connection)
+    void load(const Connection &connection, bool askLogin)
     {
         const Clock::time_point start = Clock::now();
         if (connection.detect)
-            text = platform::load(detectedAddress());
+            text = platform::load(detectedAddress(), askLogin);
         if (connection.useScript && !isThere())
-            text = platform::load(connection.script);
+            text = platform::load(connection.script, askLogin);
         again = Clock::now() + std::max<Clock::duration>(std::chrono::minutes(1), 10 * (Clock::now() - start));
         ready.set();
     }
 };
 
 // The first question loads it, for the rest of the process; if there was none, a later one tries again, since the network may not have
-// stood yet. On a thread of its own, since a wait may be nested in another's.
-std::shared_ptr<LoadedScript> scriptOf(const Connection &connection)
+// stood yet. On a thread of its own, since a wait may be nested in another's. Who may not ask for a log-in loads his own, and so never
+// waits for a password window.
+std::shared_ptr<LoadedScript> scriptOf(const Connection &connection, bool askLogin)
 {
     static std::mutex mutex;
-    static std::map<std::pair<bool, QString>, std::shared_ptr<LoadedScript>> scripts;
+    static std::map<std::tuple<bool, QString, bool>, std::shared_ptr<LoadedScript>> scripts;
     const std::lock_guard lock(mutex);
-    std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString()}];
+    std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString(), askLogin}];
     if (!script || (script->ready.isSet() && !script->isThere() && Clock::now() >= script->again)) {
-        script = std::make_shared<LoadedScript>();
-        std::thread([script, connection] { script->load(connection); }).detach();
+        const auto fresh = std::make_shared<LoadedScript>();
+        std::thread([=] { fresh->load(connection, askLogin); }).detach(); // may fail, and then nobody would get it ready
+        script = fresh;
     }
     return script;
 }
 
 } // namespace
 
-std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host, const Question &stopped)
+std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host, const Question &stopped, bool askLogin)
 {
-    const std::shared_ptr<LoadedScript> script = scriptOf(connection);
+    const std::shared_ptr<LoadedScript> script = scriptOf(connection, askLogin);
     if (!waitUnlessStopped(script->ready, stopped) || !script->isThere())
         return {};
 
     std::unique_ptr<ScriptProcess> process;
     std::unique_lock lock(script->mutex);
+    std::erase_if(script->idle, [](const auto &each) { return each->hasEnded(); }); // killed for want of memory
     if (!script->idle.empty()) {
         process = std::move(script->idle.back());
         script->idle.pop_back();

@@ -240,7 +240,10 @@ Application::Application(int &argc, char **argv, Kind kind)
     if (!trouble.isEmpty())
         refuse(trouble);
     try {
-        if (const QStringList lost = updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane")); !lost.isEmpty())
+        const QStringList lost = updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane"));
+        for (const QString &database : lost)
+            passUsedNumbers(database);
+        if (!lost.isEmpty())
             tell(tr("These files were missing, with all that you had stored in them:\n%1\n\nEmpty ones have taken their places. To get your "
                     "data back, restore a backup.").arg(lost.join(u'\n')));
         Registry::exists({}); // a damaged file is reported here, once

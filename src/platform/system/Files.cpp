@@ -61,7 +61,7 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
     done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
-    const QByteArray next = target.first(name) + '.' + target.sliced(name) + ".sorvane-new";
+    const QByteArray next = target.first(name) + '.' + target.mid(name, 240) + ".sorvane-new"; // 255 bytes at most
     while (done && linkat(AT_FDCWD, own.constData(), AT_FDCWD, next.constData(), AT_SYMLINK_FOLLOW))
         done = errno == EEXIST && !unlink(next.constData());
     if (done && rename(next.constData(), target.constData())) {

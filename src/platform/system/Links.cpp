@@ -44,9 +44,7 @@ public:
             return;
         }
         auto process = new QProcess; // without an owner: the browser may outlive this program
-        process->setChildProcessModifier([] { setsid(); });
-        process->setProcessChannelMode(QProcess::ForwardedChannels);
-        process->setStandardInputFile(QProcess::nullDevice());
+        letOutlive(*process);
         // A browser that wasn't open yet may end with it, much later and with any code.
         connect(process, &QProcess::finished, this, [process, url, start = QDeadlineTimer(30'000)](int code) {
             process->deleteLater();
@@ -59,6 +57,13 @@ public:
 private:
     static constexpr const char *Schemes[] = {"file", "http", "https", "mailto"};
 };
+
+void letOutlive(QProcess &program)
+{
+    program.setChildProcessModifier([] { setsid(); });
+    program.setProcessChannelMode(QProcess::ForwardedChannels);
+    program.setStandardInputFile(QProcess::nullDevice());
+}
 
 void watchLinks(QObject *owner)
 {

@@ -1,4 +1,5 @@
 #include "platform/system/ProgramFolder.h"
+#include "platform/database/Database.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -177,6 +178,16 @@ QStringList updateProgramFolder(const QString &shipped)
         std::filesystem::rename(copyOf(target).toStdU16String(), target.toStdU16String());
     writeFile(record, text);
     return lost;
+}
+
+void passUsedNumbers(const QString &file)
+{
+    const qint64 minutes = QDateTime::currentSecsSinceEpoch() / 60; // since 1970: nobody has entered that much
+    Database database(file);
+    Transaction transaction(database);
+    for (Query generator(transaction, "SELECT TRIM(RDB$GENERATOR_NAME) FROM RDB$GENERATORS WHERE COALESCE(RDB$SYSTEM_FLAG, 0) = 0"); generator.next();)
+        transaction.execute(QString("SELECT GEN_ID(%1, CAST(:MINUTES AS BIGINT)) FROM RDB$DATABASE").arg(generator.text(0)), minutes);
+    transaction.commit();
 }
 
 } // namespace platform

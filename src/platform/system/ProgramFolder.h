@@ -9,6 +9,10 @@ namespace platform {
 // Returns the user's databases that have gone since then, and in whose place there are empty ones now.
 QStringList updateProgramFolder(const QString &shipped);
 
+// The databases know one another's entries by their numbers. In the place of a lost one, none may be given again: a new project would
+// get the old one's tasks, and its reports would go to another client.
+void passUsedNumbers(const QString &database);
+
 // For pipes and sockets, by which the processes of one computer and program folder meet. A USB stick or network drive has none.
 QString pipesFolder();
 

@@ -1,5 +1,6 @@
 #include "child.h"
 #include "print.h"
+#include "platform/database/Database.h"
 #include "platform/objects/ClassTable.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
@@ -176,6 +177,18 @@ TEST(ProgramFolder, TellsWhichDataHasGone)
     QFile::remove(inFolder(names[0]));
     EXPECT_THAT(ship(shipped, names, "empty"), ElementsAre());
     EXPECT_EQ(contents(inFolder(names[0])), "empty");
+}
+
+TEST(ProgramFolder, GivesNoNumberOfALostDatabaseAgain)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("new.qdb"));
+    platform::Database::create(file);
+    platform::Database(file).executeScript(QStringLiteral("CREATE SEQUENCE GEN_SITE_ID; CREATE TABLE SITES (ID INT);"));
+    platform::passUsedNumbers(file);
+    platform::Database database(file);
+    platform::Transaction transaction(database);
+    EXPECT_GT(transaction.execute(QStringLiteral("INSERT INTO SITES VALUES (NEXT VALUE FOR GEN_SITE_ID) RETURNING ID")).integer(0), 1'000'000);
 }
 
 TEST(ProgramFolder, FindsFilesAsTheyAreSpelled)

@@ -1,6 +1,7 @@
 #include "WebServer.h"
 #include "child.h"
 #include "platform/network/Http.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include <QDir>
@@ -8,12 +9,15 @@
 #include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
+#include <csignal>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
 #include <netdb.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace platform;
 
@@ -298,6 +302,45 @@ TEST(Connections, AskAScript)
     server.set("/other.pac", {.body = "function FindProxyForURL() { return 'PROXY other:1'; }"});
     request.connection.script = server.url("/other.pac");
     EXPECT_EQ(proxyFor("http://a.test/", request.connection), u"other:1") << "changed in the settings";
+}
+
+TEST(Connections, AtNightNoScriptAsksForAPassword)
+{
+    WebServer server;
+    server.set("/page", {.body = "page"});
+    server.set("/locked.pac", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"S\""}});
+    const auto load = [&](bool atNight) {
+        QElapsedTimer timer;
+        timer.start();
+        HttpRequest request{.url = server.url("/page"), .askLogin = !atNight, .stopped = [&] { return timer.elapsed() > 10000; }};
+        request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/locked.pac")};
+        return fetch(request).body;
+    };
+    int questions = 0;
+    setLoginPrompt([&](SavedLogin &, bool &) {
+        ++questions;
+        std::jthread([&] { EXPECT_EQ(load(true), "page") << "waits for the user's answer"; }).join();
+        return false;
+    });
+    EXPECT_EQ(load(true), "page");
+    EXPECT_EQ(questions, 0);
+    EXPECT_EQ(load(false), "page");
+    EXPECT_EQ(questions, 1);
+    setLoginPrompt({});
+}
+
+TEST(Connections, AskAScriptAgainWhoseProcessWasKilled)
+{
+    WebServer server;
+    server.set("/proxy.pac", {.body = "function FindProxyForURL() { return 'PROXY only:1'; }"});
+    const Connection connection{.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/proxy.pac")};
+    ASSERT_EQ(proxyFor("http://a.test/", connection), u"only:1");
+    const QByteArray child = readFile(QStringLiteral("/proc/self/task/%1/children").arg(gettid())).trimmed().split(' ').last();
+    ASSERT_GT(child.toInt(), 0);
+    kill(child.toInt(), SIGKILL);
+    siginfo_t ended;
+    waitid(P_PID, id_t(child.toInt()), &ended, WEXITED | WNOWAIT);
+    EXPECT_EQ(proxyFor("http://a.test/", connection), u"only:1");
 }
 
 TEST(Connections, StopWhileAScriptIsOnItsWay)

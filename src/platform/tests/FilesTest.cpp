@@ -28,6 +28,9 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_TRUE(QFileInfo(link).isSymLink());
     EXPECT_EQ(QFile::permissions(file) & QFile::Permissions(0x7077), rights);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
+    const QString longest = folder.filePath(QString(255, u'x'));
+    writeFile(longest, "page");
+    EXPECT_EQ(readFile(longest), "page");
     EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
 }

@@ -1,5 +1,6 @@
 #include "platform/system/Application.h"
 #include "print.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
@@ -11,6 +12,7 @@
 #include "zqxml/Xml.h"
 #include <QAction>
 #include <QApplication>
+#include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
@@ -32,6 +34,7 @@
 #include <QToolButton>
 #include <QToolTip>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 #include <QWheelEvent>
 #include <gmock/gmock.h>
 
@@ -445,6 +448,15 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
     QDialog dialog;
     QPushButton add("Add file", &dialog), send("Send", &dialog);
     QToolButton menu(&dialog);
+    struct Box : QCheckBox
+    {
+        using QCheckBox::QCheckBox;
+        void keyPressEvent(QKeyEvent *) override { ADD_FAILURE() << "on GNOME, Qt changes the box"; }
+    } box(&dialog);
+    QVBoxLayout layout(&dialog);
+    auto *views = zqStSkinCtrls::viewSwitch({"Day", "Week"});
+    layout.addWidget(views);
+    views->setCurrent(1);
     add.setAutoDefault(false);
     send.setDefault(true);
     QStringList pressed;
@@ -459,8 +471,9 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
         QApplication::sendEvent(held, &key);
     }
     EXPECT_EQ(pressed.size(), 2) << "a held key answers what has just come up";
-    QTest::keyClick(&dialog, Qt::Key_Return);
-    EXPECT_EQ(pressed.last(), "Send");
+    for (QWidget *other : QWidgetList{&box, views->button(1), &dialog})
+        QTest::keyClick(other, Qt::Key_Return);
+    EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send", "Send"}));
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QTest>
@@ -178,6 +179,35 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     tree.Clear();
     EXPECT_THAT(told, ElementsAre(rows[1], rows[2], rows[0], nullptr));
     EXPECT_EQ(countRows(tree), 0);
+}
+
+TEST_F(Tree, AMenuClosesWhenItsRowLeaves)
+{
+    QMenu menu;
+    QMenu *const more = menu.addMenu("Move to");
+    more->addAction("Trash");
+    tree.setNodePopupMenu(&menu);
+    const struct { const char *what; std::function<void()> change; bool stays; } cases[] = {
+        {"another row leaves", [&] { tree.Items().Remove({tree.Root()->shown()[0]}); }, true},
+        {"the rows are made anew", [&] { tree.Clear(), fill(), tree.SetNodeFocused(tree.Root()->shown()[1]); }, true},
+        {"its row leaves", [&] { tree.Items().Remove({tree.GetNodeFocused()}); }, false},
+        {"the rows are made anew without it", [&] { tree.Clear(), fill(), tree.SetNodeFocused(tree.Root()->shown()[2]); }, false},
+    };
+    for (const auto &c : cases) {
+        tree.Clear();
+        fill();
+        tree.show();
+        tree.SetNodeFocused(tree.Root()->shown()[1]);
+        QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
+        QApplication::sendEvent(&tree, &event);
+        menu.setActiveAction(more->menuAction());
+        ASSERT_TRUE(menu.isVisible()) << c.what;
+        c.change();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(menu.isVisible(), c.stays) << c.what;
+        EXPECT_EQ(QApplication::activePopupWidget() != nullptr, c.stays) << c.what;
+        menu.close();
+    }
 }
 
 TEST_F(Tree, TheFocusStaysInTheGroupOfARemovedRow)

@@ -8,6 +8,7 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCalendarWidget>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QDynamicPropertyChangeEvent>
@@ -18,6 +19,7 @@
 #include <QMdiArea>
 #include <QPainter>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QSpinBox>
@@ -295,14 +297,20 @@ void TSkinStyle::applyProperties(QWidget *widget)
 }
 
 // Enter presses the button that has the keyboard, also where Qt would pass it over for the dialog's main one. Held down it presses none:
-// it would answer the question that has just come up.
-static bool takeEnter(QObject *watched, const QKeyEvent &key)
+// it would answer the question that has just come up. In a check box or the chosen one of a group it is the dialog's: there a click would
+// change nothing, or on GNOME the box.
+static bool takeEnter(QObject *watched, QKeyEvent &key)
 {
     if ((key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) || key.modifiers() & ~Qt::KeypadModifier)
         return false;
     auto *button = qobject_cast<QAbstractButton *>(watched);
     if (key.isAutoRepeat())
         return button || qobject_cast<QDialog *>(watched);
+    const bool isChosen = button && button->group() && button->isChecked();
+    if (isChosen || qobject_cast<QCheckBox *>(button) || qobject_cast<QRadioButton *>(button)) {
+        key.ignore();
+        return true;
+    }
     const auto *push = qobject_cast<QPushButton *>(button);
     if (push ? push->autoDefault() || push->isDefault() : !qobject_cast<QToolButton *>(button))
         return false;

@@ -208,7 +208,26 @@ void TTree::tellFocus()
         return;
     m_told = focused;
     m_calm.start();
+    if (m_opened && m_opened->isVisible()) { // queued, since a list that is made anew finds the row again
+        QMetaObject::invokeMethod(this, [this] {
+            if (m_opened && focusedTexts() != m_openedFor)
+                m_opened->close();
+        }, Qt::QueuedConnection);
+    }
     Q_EMIT OnNodeFocus(focused);
+}
+
+// The first text of the row, of its group and so on.
+QStringList TTree::focusedTexts() const
+{
+    QStringList texts;
+    for (QModelIndex row = currentIndex(); row.isValid(); row = row.parent()) {
+        QString text;
+        for (int column = 0; text.isEmpty() && column < m_items->columnCount(); ++column)
+            text = row.siblingAtColumn(column).data().toString();
+        texts += text;
+    }
+    return texts;
 }
 
 void TTree::currentChanged(const QModelIndex &current, const QModelIndex &previous)
@@ -232,10 +251,22 @@ void TTree::resizeEvent(QResizeEvent *event)
 void TTree::contextMenuEvent(QContextMenuEvent *event)
 {
     const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
-    const QModelIndex row = byKey ? currentIndex() : indexAt(event->pos());
-    if (!m_menu || !row.isValid())
+    if (!m_menu || !(byKey ? currentIndex() : indexAt(event->pos())).isValid())
         return QTreeView::contextMenuEvent(event);
-    m_menu->popup(byKey ? viewport()->mapToGlobal(visualRect(row).bottomLeft()) : event->globalPos());
+    openMenu(*m_menu, *event);
+}
+
+void TTree::closeWithRow(QMenu &menu)
+{
+    m_opened = &menu;
+    m_openedFor = focusedTexts();
+}
+
+void TTree::openMenu(QMenu &menu, const QContextMenuEvent &event)
+{
+    closeWithRow(menu);
+    const bool atRow = event.reason() == QContextMenuEvent::Keyboard && currentIndex().isValid();
+    menu.popup(atRow ? viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft()) : event.globalPos());
 }
 
 void TTree::mouseMoveEvent(QMouseEvent *event)

@@ -19,6 +19,7 @@
 // Rows with children are groups: bold, with their sums. Sorting, columns and their menu, tool tips of cut cells and keys need no
 // code. All else is QTreeView's: setSelectionMode(), expandAll(), setHeaderHidden(), setIndentation(0). Main thread only.
 #include "zqStSkinTree/uTreeHeader.h"
+#include <QPointer>
 #include <QTreeView>
 
 class QLabel;
@@ -60,6 +61,7 @@ public:
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
+    void closeWithRow(QMenu &menu); // one that opens: its commands aren't meant for the row that gets the focus when this one leaves
 
     // Rows and check marks that come and go while this lives are shown at its end, which is much faster.
     class TUpdate
@@ -97,12 +99,14 @@ protected:
     void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
+    void openMenu(QMenu &menu, const QContextMenuEvent &event);
     virtual bool openRow(TNode *row, int column); // tells of a double click or Enter; false: nobody listens
 
 private:
     friend class TTreeDraw;
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
+    QStringList focusedTexts() const;
     void openNew(const TNode &parent, int first);
     QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
 
@@ -111,6 +115,8 @@ private:
     TCustomHeader *m_header;
     QLabel *m_empty = nullptr;
     QMenu *m_menu = nullptr;
+    QPointer<QWidget> m_opened;
+    QStringList m_openedFor;
     QTimer m_calm;
     TNode *m_told = nullptr;
     QList<std::pair<QPersistentModelIndex, int>> m_focusAt; // the group and the place in it: of the focused row, its group and so on

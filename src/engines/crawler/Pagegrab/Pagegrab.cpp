@@ -94,7 +94,7 @@ Browser::Browser(const QString &proxy)
     m_process.setStandardErrorFile(QProcess::nullDevice());
     m_process.start("chromium-headless-shell", arguments);
     if (!m_process.waitForStarted())
-        throw Exception(tr("Cannot start the browser: %1").arg(m_process.errorString()));
+        throw Exception(tr("Cannot start %1: %2").arg(m_process.program(), m_process.errorString()));
     ::close(m_commands[0]);
     ::close(m_answers[1]);
 }

@@ -242,7 +242,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
     m_answer.url = request.url;
     r.cookies->ofBrowser = platform::readFile(cookies);
     if (program.error() == QProcess::FailedToStart)
-        throw Exception(program.errorString());
+        throw Exception(tr("Cannot start %1: %2").arg(program.program(), program.errorString()));
     if (m_isStopped()) {
         m_answer.outcome = HttpOutcome::Stopped;
     } else if (QFile::exists(output)) {

@@ -1,5 +1,6 @@
 #include "jxEMail/EMailMapi.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Links.h"
 #include "platform/threads/Sync.h"
 #include <QDateTime>
 #include <QDir>
@@ -92,6 +93,7 @@ void SendByMapi(const core::InamedValues &params, const AttachmentList &attachme
     const auto run = std::make_shared<Run>();
     std::thread([run, arguments] {
         QProcess program;
+        platform::letOutlive(program);
         program.start(QStringLiteral("xdg-email"), arguments);
         if (program.waitForFinished(-1))
             run->result = program.exitStatus() == QProcess::NormalExit ? XdgResult(program.exitCode()) : Failed;

@@ -166,6 +166,20 @@ TEST_F(SendForm, OffersTablesOnlyOfReportsThatHaveThem)
     });
 }
 
+TEST_F(SendForm, LetsTheMailProgramRunOn)
+{
+    const QString starter = folder.filePath("xdg-email"), alive = folder.filePath("alive");
+    platform::writeFile(starter, "#!/bin/sh\n(sleep 0.5; echo A warning >&2; echo >" + alive.toLocal8Bit() + ") &\n");
+    QFile::setPermissions(starter, QFile::ReadOwner | QFile::ExeOwner);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", folder.path().toLocal8Bit() + ':' + path);
+    const auto mail = newMail();
+    mail->GetParams()->SetValue("email::SendViaMapi", true);
+    EXPECT_TRUE(mail->Send({}));
+    qputenv("PATH", path);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(alive); }));
+}
+
 TEST_F(SendForm, SendsAsTheUserChoseLast)
 {
     const QString asked = folder.filePath("xdg-mime");

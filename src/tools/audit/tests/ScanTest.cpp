@@ -318,6 +318,20 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
+TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxy)
+{
+    WebServer server, other;
+    const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
+    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused"})}));
+    other.set("/good", SampleSite::html({}));
+    other.set("/refused", {.status = 407});
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
+    EXPECT_EQ(audit->Counts().externalChecked, 2);
+    EXPECT_FALSE(audit->CanContinueScan());
+}
+
 TEST(Scan, ChecksAllOtherSitesThoughTheFirstAreGone)
 {
     WebServer server, other;

@@ -154,6 +154,7 @@ QWidget *TSiteList::Buttons()
     };
     auto moves = new QMenu;
     moves->addActions(m_moves->actions());
+    connect(moves, &QMenu::aboutToShow, this, [this, moves] { closeWithRow(*moves); });
     QLayout *buttons = row({follow(m_moves->menuAction(), named("btnMove", menuButton(m_moves->title(), moves))), of("btnNotes", m_notes),
         of("btnDetails", m_details), of("btnDelete", m_delete)});
     return panel(fill(buttons));

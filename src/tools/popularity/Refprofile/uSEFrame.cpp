@@ -109,8 +109,10 @@ void TSEFrame::Load(const QStringList &profile)
 {
     QStringList checked;
     m_unlisted.clear();
+    const QList<int> offered = LinkEngineIds();
     for (const int id : JXSECmn::StringToIdsArray(GetProfileParam(profile, "SEsChecked"))) {
-        const bool isLeftOut = CanAskSource(id) && !(id == seWebmasterTools ? m_webmaster : m_index).provider;
+        const bool isLeftOut = IsUrlApi(id) ? CanAskSource(id) && !(id == seWebmasterTools ? m_webmaster : m_index).provider
+                                            : !offered.contains(id) && !SeIsRank(id);
         (isLeftOut ? m_unlisted : checked) += QString::number(id);
     }
     m_list->SetChecked(checked);

@@ -55,7 +55,7 @@ private:
     const TSEFrameOptions m_options;
     Pickframe::IPickframe *const m_list;
     QStringList m_favorites;
-    QStringList m_unlisted; // sources of the profile that this editor doesn't offer
+    QStringList m_unlisted; // what the profile asks and this editor doesn't offer, or the knowledge base just now
     Service m_index, m_webmaster;
 };
 

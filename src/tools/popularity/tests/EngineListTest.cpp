@@ -52,7 +52,7 @@ TEST(LinkEngineList, OffersSourcesOnlyWithAProviderAndLast)
     TSEFrame without({});
     without.Load(profile);
     EXPECT_EQ(without.Save(profile), TSEFrame::Saved);
-    EXPECT_THAT(checked(profile), testing::UnorderedElementsAre(-11107, -11054)) << "an editor without sources takes none away";
+    EXPECT_THAT(checked(profile), testing::UnorderedElementsAre(-11107, -11054, -1604)) << "what isn't offered stays";
 }
 
 TEST(LinkEngineList, KeepsAndTriesAccounts)

@@ -226,7 +226,9 @@ void TSEFrame::Save(Posicore::TProfileDocument &, const Ref<IIdStore> &profile)
         m_favorites.Save();
         m_stored = m_favorites;
     }
-    QMap<int, TEngineChoice> choice;
+    QMap<int, TEngineChoice> choice; // with the engines that just now aren't offered
+    if (!m_params.OneEngine)
+        choice = m_choice;
     for (const auto &[engine, row] : m_rows.asKeyValueRange())
         choice[engine] = {row->Checked, m_choice.value(engine).From};
     WriteEngines(profile, choice);

@@ -46,6 +46,7 @@ public:
 
     void setWeights(const TWeights &weights)
     {
+        m_weights = weights;
         for (TNode *row : Root()->children())
             row->setValue(1, weights.value(int(row->data), m_unlisted));
     }
@@ -54,14 +55,14 @@ public:
     {
         if (QWidget *editor = indexWidget(currentIndex()); editor && state() == EditingState)
             commitData(editor);
-        TWeights weights;
         for (const TNode *row : Root()->children())
-            weights[int(row->data)] = row->value(1).toInt();
-        return weights;
+            m_weights[int(row->data)] = row->value(1).toInt();
+        return m_weights;
     }
 
 private:
     const int m_unlisted;
+    TWeights m_weights; // also of engines that just now aren't offered
 };
 
 TWeightTable *engineTable()

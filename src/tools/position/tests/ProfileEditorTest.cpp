@@ -261,6 +261,20 @@ TEST_F(ProfileEditor, OffersExtraDataOnlyWithAService)
     platform::writeFile(edition, shipped);
 }
 
+TEST_F(ProfileEditor, KeepsEnginesThatAreNotOfferedJustNow)
+{
+    constexpr int withdrawn = -999999;
+    storeProfile({.Engines = {withdrawn}, .EngineWeights = {{withdrawn, 7}}});
+    edit([](QDialog &editor) {
+        checkEngines(editor, {yahoo});
+        inDialog("Score formula", [](QDialog &dialog) { press(dialog, Ok); });
+        control<QPushButton>(editor, "btnScoreFormula").click();
+        press(editor, Ok);
+    });
+    EXPECT_THAT(selection().Profile.Engines, UnorderedElementsAre(withdrawn, yahoo));
+    EXPECT_EQ(selection().Profile.EngineWeights.value(withdrawn), 7);
+}
+
 TEST_F(ProfileEditor, EditsADocumentOfTheCallerWithOneEngine)
 {
     const auto document = zqDataStore::IdStore_Create(), profile = document->GetChild(-13)->GetChild(0)->GetChild(1);

@@ -388,8 +388,19 @@ void TScanRun::leaveOtherSites()
     }
 }
 
+// Where the proxy refuses its log-in, the other site was never asked.
+void TScanRun::leaveRefused()
+{
+    const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [](const TPage &page) {
+        return page.ErrorSource == esAnswer && page.RespCode == 407;
+    }});
+    for (const int id : refused)
+        m_storage.Store().ChangePage(id, [](TPage &page) { page.CheckState = csNotChecked; });
+}
+
 void TScanRun::judge(bool isStopped)
 {
+    leaveRefused();
     leaveOtherSites();
     m_storage.Store().ResetCheckStates();
     m_storage.DeleteLinksOfUncheckedPages();

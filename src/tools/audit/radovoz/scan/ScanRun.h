@@ -42,6 +42,7 @@ private:
     void rescanBadPages(TBaseThread &thread);
     void waitForServers(const TBaseThread &thread) const;
     void leaveUnanswered(TBaseThread &thread);
+    void leaveRefused();
     void leaveOtherSites();
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);

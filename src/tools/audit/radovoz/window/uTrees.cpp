@@ -291,8 +291,7 @@ void TResultTree::contextMenuEvent(QContextMenuEvent *event)
     offer(tr("Copy URL only"), hasPage, &TResultTree::copyAddresses);
     menu->addSeparator();
     offer(isFull ? tr("Show relative URL to files") : tr("Show full URL to files"), true, [this, isFull] { Q_EMIT FullPathsWanted(!isFull); });
-    const bool byKey = event->reason() == QContextMenuEvent::Keyboard && currentIndex().isValid();
-    menu->popup(byKey ? viewport()->mapToGlobal(visualRect(currentIndex()).bottomLeft()) : event->globalPos());
+    openMenu(*menu, *event);
 }
 
 TScanTree::TScanTree(const TSite &site)
