@@ -115,9 +115,14 @@ private:
 
         connect(choice, &QRadioButton::toggled, this, [this, code, profiles](bool chosen) {
             profiles->setEnabled(chosen);
-            if (!chosen)
+            if (!chosen) {
+                m_left[code] = {config().View(), config().CompCode()};
                 return;
+            }
             config().SetReportCode(code);
+            const auto [view, comparison] = m_left.value(code, {0, TScanTaskConfig::Previous});
+            config().SetView(view);
+            config().SetCompCode(comparison);
             if (*m_mail)
                 (*m_mail)->UpdateControls();
             updateProfileInfo();
@@ -140,6 +145,7 @@ private:
     // The dialog asks for the profile at each key pressed, and connecting anew is slow.
     const std::shared_ptr<platform::Database> m_profiles = JXSECmn::ToolDatabase(m_task.ProfileDatabase());
     const TMailPage m_mail;
+    QMap<int, std::pair<int, int>> m_left; // view and comparison of a report that another one has replaced
     QLabel *const m_description = named("DescriptionLabel", new QLabel);
     QWidget *const m_warning;
 };

@@ -163,6 +163,8 @@ TEST_F(LinkTask, PagesFollowTheAnalysis)
     window.findChildren<QRadioButton *>()[3]->click();
     EXPECT_EQ(control<QComboBox>(window, "cmbComp").count(), 2);
     QTest::keyClick(&control(window, "cmbForm"), Qt::Key_End);
+    for (const int passing : {0, 3})
+        window.findChildren<QRadioButton *>()[passing]->click();
     window.resize(600, 440);
     shoot(window, "link-task");
     inDialog("Profile information", [](QDialog &dialog) {
