@@ -263,7 +263,7 @@ struct HtmlPage::Document final : litehtml::document_container
     int spansLeft = 1000;
     std::vector<std::weak_ptr<litehtml::element>> open; // while the page is read: those around the next one
     bool isMaking = false;
-    int stepsLeft = 0; // while it is laid out
+    int stepsLeft = INT_MAX; // less while it is laid out
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
@@ -741,8 +741,8 @@ QSize HtmlPage::layOut(int width)
     m_document->page->media_changed();
     if (m_document->from.isWebPage)
         m_document->simplify();
-    m_document->stepsLeft = 5'000'000; // long pages of the web take 200,000
     try {
+        const QScopedValueRollback limited(m_document->stepsLeft, 5'000'000); // long pages of the web take 200,000
         m_document->page->render(width);
     } catch (const TooLong &) {
         m_document->page.reset();
