@@ -91,7 +91,8 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
                 QCoreApplication::sendEvent(qApp, &end);
             else
                 std::raise(SIGTERM);
-            platform::waitFor({}, std::chrono::milliseconds(200));
+            if (!childArgument().endsWith(u"GTK"))
+                platform::waitFor({}, std::chrono::milliseconds(200));
         });
         if (childArgument().endsWith(u"GTK")) { // whose loop is none of Qt's
             dialog.setAttribute(Qt::WA_DontShowOnScreen);
