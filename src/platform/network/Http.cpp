@@ -211,7 +211,8 @@ Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
     : m_request(request), m_trusted(trusted),
       m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
-      m_isForeign(!request.sentBy.isEmpty() && !isSameHost(request.sentBy, request.url)), m_sentBy(m_isForeign ? request.sentBy : QString()),
+      m_isForeign(!request.sentBy.isEmpty() && !isSameHost(request.sentBy, request.url)),
+      m_sentBy(hostOf(request.sentBy) == hostOf(request.url) ? QString() : request.sentBy),
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
     setUrl(request.url);

@@ -60,7 +60,8 @@ struct Declined
 struct ProxyTries
 {
     int left = 3;
-    Clock::time_point refused{}, accepted{}, underWay{};
+    Clock::time_point refused{}, accepted{};
+    std::optional<Clock::time_point> underWay; // since when one request tries it alone
     QSet<QString> hosts; // that it has opened
 
     bool isTrusted() const { return !hosts.isEmpty() && Clock::now() - accepted < std::chrono::minutes(10); }
@@ -259,10 +260,12 @@ bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::f
             ProxyTries &tries = logins().triesOf(proxy, login);
             if (!tries.left)
                 return false;
-            if (tries.isTrusted() || Clock::now() - tries.underWay > 10s) {
+            if (!tries.underWay) {
                 tries.underWay = Clock::now();
                 return true;
             }
+            if (tries.isTrusted() || Clock::now() - *tries.underWay > 5s) // a silent proxy refuses nobody
+                return true;
         }
         if (stopped())
             return false;
@@ -274,7 +277,7 @@ void tellProxyAnswer(const QString &proxy, const HttpLogin &login, const QString
 {
     const std::lock_guard lock(logins().mutex);
     ProxyTries &tries = logins().triesOf(proxy, login);
-    tries.underWay = {};
+    tries.underWay.reset();
     if (answer == ProxyAnswer::Accepted) {
         if (!tries.isTrusted())
             tries.hosts.clear();

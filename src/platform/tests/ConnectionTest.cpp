@@ -1,9 +1,11 @@
 #include "WebServer.h"
 #include "child.h"
 #include "platform/network/Http.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "print.h"
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
@@ -21,10 +23,12 @@
 
 using namespace platform;
 
-// The libraries get it from here: a host with addresses of both kinds.
+// The libraries get it from here: a host with addresses of both kinds, and a public one of that name.
 extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
 {
     static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (qstrcmp(name, "www.twofold.test") == 0)
+        return ask("8.8.8.8", service, wanted, found);
     if (qstrcmp(name, "twofold.test") != 0)
         return ask(name, service, wanted, found);
     ask("2001:db8::1", service, wanted, found);
@@ -243,6 +247,19 @@ TEST(Connections, SpareTheProxysAccount)
     saveLogin(saved);
     EXPECT_EQ(statusOf("http://a.test/"), 200);
     removeLogin(saved);
+}
+
+TEST(Connections, WaitTogetherForASilentProxy)
+{
+    const HttpLogin login{HttpLogin::Basic, "me", "x"};
+    const QDeadlineTimer patience(9000);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_TRUE(mayTryProxyLogin("http://silent.test:1", login, [&] { return patience.hasExpired(); })) << i;
+}
+
+TEST(Connections, DontLeadInsideByASitesOtherName)
+{
+    EXPECT_EQ(fetch({.url = "http://twofold.test/", .total = std::chrono::seconds(5), .sentBy = "http://www.twofold.test/"}).error, 10013);
 }
 
 bool isInANetwork()

@@ -129,7 +129,10 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"sheets that import themselves", "<link rel=stylesheet href=a.css><p>x", "http://a.test/", 1},
         {"nested tables", QString("<table><tr><td>").repeated(40) + 'x', "http://a.test/", 1},
         {"nested boxes", QString("<div style='display: inline-block'><div style='float: left'>").repeated(40) + 'x', "http://a.test/", 1},
-        {"a page that is a cell", "<style>* { display: table-cell }</style><p>x", "http://a.test/", 1},
+        {"a page that is a cell", "<html style='display: table-cell !important'><style>* { display: table-row !important }</style><p>x", "http://a.test/", 1},
+        {"unclosed tags", QString("<font><blockquote>").repeated(1000) + "x", "http://a.test/", 1},
+        {"open formats", QString("<font size=1><p><font size=2><p><b><p><i><p>").repeated(500) + "x", "http://a.test/", 1},
+        {"hidden parts", "x<svg/>x<svg><text>no</text></svg><template><template>no</template>no</template>x<svg>", "http://a.test/", 3},
         {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
     };
     for (const auto &c : cases) {

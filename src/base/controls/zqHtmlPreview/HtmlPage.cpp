@@ -16,6 +16,7 @@
 #include <QScopedValueRollback>
 #include <QUrl>
 #include <numeric>
+#include <set>
 #include <litehtml/litehtml.h>
 #include <litehtml/el_td.h> // needs the other
 #include <unordered_map>
@@ -29,7 +30,7 @@ const char defaultStyle[] = R"(
 html, body, div, p, h1, h2, h3, h4, h5, h6, ul, ol, dl, dt, dd, pre, blockquote, form, fieldset, address, center, hr, article, aside,
 footer, header, main, nav, section, figure, figcaption { display: block }
 head, script, style, title, meta, link, base, template, noscript, input, select, textarea, object, iframe { display: none }
-html { color: ink; display: block !important } /* as a table's row or cell it would crash the layout engine */
+html { color: ink }
 body { margin: 12px; line-height: 20px }
 h1 { font-size: 16px; font-weight: bold; line-height: 22px; margin: 0 0 8px 0 }
 h2, h3, h4, h5, h6 { font-weight: bold; margin: 12px 0 4px 0 }
@@ -101,6 +102,34 @@ QString boldByName(QString css)
     return css.replace(number, "\\1bold");
 }
 
+// The HTML parser ends the program at some pages with foreign content, templates and lists, of which nothing is shown anyway.
+// And it repeats all formats that are open in each new block.
+QString withoutTraps(const QString &html)
+{
+    constexpr int MostFormats = 100;
+    static const QRegularExpression markup("<!--(?:-?>|.*?(?:--!?>|$))|<(script|style|textarea|title)(?=[\\s/>]).*?(?:</\\1\\s*>|$)|"
+        "(?<trap><(svg|math|select)(?=[\\s/>])(?![^>]*/>).*?</\\3\\s*>|</?(?:svg|math|select)(?=[\\s/>])[^>]*>?|<!\\[CDATA\\[)|"
+        "<(?<end>/?)(?:(?<template>template)|(?<format>b|big|code|em|font|i|s|small|strike|strong|tt|u))(?=[\\s/>])[^>]*>?",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    QString clean;
+    qsizetype done = 0;
+    int templates = 0, formats = 0;
+    for (const QRegularExpressionMatch &match : markup.globalMatch(html)) {
+        const bool isTemplate = match.hasCaptured(u"template"), isFormat = match.hasCaptured(u"format"), wasHidden = templates > 0;
+        const int change = match.capturedView(u"end").isEmpty() ? 1 : -1;
+        if (isTemplate || isFormat) {
+            int &open = isTemplate ? templates : formats;
+            open = std::max(open + change, 0);
+        }
+        if (!wasHidden && !isTemplate && !match.hasCaptured(u"trap") && !(isFormat && change > 0 && formats > MostFormats))
+            continue;
+        if (!wasHidden)
+            clean.append(QStringView(html).mid(done, match.capturedStart() - done)).append(u"<!---->"); // lest its neighbours become a tag
+        done = match.capturedEnd();
+    }
+    return templates ? clean : clean.append(QStringView(html).mid(done));
+}
+
 // The file of an address in a local page or style sheet; empty when it isn't on this machine.
 QString localFile(const QString &address, const QString &folder, const QString &root)
 {
@@ -131,6 +160,37 @@ public:
 
 private:
     int &m_spansLeft;
+};
+
+// Is laid out that way, whatever the styles of the page want.
+class Fixed : public litehtml::html_tag
+{
+public:
+    Fixed(const litehtml::document::ptr &page, const char *display) : html_tag(page), m_display(display) {}
+
+    const char *get_style_property(const char *name, bool inherited, const char *otherwise) const override
+    {
+        return strcmp(name, "display") ? html_tag::get_style_property(name, inherited, otherwise) : m_display;
+    }
+
+private:
+    const char *const m_display;
+};
+
+// An element within too many others: what it holds goes into the last of these.
+class TooDeep : public Fixed
+{
+public:
+    TooDeep(const litehtml::document::ptr &page, const std::weak_ptr<litehtml::element> &holder) : Fixed(page, "none"), m_holder(holder) {}
+
+    bool appendChild(const litehtml::element::ptr &child) override
+    {
+        const auto holder = std::dynamic_pointer_cast<html_tag>(m_holder.lock());
+        return holder && holder->html_tag::appendChild(child); // a table itself would refuse texts
+    }
+
+private:
+    const std::weak_ptr<litehtml::element> m_holder;
 };
 
 // The layout engine tries the content of these several times, that of ten in each other thousands of times.
@@ -169,6 +229,8 @@ struct HtmlPage::Document final : litehtml::document_container
     bool isFromWeb = false; // but a page of the web gets at no local file
     QSet<QString> sheets;
     int spansLeft = 1000;
+    std::vector<std::weak_ptr<litehtml::element>> open; // while the page is read: those around the next one
+    bool isMaking = false;
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
@@ -449,11 +511,28 @@ struct HtmlPage::Document final : litehtml::document_container
     void link(const litehtml::document::ptr &, const litehtml::element::ptr &) override {}
     void on_anchor_click(const char *, const litehtml::element::ptr &) override {}
     void set_cursor(const char *) override {}
-    litehtml::element::ptr create_element(const char *, const litehtml::string_map &attributes, const litehtml::document::ptr &page) override
+    litehtml::element::ptr create_element(const char *tag, const litehtml::string_map &attributes, const litehtml::document::ptr &page) override
     {
-        if (from.isWebPage && (attributes.contains("colspan") || attributes.contains("rowspan")))
-            return std::make_shared<Cell>(page, spansLeft);
-        return nullptr;
+        constexpr size_t Deepest = 100;
+        if (!from.isWebPage || isMaking)
+            return nullptr;
+        // An element gets its parent when it is complete.
+        while (!open.empty() && (open.back().expired() || open.back().lock()->have_parent()))
+            open.pop_back();
+        static const std::set<std::string_view> holdNothing{"br", "hr", "img"};
+        if (open.size() >= Deepest && !holdNothing.contains(tag))
+            return std::make_shared<TooDeep>(page, open.back());
+        litehtml::element::ptr made;
+        if (open.empty()) {
+            made = std::make_shared<Fixed>(page, "block") /* as a part of a table it would crash the engine */;
+        } else if (attributes.contains("colspan") || attributes.contains("rowspan")) {
+            made = std::make_shared<Cell>(page, spansLeft);
+        } else {
+            const QScopedValueRollback making(isMaking, true);
+            made = page->create_element(tag, attributes);
+        }
+        open.push_back(made);
+        return made;
     }
 
     void simplify();
@@ -602,7 +681,8 @@ HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
+    const QString shown = sources.isWebPage ? withoutTraps(html) : html;
+    m_document->page = litehtml::document::createFromUTF8(boldByName(shown).toUtf8().constData(), m_document.get(), &m_document->context);
 }
 
 HtmlPage::~HtmlPage()

@@ -1,10 +1,12 @@
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Priority.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
+#include <QDir>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -38,6 +40,9 @@ TEST(KernelTools, FindTheChosenStyle)
     const QString templates = platform::programFile("Templates") + "/";
     EXPECT_EQ(GetCSSFilename(), templates + "default.css");
     platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Style", "blue sky.css");
+    EXPECT_EQ(GetCSSFilename(), templates + "default.css"); // it was deleted
+    QDir().mkpath(templates);
+    platform::writeFile(templates + "blue sky.css", "");
     EXPECT_EQ(GetCSSFilename(), templates + "blue sky.css");
     EXPECT_TRUE(GetCSSFilename(true).endsWith("/blue%20sky.css"));
 }

@@ -49,8 +49,8 @@ QString GetHost()
 
 QString GetCSSFilename(bool escape)
 {
-    const QString plain = "default.css";
-    return pageFile(platform::Registry::value(zqBase::RegDefaultProfileKey(), "Style", plain).toString(), escape);
+    const QString chosen = platform::Registry::value(zqBase::RegDefaultProfileKey(), "Style").toString();
+    return pageFile(QFileInfo(pageFile(chosen, false)).isFile() ? chosen : "default.css", escape); // the user may have deleted it
 }
 
 QString GetUICSSFilename(bool escape)

@@ -107,7 +107,7 @@ HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
     } else {
         http.lines += "If-Modified-Since: " + (modified.isEmpty() ? platform::httpDate(stored->timestamp) : modified);
         // An older file that was put back counts as unchanged by its date alone. Apache knows a packed page by the tag of the file.
-        if (!tag.isEmpty())
+        if (tag.endsWith('"'))
             http.lines += "If-None-Match: " + tag + ", " + QByteArray(tag).replace("-gzip\"", "\"");
     }
     return fetch(http, trusted);

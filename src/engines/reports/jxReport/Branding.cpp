@@ -153,8 +153,7 @@ Ref<IzqArchive> NewBranding(const QString &profile)
         return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchiveStream(stream, jxFactory::ReadOnly, true);
     }
     const auto archive = std::make_shared<TpictureArchive>();
-    const QFileInfo style(zqVaxoUtils::GetCSSFilename()); // the user may have deleted it
-    archive->AddAttribute("report_style", style.isFile() ? style.fileName().toLower() : "default.css");
+    archive->AddAttribute("report_style", QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName().toLower());
     const QString logo = setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
     if (!logo.isEmpty()) {
         if (QFileInfo(logo).isFile()) {

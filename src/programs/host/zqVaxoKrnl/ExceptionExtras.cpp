@@ -25,9 +25,8 @@ static QString item(const char *interface, const core::IPluginExtension &extensi
 static QString site(const Ref<core::ISiteGeneric> &project)
 {
     return QStringLiteral(" Site=\"%1\" SID=\"%2\" SSID=\"%3\"")
-        .arg(project ? project->GetDescription().toHtmlEscaped() : QString())
-        .arg(project ? project->GetId() : -1)
-        .arg(project ? project->GetServerId() : -1);
+        .arg(project ? project->GetDescription().toHtmlEscaped() : QString(), QString::number(project ? project->GetId() : -1),
+             QString::number(project ? project->GetServerId() : -1));
 }
 
 template<class I>

@@ -1,4 +1,5 @@
 #include "Loader/Steps.h"
+#include "Patchcommon/ProgressWindow.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -27,6 +28,10 @@ static bool runBackupTool(const QStringList &arguments)
     if (!tool.waitForStarted(-1))
         throw Exception(tr("Cannot start %1: %2").arg(tool.program(), tool.errorString()));
     tool.waitForFinished(-1);
+    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding())
+        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
+                         tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
+                            "was made. You can start Vaultry again when Sorvane is closed."));
     return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 

@@ -43,6 +43,7 @@ protected:
         if (!loader.waitForFinished(asksFor)) {
             loader.terminate();
             loader.waitForFinished();
+            EXPECT_TRUE(platform::NamedMutex("SORVANEDESK:LOADER").lock(std::chrono::seconds(30))); // its child ends after it
             return QString(loader.readAllStandardOutput()) + "asks";
         }
         EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
@@ -117,11 +118,11 @@ TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
     EXPECT_EQ(start({"-skipdbident"}, 3'000), "asks");
 }
 
-TEST_F(Starting, RollsBackWhatAKilledCheckHasLeftBeforeTheHostStarts)
+TEST_F(Starting, RollsBackWhatACheckHasLeftBeforeTheHostStarts)
 {
     const QString log = platform::programFile("DB/Vaultry/Vaultconsole.tl");
     QDir().mkpath(QFileInfo(log).path());
-    install("VaultconsoleW", QString("[ $1 = rollback ] && rm '%1' || { touch '%1'; kill -9 $$; }").arg(log));
+    install("VaultconsoleW", QString("[ $1 = rollback ] && rm '%1' || { touch '%1'; exit 1; }").arg(log));
     Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
     EXPECT_EQ(start(), "VaultconsoleW v o; VaultconsoleW rollback; zqVaxoKrnl /slave");

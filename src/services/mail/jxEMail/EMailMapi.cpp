@@ -42,7 +42,8 @@ QStringList copyTo(const QTemporaryDir &folder, const AttachmentList &attachment
     QStringList copies;
     for (const Attachment &attachment : attachments) {
         const QString place = folder.filePath(QStringLiteral("_tmp%1").arg(copies.size())); // two may have one name
-        copies << place + u'/' + QFileInfo(attachment.fileName).fileName();
+        // Thunderbird takes a comma or an apostrophe for the end of the name.
+        copies << place + u'/' + QFileInfo(attachment.fileName).fileName().replace(u',', u'_').replace(u'\'', u'_');
         if (!QDir().mkpath(place) || !QFile::copy(attachment.fileName, copies.last()))
             fail(FileMissing);
     }

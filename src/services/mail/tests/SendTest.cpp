@@ -255,7 +255,7 @@ TEST(Mail, OpensInTheUsersMailProgram)
     const QTemporaryDir folder, copies;
     const QByteArray temporary = qgetenv("TMPDIR");
     qputenv("TMPDIR", QFile::encodeName(copies.path()));
-    const QString program = folder.filePath("program"), file = folder.filePath("a b.csv");
+    const QString program = folder.filePath("program"), file = folder.filePath("a's b, c.csv");
     platform::writeFile(program, "#!/bin/sh\necho \"$1\" > " + QFile::encodeName(program) + ".got\n");
     QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
     platform::writeFile(file, "cells");
@@ -269,7 +269,7 @@ TEST(Mail, OpensInTheUsersMailProgram)
     EXPECT_TRUE(mail->Send());
     const std::string got = platform::readFile(program + ".got").toStdString();
     EXPECT_THAT(got, HasSubstr("to=you@b.test&subject=Gr%C3%BC%C3%9Fe%20%26%20more&body=-a%0D%0Ab&attach="));
-    EXPECT_THAT(got, HasSubstr("a%20b.csv"));
+    EXPECT_THAT(got, HasSubstr("a%5Fs%20b%5F%20c.csv"));
     EXPECT_THAT(got, Not(HasSubstr(folder.path().toStdString()))) << "the program gets a copy";
 
     qputenv("MAILER", "false");

@@ -330,6 +330,10 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxy)
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
     EXPECT_EQ(audit->Counts().externalChecked, 2);
     EXPECT_FALSE(audit->CanContinueScan());
+    other.set("/refused", SampleSite::html({}));
+    audit.open();
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(audit->Counts().externalChecked, 3);
 }
 
 TEST(Scan, ChecksAllOtherSitesThoughTheFirstAreGone)

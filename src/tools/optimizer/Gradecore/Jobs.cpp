@@ -154,9 +154,6 @@ void TCustomJob::FillCommonTemplateVariables(Gradecommon::TWideTemplateParser &p
 {
     StartTime = QDateTime::currentDateTime();
     // The style goes into the report, which thus looks the same wherever it is sent.
-    QString style = textOfFile(StyleSheetFile);
-    if (style.isEmpty())
-        style = textOfFile(platform::programFile(u"Templates/default.css"_s));
     const QString header = zqExport::BrandingText(u"Header"_s).trimmed(), footer = zqExport::BrandingText(u"Footer"_s).trimmed();
     const bool hasLogo = QFileInfo(LogoFile).isFile();
     parser.VariableList += {u"ZUZ_CURDATA="_s + StartTime.toString(u"yyyy-MM-dd"),
@@ -164,7 +161,7 @@ void TCustomJob::FillCommonTemplateVariables(Gradecommon::TWideTemplateParser &p
                             u"V_CREATED_ON="_s + QLocale().toString(StartTime, u"d MMMM yyyy, HH:mm"),
                             u"%LogoFile%="_s + HtmlEscape(QUrl::fromLocalFile(LogoFile).toString(QUrl::FullyEncoded)),
                             u"V_RES_URL="_s + PageLinkCell(SiteUrl, SiteUrl),
-                            u"%ZUZ_CSS_STYLE%="_s + style,
+                            u"%ZUZ_CSS_STYLE%="_s + textOfFile(StyleSheetFile),
                             u"%ReportTopTitle%="_s + header,
                             u"%ReportBottomTitle%="_s + footer};
     const auto show = [&](const QString &block, bool wanted) { parser.SetSelected(u"AL_"_s + block, wanted ? block : u"EMPTY_BL"_s); };

@@ -69,11 +69,12 @@ ContentEditor::ContentEditor(Downloads *downloads)
 // The menu of both views, since they have the same selection.
 void ContentEditor::showMenu(const QPoint &place)
 {
-    const std::unique_ptr<QMenu> menu(m_source->createStandardContextMenu());
+    QMenu *menu = m_source->createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->addSeparator();
     const QString key = QKeySequence(QKeySequence::Find).toString(QKeySequence::NativeText);
     menu->addAction(zqStSkins::icon("editor/find"), tr("Find") + '\t' + key, this, &ContentEditor::find);
-    menu->exec(place);
+    menu->popup(place);
 }
 
 QLayout *ContentEditor::makeToolBar()

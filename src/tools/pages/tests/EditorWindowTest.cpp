@@ -264,8 +264,7 @@ TEST_F(EditorWindow, ShowsWhatAnotherToolSaved)
     QTest::qWait(50);
     platform::writeFile(m_folder.filePath("a.html"), "<title>Newer</title>");
     area.setActiveSubWindow(static_cast<QMdiSubWindow *>(m_window->parentWidget()));
-    QTest::qWait(50);
-    EXPECT_TRUE(control<QPlainTextEdit>("SynEdit1").toPlainText().contains("Newer"));
+    EXPECT_TRUE(QTest::qWaitFor([this] { return control<QPlainTextEdit>("SynEdit1").toPlainText().contains("Newer"); }));
 }
 
 TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)

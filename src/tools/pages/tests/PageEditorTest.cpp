@@ -1,3 +1,4 @@
+#include "Headedit/ContentEditor.h"
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
@@ -13,6 +14,7 @@
 #include <QTest>
 #include <QTextBlock>
 #include <QTextLayout>
+#include <QTimer>
 #include <gmock/gmock.h>
 
 using namespace Headedit;
@@ -78,6 +80,16 @@ TEST(SourceEdit, ColoursTheLineAfterAHugeOne)
     EXPECT_TRUE(colours(edit.document()->firstBlock()).isEmpty());
     ASSERT_EQ(colours(edit.document()->lastBlock()).size(), 1);
     EXPECT_EQ(colours(edit.document()->lastBlock())[0].length, 7);
+}
+
+TEST(ContentEditor, MayGoWhileItsMenuIsOpen)
+{
+    Downloads downloads;
+    auto *editor = new ContentEditor(&downloads);
+    QTimer::singleShot(0, editor, [=] { delete editor; });
+    Q_EMIT editor->source()->customContextMenuRequested({});
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 TEST(Preview, LoadsThroughTheUsersProxy)

@@ -89,7 +89,7 @@ struct TNamedProfile
 
     TKindMask SpecShow() const;  // the kinds that count in positions
     TKindMask SpecImage() const; // those that are marked with their picture
-    int PagesPerQuery() const { return ByPages ? Pages : Results / 10; } // for estimates
+    int PagesPerQuery() const { return ByPages ? Pages : (Results + 9) / 10; } // for estimates
     bool operator==(const TNamedProfile &) const = default;
 };
 

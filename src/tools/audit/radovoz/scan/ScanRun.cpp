@@ -166,7 +166,8 @@ void TScanRun::OnContinue(IScanner &)
         m_storage.DeleteLinksOfUncheckedPages();
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
-    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() + m_storage.Select({.condition = IsCutOff}) : QList<int>())
+    const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
+    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() + m_storage.Select({.condition = isUnknown}) : QList<int>())
         m_chosen += page;
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
@@ -394,8 +395,12 @@ void TScanRun::leaveRefused()
     const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [](const TPage &page) {
         return page.ErrorSource == esAnswer && page.RespCode == 407;
     }});
-    for (const int id : refused)
-        m_storage.Store().ChangePage(id, [](TPage &page) { page.CheckState = csNotChecked; });
+    for (const int id : refused) {
+        m_storage.Store().ChangePage(id, [](TPage &page) {
+            page.CheckState = csNotChecked;
+            page.ErrorSource = esApplication;
+        });
+    }
 }
 
 void TScanRun::judge(bool isStopped)
