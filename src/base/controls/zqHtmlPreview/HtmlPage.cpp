@@ -109,27 +109,51 @@ QString boldByName(QString css)
 QString withoutTraps(const QString &html)
 {
     constexpr int MostFormats = 100;
-    static const QRegularExpression markup("<!--(?:-?>|.*?(?:--!?>|$))|<(script|style|textarea|title)(?=[\\s/>]).*?(?:</\\1\\s*>|$)|"
-        "(?<trap><(svg|math|select)(?=[\\s/>])(?![^>]*/>).*?</\\3\\s*>|</?(?:svg|math|select)(?=[\\s/>])[^>]*>?|<!\\[CDATA\\[)|"
-        "<(?<end>/?)(?:(?<template>template)|(?<format>b|big|code|em|font|i|s|small|strike|strong|tt|u))(?=[\\s/>])[^>]*>?",
+    static const QRegularExpression markup("<!--(?:-?>|.*?(?:--!?>|$))|<(script|style|textarea|title)(?=[\\s/>]).*?(?:</\\1\\s*>|$)|(?<cdata><!\\[CDATA\\[)|"
+        "<(?<end>/?)(?:(?<foreign>svg|math|select)|(?<template>template)|(?<format>b|big|code|em|font|i|s|small|strike|strong|tt|u))(?=[\\s/>])[^>]*>?",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    QString clean;
-    qsizetype done = 0;
+    QList<std::pair<qsizetype, qsizetype>> cuts;
+    const auto cut = [&](qsizetype from, qsizetype to) {
+        while (!cuts.isEmpty() && cuts.last().first >= from)
+            cuts.removeLast();
+        cuts.emplaceBack(from, to);
+    };
+    QHash<QString, qsizetype> opened; // where foreign content begins; without an end only its tags go
+    qsizetype hidden = 0;             // where the outermost template begins
     int templates = 0, formats = 0;
     for (const QRegularExpressionMatch &match : markup.globalMatch(html)) {
-        const bool isTemplate = match.hasCaptured(u"template"), isFormat = match.hasCaptured(u"format"), wasHidden = templates > 0;
-        const int change = match.capturedView(u"end").isEmpty() ? 1 : -1;
-        if (isTemplate || isFormat) {
-            int &open = isTemplate ? templates : formats;
-            open = std::max(open + change, 0);
+        const qsizetype from = match.capturedStart(), to = match.capturedEnd();
+        const bool isEnd = !match.capturedView(u"end").isEmpty();
+        if (match.hasCaptured(u"template")) {
+            if (!isEnd && !templates++)
+                hidden = from;
+            else if (isEnd && templates && !--templates)
+                cut(hidden, to);
+            else
+                cut(from, to);
+        } else if (match.hasCaptured(u"foreign")) {
+            const QString kind = match.captured(u"foreign").toLower();
+            if (!isEnd && !opened.contains(kind) && !match.capturedView().endsWith(u"/>"))
+                opened[kind] = from;
+            cut(isEnd && opened.contains(kind) ? opened.take(kind) : from, to);
+        } else if (match.hasCaptured(u"format")) {
+            formats = std::max(formats + (isEnd ? -1 : 1), 0);
+            if (!isEnd && formats > MostFormats)
+                cut(from, to);
+        } else if (match.hasCaptured(u"cdata")) {
+            cut(from, to);
         }
-        if (!wasHidden && !isTemplate && !match.hasCaptured(u"trap") && !(isFormat && change > 0 && formats > MostFormats))
-            continue;
-        if (!wasHidden)
-            clean.append(QStringView(html).mid(done, match.capturedStart() - done)).append(u"<!---->"); // lest its neighbours become a tag
-        done = match.capturedEnd();
     }
-    return templates ? clean : clean.append(QStringView(html).mid(done));
+    if (templates)
+        cut(hidden, html.size());
+    QString clean;
+    qsizetype done = 0;
+    for (const auto &[from, to] : std::as_const(cuts)) {
+        if (from >= done)
+            clean.append(QStringView(html).mid(done, from - done)).append(u"<!---->"); // lest its neighbours become a tag
+        done = std::max(done, to);
+    }
+    return clean.append(QStringView(html).mid(done));
 }
 
 // The file of an address in a local page or style sheet; empty when it isn't on this machine.
