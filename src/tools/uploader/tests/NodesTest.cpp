@@ -39,11 +39,11 @@ TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)
     const QByteArray folder = BytesOf(local.filePath("server"));
     const int connection = ::open("/dev/fuse", O_RDWR);
     const QByteArray options = "fd=" + QByteArray::number(connection) + ",rootmode=40000,user_id=0,group_id=0";
-    const bool isMounted = !mount("server", folder, "fuse", 0, options.constData());
+    const bool isMounted = !mount("server", folder.constData(), "fuse", 0, options.constData());
     close(connection);
     if (!isMounted)
         GTEST_SKIP() << "only root can mount";
-    const auto unmount = qScopeGuard([&] { umount2(folder, MNT_DETACH); });
+    const auto unmount = qScopeGuard([&] { umount2(folder.constData(), MNT_DETACH); });
     open();
     EXPECT_EQ(names(here()), ".. a.htm server");
 }
