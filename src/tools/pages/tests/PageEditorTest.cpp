@@ -260,6 +260,24 @@ TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
     EXPECT_EQ(date->date(), QDate(today.year(), today.month(), 17)) << "there was none";
 }
 
+TEST_F(Tags, KeepAnExpiryInSightThatNamesNoDayToChoose)
+{
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
+    for (const char *value : {"", "0", "Thu, 01 Jan 1970 00:00:00 GMT"}) {
+        show({{{Expires, value}}});
+        auto text = control<QLineEdit>("edExpires");
+        EXPECT_TRUE(text->isVisible()) << value;
+        text->setFocus();
+        EXPECT_TRUE(control<QDateEdit>("edExpiresDate")->isVisible()) << value;
+        control<QLineEdit>("edAuthor")->setFocus();
+        EXPECT_TRUE(text->isVisible()) << value;
+        EXPECT_EQ(text->text(), value);
+        EXPECT_EQ(change("Expires"), "none");
+    }
+}
+
 TEST(ExpiryDates, AreReadAndWrittenAsHttpDoes)
 {
     const QString text = "Tue, 5 Jan 2010 10:00:00 GMT";
