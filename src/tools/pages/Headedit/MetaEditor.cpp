@@ -427,9 +427,9 @@ void MetaEditor::showValue(MetaTag tag)
     field.edited = false;
     QString value = field.mixed ? QString() : field.value;
     if (tag == ContentType) {
-        value = value.contains("charset=") ? value.section("charset=", 1).trimmed() : QString();
+        value = value.section("charset=", 1, -1, QString::SectionCaseInsensitiveSeps).trimmed();
     } else if (tag == RevisitAfter) {
-        value = value.section(" days", 0, 0);
+        value = value.section(" day", 0, 0, QString::SectionCaseInsensitiveSeps);
     } else if (tag == Language && !value.isEmpty()) {
         const auto box = static_cast<QComboBox *>(field.controls.front());
         const int found = box->findText('[' + value + ']', Qt::MatchContains);

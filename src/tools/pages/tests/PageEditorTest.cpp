@@ -238,6 +238,13 @@ TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
     EXPECT_EQ(change("Title"), "none");
 }
 
+TEST_F(Tags, AreReadInAnyCase)
+{
+    show({{{ContentType, "TEXT/HTML; CHARSET=KOI8-R"}, {RevisitAfter, "7 Days"}}});
+    EXPECT_EQ(control<QComboBox>("edCharset")->currentText(), "KOI8-R");
+    EXPECT_EQ(control<QLineEdit>("edRevisit_After")->text(), "7");
+}
+
 TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
 {
     show({{{Expires, "Wed, 02 Jun 2027 10:20:30 GMT"}}});
