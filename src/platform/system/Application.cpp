@@ -58,13 +58,17 @@ void onSignal(int)
 
 std::atomic<bool> ending = false;
 
-bool runsDialog()
+// GTK's dialogs for files and colours have an event loop of their own, and their windows are none of Qt's.
+QWidget *nativeDialog()
 {
-    return QThread::currentThread()->loopLevel() > 1;
+    QWidget *modal = qobject_cast<QApplication *>(qApp) ? QApplication::activeModalWidget() : nullptr;
+    return modal && modal->testAttribute(Qt::WA_DontShowOnScreen) ? modal : nullptr;
 }
 
 bool closeDialogs() // the latest first; false: one stays
 {
+    if (QWidget *native = nativeDialog())
+        native->close();
     const QWindowList windows = QGuiApplication::topLevelWindows();
     const QList<QPointer<QWindow>> latest(windows.rbegin(), windows.rend());
     return std::all_of(latest.begin(), latest.end(), [](const auto &each) {
@@ -226,6 +230,7 @@ Application::Application(int &argc, char **argv, Kind kind)
         if (!qEnvironmentVariableIsSet(variable))
             qputenv(variable, "");
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, too
+    QCoreApplication::setAttribute(Qt::AA_DontUseNativeMenuBar); // a desktop's has no room for the buttons of a maximized tool
     if (kind == Console) {
         m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
     } else {
@@ -303,6 +308,11 @@ EndInOrder::~EndInOrder()
 bool isEnding()
 {
     return ending;
+}
+
+bool runsDialog()
+{
+    return QThread::currentThread()->loopLevel() > 1 || nativeDialog();
 }
 
 bool hasSwitch(const QString &name)

@@ -18,4 +18,6 @@ private:
     const bool m_isFirst;
 };
 
+bool runsDialog(); // whose caller goes on after it, and still needs its window
+
 } // namespace platform

@@ -87,13 +87,21 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
     QTimer::singleShot(0, [&] {
         QDialog dialog;
         QTimer::singleShot(0, [] {
-            if (QEvent end(QEvent::Quit); childArgument() == u"session")
+            if (QEvent end(QEvent::Quit); childArgument().startsWith(u"session"))
                 QCoreApplication::sendEvent(qApp, &end);
             else
                 std::raise(SIGTERM);
-            platform::waitFor({}, std::chrono::milliseconds(200));
+            if (!childArgument().endsWith(u"GTK"))
+                platform::waitFor({}, std::chrono::milliseconds(200));
         });
-        dialog.exec();
+        if (childArgument().endsWith(u"GTK")) { // whose loop is none of Qt's
+            dialog.setAttribute(Qt::WA_DontShowOnScreen);
+            dialog.open();
+            while (dialog.isVisible())
+                QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        } else {
+            dialog.exec();
+        }
         hasOutlivedTheDialog = window && window->isVisible();
     });
     platform::Application::run();
@@ -102,7 +110,7 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
 
 TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
 {
-    for (const char *by : {"signal", "session"})
+    for (const char *by : {"signal", "session", "signal, GTK", "session, GTK"})
         EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 

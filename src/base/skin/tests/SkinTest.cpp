@@ -2,6 +2,7 @@
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkinFactory/uSkinDraw_inst.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
 #include "zqStSkins/SliceRows.h"
@@ -21,9 +22,11 @@
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
+#include <QSignalSpy>
 #include <QStyle>
 #include <QSpinBox>
 #include <QTabBar>
@@ -284,6 +287,23 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     QToolTip::hideText();
 }
 
+TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QLineEdit password;
+    QString value;
+    QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
+    password.setEchoMode(QLineEdit::Password);
+    password.show();
+    for (const char *end : {"\n", "\r\n"}) {
+        password.clear();
+        QApplication::clipboard()->setText(QString("s3cret ") + end);
+        password.paste();
+        QApplication::processEvents();
+        EXPECT_EQ(value, "s3cret ");
+    }
+}
+
 TEST_F(Skins, OlderDescriptionsAreUnderstood)
 {
     ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><effect name='OffsetDown' x='1' y='2'/><slices><slices>"
@@ -474,6 +494,29 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
     for (QWidget *other : QWidgetList{&box, views->button(1), &dialog})
         QTest::keyClick(other, Qt::Key_Return);
     EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send", "Send"}));
+}
+
+TEST_F(Skins, OneClickOpensNothingOnAnyDesktop)
+{
+    struct Kde : QProxyStyle
+    {
+        int styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget, QStyleHintReturn *data) const override
+        {
+            return hint == SH_ItemView_ActivateItemOnSingleClick ? 1 : QProxyStyle::styleHint(hint, option, widget, data);
+        }
+    };
+    zqStSkinFactory::TSkinStyle style;
+    style.setBaseStyle(new Kde);
+    QListWidget files;
+    files.setStyle(&style);
+    files.addItem("index.html");
+    QSignalSpy opened(&files, &QListWidget::itemActivated);
+    files.show();
+    const QPoint file = files.visualItemRect(files.item(0)).center();
+    QTest::mouseClick(files.viewport(), Qt::LeftButton, {}, file);
+    EXPECT_EQ(opened.size(), 0);
+    QTest::mouseDClick(files.viewport(), Qt::LeftButton, {}, file);
+    EXPECT_EQ(opened.size(), 1);
 }
 
 } // namespace

@@ -200,6 +200,7 @@ int TSkinStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_TabBar_PreferNoArrows:
     case SH_MessageBox_CenterButtons:
+    case SH_ItemView_ActivateItemOnSingleClick: // KDE's wish: who chose a file to remove it would send it
         return 0;
     case SH_ToolTip_WakeUpDelay: // who rests on a row wants to read what is cut there
         return widget && qobject_cast<QAbstractItemView *>(widget->parentWidget()) ? 150 : 700;

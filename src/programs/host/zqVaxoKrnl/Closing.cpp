@@ -3,6 +3,7 @@
 #include "Timetabstub/Scheduler.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/EndInOrder.h"
 #include "platform/system/Remember.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -14,7 +15,6 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QMessageBox>
-#include <QThread>
 
 namespace zqVaxoKrnl {
 
@@ -31,7 +31,7 @@ void THostForm::closeEvent(QCloseEvent *event)
     m_sessionEnds = (m_sessionEnds && !event->spontaneous()) || platform::isEnding(); // a desktop session may go on after all
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
-    if (m_closeStage == NotClosing && QApplication::activeModalWidget() && QThread::currentThread()->loopLevel() > 1)
+    if (m_closeStage == NotClosing && QApplication::activeModalWidget() && platform::runsDialog())
         return QCoreApplication::quit(); // closes the dialogs first: below them a tool's function may wait, and go on in its window
     if (m_closeStage == NotClosing) {
         m_closeStage = Confirming;

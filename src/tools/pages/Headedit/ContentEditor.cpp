@@ -51,7 +51,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
     m_counting.setSingleShot(true);
     m_counting.setInterval(500); // after the last letter: a long page takes a moment
     connect(&m_counting, &QTimer::timeout, this, &ContentEditor::countKeywords);
-    const auto key = [this](const QKeySequence &keys, Action action) {
+    const auto key = [this](QKeySequence::StandardKey keys, Action action) { // all of them: on GNOME, F3 isn't the first
         auto made = new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
         connect(made, &QShortcut::activated, this, std::move(action));
     };
