@@ -49,10 +49,24 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     }
 }
 
+QStringList wordsOf(QStringView list)
+{
+    return list.toString().toLower().replace(u',', u' ').simplified().split(u' ');
+}
+
 bool isNofollow(const QString &rel)
 {
-    const QStringList words = rel.toLower().replace(u',', u' ').simplified().split(u' ');
+    const QStringList words = wordsOf(rel);
     return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
+}
+
+bool forbidsToFollow(const TjxWideTagNode &root)
+{
+    return std::ranges::any_of(root.GetTags(u"meta"), [](const TjxWideTagNode *meta) {
+        const QString robot = meta->GetParam(u"name").trimmed().toString().toLower();
+        const QStringList orders = wordsOf(meta->GetParam(u"content"));
+        return (robot == u"robots" || robot == u"googlebot") && (orders.contains(u"nofollow") || orders.contains(u"none"));
+    });
 }
 
 QString siteOf(const QString &url)
@@ -86,9 +100,10 @@ TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
 
     TPageAnalysis analysis{headOf(parser.Root)};
     const QString site = siteOf(pageUrl);
+    const bool followsNone = forbidsToFollow(parser.Root);
     for (const TjxWideRecordOfRef &link : links) {
         if (platform::isWebUrl(link.LinkURL))
-            analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), isNofollow(link.Rel), siteOf(link.LinkURL) == site};
+            analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), followsNone || isNofollow(link.Rel), siteOf(link.LinkURL) == site};
     }
     return analysis;
 }
