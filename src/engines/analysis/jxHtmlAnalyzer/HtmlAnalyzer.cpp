@@ -49,14 +49,9 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     }
 }
 
-QStringList wordsOf(QStringView list)
-{
-    return list.toString().toLower().replace(u',', u' ').simplified().split(u' ');
-}
-
 bool isNofollow(const QString &rel)
 {
-    const QStringList words = wordsOf(rel);
+    const QStringList words = rel.toLower().replace(u',', u' ').simplified().split(u' ');
     return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
 }
 
@@ -64,7 +59,7 @@ bool forbidsToFollow(const TjxWideTagNode &root)
 {
     return std::ranges::any_of(root.GetTags(u"meta"), [](const TjxWideTagNode *meta) {
         const QString robot = meta->GetParam(u"name").trimmed().toString().toLower();
-        const QStringList orders = wordsOf(meta->GetParam(u"content"));
+        const QStringList orders = ReadRobots(meta->GetParam(u"content").toString());
         return (robot == u"robots" || robot == u"googlebot") && (orders.contains(u"nofollow") || orders.contains(u"none"));
     });
 }
