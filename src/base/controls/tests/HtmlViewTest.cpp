@@ -132,7 +132,9 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"a page that is a cell", "<html style='display: table-cell !important'><style>* { display: table-row !important }</style><p>x", "http://a.test/", 1},
         {"unclosed tags", QString("<font><blockquote>").repeated(1000) + "x", "http://a.test/", 1},
         {"open formats", QString("<font size=1><p><font size=2><p><b><p><i><p>").repeated(500) + "x", "http://a.test/", 1},
+        {"floating boxes, of which a notice tells", "<style>* { float: left; display: table }</style>" + QString("<span>x y").repeated(200), "http://a.test/", 24},
         {"hidden parts", "x<svg/>x<svg><text>no</text></svg><template><template>no</template>no</template>x<svg>", "http://a.test/", 3},
+        {"hidden parts without an end", QString("<select>").repeated(60'000) + "x", "http://a.test/", 1},
         {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
     };
     for (const auto &c : cases) {

@@ -1,6 +1,7 @@
 #include "zqHtmlPreview/HtmlPage.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingHTML.h"
@@ -18,7 +19,8 @@
 #include <numeric>
 #include <set>
 #include <litehtml/litehtml.h>
-#include <litehtml/el_td.h> // needs the other
+#include <litehtml/el_div.h> // these need the other
+#include <litehtml/el_td.h>
 #include <unordered_map>
 
 namespace zqHtmlPreview {
@@ -107,27 +109,51 @@ QString boldByName(QString css)
 QString withoutTraps(const QString &html)
 {
     constexpr int MostFormats = 100;
-    static const QRegularExpression markup("<!--(?:-?>|.*?(?:--!?>|$))|<(script|style|textarea|title)(?=[\\s/>]).*?(?:</\\1\\s*>|$)|"
-        "(?<trap><(svg|math|select)(?=[\\s/>])(?![^>]*/>).*?</\\3\\s*>|</?(?:svg|math|select)(?=[\\s/>])[^>]*>?|<!\\[CDATA\\[)|"
-        "<(?<end>/?)(?:(?<template>template)|(?<format>b|big|code|em|font|i|s|small|strike|strong|tt|u))(?=[\\s/>])[^>]*>?",
+    static const QRegularExpression markup("<!--(?:-?>|.*?(?:--!?>|$))|<(script|style|textarea|title)(?=[\\s/>]).*?(?:</\\1\\s*>|$)|(?<cdata><!\\[CDATA\\[)|"
+        "<(?<end>/?)(?:(?<foreign>svg|math|select)|(?<template>template)|(?<format>b|big|code|em|font|i|s|small|strike|strong|tt|u))(?=[\\s/>])[^>]*>?",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    QString clean;
-    qsizetype done = 0;
+    QList<std::pair<qsizetype, qsizetype>> cuts;
+    const auto cut = [&](qsizetype from, qsizetype to) {
+        while (!cuts.isEmpty() && cuts.last().first >= from)
+            cuts.removeLast();
+        cuts.emplaceBack(from, to);
+    };
+    QHash<QString, qsizetype> opened; // where foreign content begins; without an end only its tags go
+    qsizetype hidden = 0;             // where the outermost template begins
     int templates = 0, formats = 0;
     for (const QRegularExpressionMatch &match : markup.globalMatch(html)) {
-        const bool isTemplate = match.hasCaptured(u"template"), isFormat = match.hasCaptured(u"format"), wasHidden = templates > 0;
-        const int change = match.capturedView(u"end").isEmpty() ? 1 : -1;
-        if (isTemplate || isFormat) {
-            int &open = isTemplate ? templates : formats;
-            open = std::max(open + change, 0);
+        const qsizetype from = match.capturedStart(), to = match.capturedEnd();
+        const bool isEnd = !match.capturedView(u"end").isEmpty();
+        if (match.hasCaptured(u"template")) {
+            if (!isEnd && !templates++)
+                hidden = from;
+            else if (isEnd && templates && !--templates)
+                cut(hidden, to);
+            else
+                cut(from, to);
+        } else if (match.hasCaptured(u"foreign")) {
+            const QString kind = match.captured(u"foreign").toLower();
+            if (!isEnd && !opened.contains(kind) && !match.capturedView().endsWith(u"/>"))
+                opened[kind] = from;
+            cut(isEnd && opened.contains(kind) ? opened.take(kind) : from, to);
+        } else if (match.hasCaptured(u"format")) {
+            formats = std::max(formats + (isEnd ? -1 : 1), 0);
+            if (!isEnd && formats > MostFormats)
+                cut(from, to);
+        } else if (match.hasCaptured(u"cdata")) {
+            cut(from, to);
         }
-        if (!wasHidden && !isTemplate && !match.hasCaptured(u"trap") && !(isFormat && change > 0 && formats > MostFormats))
-            continue;
-        if (!wasHidden)
-            clean.append(QStringView(html).mid(done, match.capturedStart() - done)).append(u"<!---->"); // lest its neighbours become a tag
-        done = match.capturedEnd();
     }
-    return templates ? clean : clean.append(QStringView(html).mid(done));
+    if (templates)
+        cut(hidden, html.size());
+    QString clean;
+    qsizetype done = 0;
+    for (const auto &[from, to] : std::as_const(cuts)) {
+        if (from >= done)
+            clean.append(QStringView(html).mid(done, from - done)).append(u"<!---->"); // lest its neighbours become a tag
+        done = std::max(done, to);
+    }
+    return clean.append(QStringView(html).mid(done));
 }
 
 // The file of an address in a local page or style sheet; empty when it isn't on this machine.
@@ -142,6 +168,36 @@ QString localFile(const QString &address, const QString &folder, const QString &
         return QDir::cleanPath(root + path);
     return path.isEmpty() ? path : QDir::cleanPath(QDir(folder).absoluteFilePath(path));
 }
+
+struct TooLong {};
+
+// Some pages of floating boxes would take the layout engine hours.
+template<class Kind>
+class Counted : public Kind
+{
+public:
+    Counted(const litehtml::document::ptr &page, int &stepsLeft) : Kind(page), m_stepsLeft(stepsLeft) {}
+
+    int render(int x, int y, int width, bool again) override
+    {
+        count();
+        return Kind::render(x, y, width, again);
+    }
+    void get_line_left_right(int y, int otherwise, int &left, int &right) override
+    {
+        count();
+        Kind::get_line_left_right(y, otherwise, left, right);
+    }
+
+private:
+    void count()
+    {
+        if (--m_stepsLeft < 0)
+            throw TooLong();
+    }
+
+    int &m_stepsLeft;
+};
 
 // A cell that spans millions of columns makes them all. The cells of a page share what is left.
 class Cell : public litehtml::el_td
@@ -231,6 +287,7 @@ struct HtmlPage::Document final : litehtml::document_container
     int spansLeft = 1000;
     std::vector<std::weak_ptr<litehtml::element>> open; // while the page is read: those around the next one
     bool isMaking = false;
+    int stepsLeft = INT_MAX; // less while it is laid out
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
@@ -530,6 +587,10 @@ struct HtmlPage::Document final : litehtml::document_container
         } else {
             const QScopedValueRollback making(isMaking, true);
             made = page->create_element(tag, attributes);
+            if (const auto &element = *made; typeid(element) == typeid(litehtml::html_tag))
+                made = std::make_shared<Counted<litehtml::html_tag>>(page, stepsLeft);
+            else if (typeid(element) == typeid(litehtml::el_div))
+                made = std::make_shared<Counted<litehtml::el_div>>(page, stepsLeft);
         }
         open.push_back(made);
         return made;
@@ -676,8 +737,14 @@ QString WithInterfaceStyle(QString html)
     return html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
 }
 
-HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
+HtmlPage::HtmlPage(const QString &html, const PageSources &sources)
 {
+    read(html, sources);
+}
+
+void HtmlPage::read(const QString &html, const PageSources &sources)
+{
+    m_document = std::make_unique<Document>();
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
@@ -698,7 +765,14 @@ QSize HtmlPage::layOut(int width)
     m_document->page->media_changed();
     if (m_document->from.isWebPage)
         m_document->simplify();
-    m_document->page->render(width);
+    try {
+        const QScopedValueRollback limited(m_document->stepsLeft, 5'000'000); // long pages of the web take 200,000
+        m_document->page->render(width);
+    } catch (const TooLong &) {
+        m_document->page.reset();
+        read("<p>" + tr("This page is too complicated for the preview. A web browser shows it."), {.folder = {}, .isWebPage = true});
+        return layOut(width);
+    }
     m_words.clear();
     m_rows.clear();
     m_captions.clear();

@@ -60,6 +60,8 @@ public:
     std::vector<Drawing> pages(const std::vector<int> &breaks) const;
 
 private:
+    void read(const QString &html, const PageSources &sources);
+
     struct Document;
 
     std::unique_ptr<Document> m_document;

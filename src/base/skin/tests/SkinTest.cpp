@@ -287,6 +287,23 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     QToolTip::hideText();
 }
 
+TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QLineEdit password;
+    QString value;
+    QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
+    password.setEchoMode(QLineEdit::Password);
+    password.show();
+    for (const char *end : {"\n", "\r\n"}) {
+        password.clear();
+        QApplication::clipboard()->setText(QString("s3cret ") + end);
+        password.paste();
+        QApplication::processEvents();
+        EXPECT_EQ(value, "s3cret ");
+    }
+}
+
 TEST_F(Skins, OlderDescriptionsAreUnderstood)
 {
     ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><effect name='OffsetDown' x='1' y='2'/><slices><slices>"

@@ -239,6 +239,8 @@ void TSkinStyle::polish(QWidget *widget)
         if (!dynamic_cast<const DecimalSigns *>(edit->validator()))
             edit->setValidator(new DecimalSigns(static_cast<QAbstractSpinBox &>(*widget), edit));
     }
+    if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !isField(edit->parent())) // queued, since others are told of the text first
+        connect(edit, &QLineEdit::textEdited, this, &TSkinStyle::dropLineEnd, Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     if (auto *table = qobject_cast<QTableView *>(widget))
         table->setShowGrid(false);
     if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->defaultAlignment() == Qt::AlignCenter)
@@ -272,6 +274,14 @@ void TSkinStyle::unpolish(QWidget *widget)
 {
     widget->removeEventFilter(this);
     QProxyStyle::unpolish(widget);
+}
+
+// A line that was copied in a terminal brings its end along. Nobody sees it, and the password or the path would be another.
+void TSkinStyle::dropLineEnd()
+{
+    auto *edit = qobject_cast<QLineEdit *>(sender());
+    while (edit && edit->cursorPosition() == edit->text().size() && (edit->text().endsWith(u'\n') || edit->text().endsWith(u'\r')))
+        edit->backspace();
 }
 
 void TSkinStyle::applyProperties(QWidget *widget)

@@ -1,5 +1,6 @@
 #include "jxReportOnline/Statistics.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -43,6 +44,7 @@ public:
         enableOk(refused);
         password->setFocus();
         password->selectAll();
+        ignoreTyping(this);
     }
 
     TEnteredPassword entered;

@@ -18,6 +18,7 @@
 #include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QTest>
 #include <QTimeZone>
 #include <future>
 #include <gmock/gmock.h>
@@ -227,7 +228,10 @@ TEST_F(OnlineKeywords, ASitesPasswordIsAskedForAndRemembered)
     inDialog("Pomvia", [](QDialog &dialog) {
         EXPECT_EQ(control<QLabel>(dialog, "lblInfo").text(), "Enter Guest password");
         EXPECT_FALSE(dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
-        control<QLineEdit>(dialog, "PasswordEdit").setText("wrong");
+        auto &password = control<QLineEdit>(dialog, "PasswordEdit");
+        QTest::keyClicks(&password, "typed elsewhere");
+        EXPECT_EQ(password.text(), "");
+        password.setText("wrong");
         control<QCheckBox>(dialog, "SavePasswordTBXCheckBox").setChecked(false);
         press(dialog, QDialogButtonBox::Ok);
         inDialog("Pomvia", [](QDialog &again) {

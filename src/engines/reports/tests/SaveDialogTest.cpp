@@ -3,6 +3,8 @@
 #include "zqExport/SaveDlgEx.h"
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QTemporaryDir>
@@ -34,6 +36,25 @@ TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
     typedInto.findChild<QLineEdit *>("fileNameEdit")->setText(other.filePath("b.htm"));
     static_cast<QDialog &>(typedInto).accept();
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7).directory().path(), other.path());
+}
+
+TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
+{
+    const QTemporaryDir folder;
+    zqExport::TSaveDialogEx dialog("Export", 7);
+    dialog.setNameFilters({"Page (*.htm)", "Sheet (*.xls)", "Values (*.csv)"});
+    dialog.setDirectory(folder.path());
+    dialog.selectFile("www.site.test_Links");
+    dialog.show();
+    QApplication::setActiveWindow(&dialog);
+    dialog.findChild<QLineEdit *>("fileNameEdit")->setFocus();
+    auto *types = dialog.findChild<QComboBox *>("fileTypeCombo");
+    types->setFocus();
+    for (const char *expected : {"www.site.test_Links.xls", "www.site.test_Links.csv"}) {
+        QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+        QApplication::sendEvent(types, &down);
+        EXPECT_EQ(dialog.FileName(), folder.filePath(expected));
+    }
 }
 
 TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)

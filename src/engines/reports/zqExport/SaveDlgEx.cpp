@@ -1,7 +1,9 @@
 #include "zqExport/SaveDlgEx.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
+#include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLineEdit>
@@ -21,6 +23,11 @@ QString lastFolder(int project)
     return QDir(folder).exists() && !folder.isEmpty() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
 }
 
+QString masksOf(const QString &filter)
+{
+    return filter.section(u'(', -1).section(u')', 0, 0);
+}
+
 } // namespace
 
 TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
@@ -38,6 +45,11 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     m_open->setObjectName("CheckBox");
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
         grid->addWidget(m_open, grid->rowCount(), 1);
+    // With another type Qt replaces all that follows the last dot: of "www.site.com_Links" only "www.site" would stay.
+    connect(qApp, &QApplication::focusChanged, this, [this, types = findChild<QComboBox *>("fileTypeCombo")](QWidget *, QWidget *now) {
+        if (now == types)
+            completeName();
+    });
 }
 
 int TSaveDialogEx::FilterIndex() const
@@ -45,16 +57,26 @@ int TSaveDialogEx::FilterIndex() const
     return int(nameFilters().indexOf(selectedNameFilter()));
 }
 
+bool TSaveDialogEx::fits(const QString &filter) const
+{
+    return QDir::match(masksOf(filter).replace("*.htm", "*.htm*"), QFileInfo(FileName()).fileName()); // or ".html"
+}
+
+void TSaveDialogEx::completeName()
+{
+    const QStringList filters = nameFilters();
+    if (QFileInfo(FileName()).isDir() || std::ranges::any_of(filters, std::bind_front(&TSaveDialogEx::fits, this)))
+        return;
+    auto *name = findChild<QLineEdit *>("fileNameEdit"); // selectFile() would leave a field with the focus alone
+    name->setText(name->text() + masksOf(selectedNameFilter()).section(u' ', 0, 0).sliced(1));
+}
+
 void TSaveDialogEx::accept()
 {
-    const auto masksOf = [](const QString &filter) { return filter.section(u'(', -1).section(u')', 0, 0); };
-    const QFileInfo chosen(FileName());
-    const auto fits = [&](const QString &filter) { return QDir::match(masksOf(filter).replace("*.htm", "*.htm*"), chosen.fileName()); }; // or ".html"
+    completeName();
     const QStringList filters = nameFilters();
-    if (const auto typed = std::ranges::find_if(filters, fits); typed != filters.end() && !fits(selectedNameFilter()))
+    if (const auto typed = std::ranges::find_if(filters, std::bind_front(&TSaveDialogEx::fits, this)); typed != filters.end() && !fits(selectedNameFilter()))
         selectNameFilter(*typed);
-    if (!chosen.isDir() && !fits(selectedNameFilter())) // selectFile() would leave a field with the focus alone
-        findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masksOf(selectedNameFilter()).section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();
     if (result() != Accepted)
         return;

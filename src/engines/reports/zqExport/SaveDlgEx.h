@@ -24,6 +24,9 @@ protected:
     void accept() override;
 
 private:
+    bool fits(const QString &filter) const; // the name, by its extension
+    void completeName();
+
     int m_project;
     QCheckBox *m_open;
 };

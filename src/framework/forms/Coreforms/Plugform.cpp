@@ -126,6 +126,7 @@ void WindowArea::add(TPluginForm *window)
     activate(current()); // one that was opened just before may not have heard it yet, and must hear that it no longer is
     const QMdiSubWindow *first = m_area->currentSubWindow();
     const bool firstMaximized = first && first->isMaximized();
+    window->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored); // in a small main window it shrinks, else its right side is cut off
     auto *place = m_area->addSubWindow(window);
     place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);

@@ -133,12 +133,16 @@ TEST_F(Windows, ThatOpenTogetherAreActiveOneAfterAnother)
 TEST_F(Windows, LeaveTheUserWhereHeWasBefore)
 {
     const auto first = open(), second = open(), third = open(), journal = open();
+    auto *wide = new QLabel;
+    wide->setMinimumWidth(2000);
+    toy(second)->layout()->addWidget(wide);
     m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(second)->parentWidget()));
     m_area->setActiveSubWindow(static_cast<QMdiSubWindow *>(toy(journal)->parentWidget()));
     toy(journal)->parentWidget()->close();
     settle();
     EXPECT_EQ(m_area->currentSubWindow(), toy(second)->parentWidget());
     EXPECT_TRUE(toy(second)->parentWidget()->isMaximized());
+    EXPECT_EQ(toy(second)->parentWidget()->width(), m_area->viewport()->width()) << "what stands at the right stays in sight";
 }
 
 TEST_F(Windows, ThatFailToStartLeaveNothing)

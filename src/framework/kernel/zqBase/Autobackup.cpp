@@ -64,8 +64,8 @@ bool TAutobackup::IsDue(QDate last, QDate today) const
         return true;
     case EveryDays:
         return last.isNull() || last.daysTo(today) >= PeriodDay;
-    case Weekly:
-        return PeriodDOW[today.dayOfWeek() % 7];
+    case Weekly: // who starts the program on none of these days gets a backup all the same
+        return PeriodDOW[today.dayOfWeek() % 7] || last.isNull() || last.daysTo(today) > 7;
     case Monthly: // a short month's last day stands for those that it lacks
         return today.day() >= std::min(PeriodDOM, today.daysInMonth()) && (last.isNull() || last < QDate(today.year(), today.month(), 1));
     }

@@ -145,4 +145,6 @@ TEST(Backups, AreDueByTheirPeriod)
         EXPECT_EQ(day, c.firstDue) << c.what;
     }
     EXPECT_TRUE(TAutobackup{}.IsDue({2999, 1, 1}, {2024, 3, 1})) << "made while the clock was ahead";
+    EXPECT_TRUE(weekly.IsDue({2024, 3, 3}, {2024, 3, 11})) << "not started on the Sunday";
+    EXPECT_TRUE(weekly.IsDue({}, {2024, 3, 11})) << "never started on a Sunday";
 }

@@ -5,6 +5,7 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include <QRegularExpression>
 
@@ -142,6 +143,7 @@ public:
                            always, stretch}, 12));
         lblInfo()->setTextFormat(Qt::PlainText);
         button(QDialogButtonBox::Ok)->setFocus();
+        ignoreTyping(this);
         connect(this, &QDialog::finished, this, [always] { platform::remember(scriptErrorKey(), "DontShow", int(!always->isChecked())); });
     }
 };

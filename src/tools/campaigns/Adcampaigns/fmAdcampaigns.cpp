@@ -436,8 +436,10 @@ TConsole *TfmAdcampaigns::makeConsole(TBasePPCObject &node)
     };
     connect(console, &TConsole::changed, this, &TfmAdcampaigns::showState);
     connect(console, &TConsole::firstScriptError, this, [this, &node](const QString &text, const QString &source, int line) {
-        if (!m_scriptError)
-            m_scriptError = ShowScriptErrorPrompt(this, node.Caption(), text, source, line);
+        askInFront(this, [=, this, caption = node.Caption()] {
+            if (!m_scriptError)
+                m_scriptError = ShowScriptErrorPrompt(this, caption, text, source, line);
+        });
     });
     if (auto *engine = dynamic_cast<TSearchEngine *>(&node))
         connect(console, &TConsole::visited, this, [engine](const QString &url, const QString &title) { engine->RecordNavigation(url, title); });

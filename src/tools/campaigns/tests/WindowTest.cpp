@@ -12,6 +12,8 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QPlainTextEdit>
 
 using namespace Adcampaigns;
@@ -267,6 +269,27 @@ TEST_F(Campaigns, AnEnginesLastPageIsItsSession)
     open();
     window->action("acOpenLastSession").trigger();
     EXPECT_TRUE(window->shows("Help"));
+}
+
+TEST_F(Campaigns, AScriptErrorWaitsForTheUserWhoIsInAnotherTool)
+{
+    provider.server.set("/signup", {.lines = {Provider::Html}, .body = "<script>first()</script><script>document.title = 'Went on'</script>"});
+    openWithAccounts();
+    QMdiArea area;
+    QMdiSubWindow *campaigns = area.addSubWindow(&*window), *other = area.addSubWindow(new QWidget);
+    const auto giveBack = qScopeGuard([&] { campaigns->setWidget(nullptr); });
+    campaigns->show();
+    other->show();
+    area.show();
+    area.setActiveSubWindow(other);
+    the("rbGoToPage").click();
+    the("go").click();
+    ASSERT_TRUE(window->shows("Went on"));
+    QTest::qWait(100);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    area.setActiveSubWindow(campaigns);
+    ASSERT_TRUE(QTest::qWaitFor([] { return QApplication::activeModalWidget() != nullptr; }));
+    press(*qobject_cast<QDialog *>(QApplication::activeModalWidget()), QDialogButtonBox::Ok);
 }
 
 TEST_F(Campaigns, AScriptErrorIsToldOnceAPageUntilTheUserHasEnough)

@@ -3,6 +3,7 @@
 #include "core/Forms.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
@@ -77,6 +78,7 @@ public:
             column({tr("To get Google Traffic Estimator data, please type the characters that\nappear in the picture below:"), picture, typed}),
             {stretch, buttons}));
         typed->setFocus();
+        ignoreTyping(this);
     }
 };
 
