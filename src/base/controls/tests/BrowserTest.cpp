@@ -14,6 +14,8 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
@@ -163,6 +165,30 @@ TEST(Browser, KeepsPagesFromAskingOnAndOn)
     browser.load(server.url());
     EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title().toInt() > 20; }, 20000));
     EXPECT_LT(asked, 5);
+}
+
+TEST(Browser, APageBehindAnotherToolGetsNoAnswerByWhatIsTypedThere)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>setTimeout(() => document.title = 'Stays ' + confirm('Log out?'))</script>"});
+    QMdiArea area;
+    auto *browser = new BrowserView;
+    QMdiSubWindow *page = area.addSubWindow(browser), *other = area.addSubWindow(new QWidget);
+    area.show();
+    page->show();
+    other->show();
+    area.setActiveSubWindow(other);
+    QTimer user;
+    user.callOnTimeout([] {
+        if (QWidget *question = QApplication::activeModalWidget()) {
+            QTest::keyClick(question, Qt::Key_Return);
+            question->close();
+        }
+    });
+    user.start(50);
+    browser->load(server.url());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser->title().startsWith("Stays"); }, 20000));
+    EXPECT_EQ(browser->title(), "Stays false");
 }
 
 // `act` answers the dialog that the command opens.

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -274,6 +275,12 @@ private:
     {
         constexpr int most = 3;
         m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
+        if (m_asked <= most && zqStSkinCtrls::toolBehindOthers(m_view)) { // the next key is for the one in front
+            QTimer::singleShot(0, m_view, [] {
+                if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget()))
+                    zqStSkinCtrls::ignoreTyping(box);
+            });
+        }
         const bool answer = m_asked <= most && question();
         m_rest.setRemainingTime(1000);
         return answer;

@@ -131,6 +131,9 @@ TEST(CsvFiles, BecomeTheirTexts)
     const struct { const char *what, *file, *texts; } cases[] = {
         {"keywords with figures", "Top queries,Clicks,CTR\r\ngreen tea,12,3.5%\r\noolong,0,-\r\n", "green tea\noolong"},
         {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
+        {"keywords alone, as we write them", "\"Keywords\"\r\n\"road bikes\"\r\n\"tyres, \"\"cheap\"\"\"\r\n", "road bikes\ntyres, \"cheap\""},
+        {"keywords without a figure", "\"Keyword\",\"Bing\"\r\n\"tea\",\"-\"\r\n", "tea"},
+        {"exact phrases", "\"green tea\"\n\"oolong\"", "\"green tea\"\n\"oolong\""},
         {"with tabs, below a title", "Keywords 2026-12-28\r\nMay 1, 2025 - April 30, 2026\r\nKeyword\tCurrency\tSearches\tBid\r\n"
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},

@@ -95,6 +95,12 @@ static QList<QStringList> csvRows(QStringList lines, QChar delimiter)
 QString CsvAsCopied(const QString &file)
 {
     const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
+    if (const QString captions = lines.value(0); captions.startsWith(u"\"Keyword\"") || captions.startsWith(u"\"Keywords\"")) {
+        QStringList copied; // as we write them, maybe without any figures
+        for (const QString &line : lines.sliced(1))
+            copied += SplitCsvLine(line.trimmed(), u',').first() + u'\t';
+        return copied.join(u'\n');
+    }
     const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
     for (const QChar delimiter : {u',', u';', u'\t'}) {
         const QList<QStringList> rows = csvRows(lines, delimiter);

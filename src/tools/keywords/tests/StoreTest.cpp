@@ -165,6 +165,8 @@ TEST_F(Baskets, AreFilledFromFilesOfAnyEncoding)
         platform::writeFile(folder.filePath("list.txt"), bytes);
         EXPECT_EQ(ReadKeywordFile(folder.filePath("list.txt")), (QStringList{"Grüner Tee", "b&b"}));
     }
+    platform::writeFile(folder.filePath("exported.csv"), "\"Keywords\"\r\n\"tea, green\"\r\n\"oolong\"\r\n");
+    EXPECT_EQ(ReadKeywordFile(folder.filePath("exported.csv")), (QStringList{"tea, green", "oolong"}));
     EXPECT_NE(errorOf([&] { ReadKeywordFile(folder.filePath("none.txt")); }), "");
 }
 

@@ -95,11 +95,14 @@ private:
     void loadEngines()
     {
         std::optional<JXSEJobCmn::TJXSEKBWork> knowledge; // a session is slow to open
+        QList<int> offered;
         QHash<int, QString> names;
         forEachRow("AGREEMENT_INDEXSE", "ID_INDEXSE, PAGES_COUNT", [&](TjxPartnerAgreement &agreement, const Query &row) {
             const int engine = row.integer(1);
             if (!knowledge)
-                knowledge.emplace();
+                offered = knowledge.emplace().GetSEIdsForPlugin(tiAgreementIndex);
+            if (!offered.contains(engine))
+                return;
             if (!names.contains(engine))
                 names[engine] = knowledge->GetDescriptionsForSEId(engine).value_or(JXSEJobCmn::TSEInfo()).Name;
             agreement.IndexEngines += {engine, names[engine], numberOf(row, 2)};

@@ -228,8 +228,10 @@ std::optional<TProfileInfo> GetProfileInfo(int projectId, const QString &name)
     if (!profile)
         return {};
     TProfileInfo info{.Masks = profile->Masks};
-    for (const int engine : profile->Engines)
-        info.Engines += GetSeName(engine) + "\r\n";
+    for (const int engine : profile->Engines) {
+        if (const QString name = GetSeName(engine); !name.isEmpty())
+            info.Engines += name + "\r\n";
+    }
     for (const TPhrase &keyword : profile->SearchType & stKeywords ? checked(profile->Keywords) : TPhrases())
         info.Keywords += keyword.Text + "\r\n";
     for (const TPhrase &competitor : profile->SearchType & stCompetitors ? checked(profile->Competitors) << OwnCompetitor(projectId) : TPhrases())
@@ -239,7 +241,7 @@ std::optional<TProfileInfo> GetProfileInfo(int projectId, const QString &name)
     const QStringList modes{{}, tr("Search mode: Keyword search mode"), tr("Search mode: Competitors' backlinks mode"),
         tr("Search mode: Keyword search mode, Competitors'\n backlinks mode")};
     info.Summary = modes.value(profile->SearchType) + '\n'
-        + tr("SEs: %1, Keywords: %2, Competitors: %3").arg(profile->Engines.size()).arg(info.Keywords.count('\n')).arg(info.Competitors.count('\n'));
+        + tr("SEs: %1, Keywords: %2, Competitors: %3").arg(info.Engines.count('\n')).arg(info.Keywords.count('\n')).arg(info.Competitors.count('\n'));
     return info;
 }
 

@@ -117,15 +117,12 @@ void SetParameter(const QString &key, const QString &value)
 
 // ---- engines
 
+// What the knowledge base lacks for a while keeps its place in profiles and agreements, and what it has found.
 static void followKnowledgeBase(const QString &table, int toolId)
 {
     const QList<int> offered = TJXSEKBWork().GetSEIdsForPlugin(toolId);
     Write([&] {
         const QList<int> stored = SelectIds("SELECT ID FROM " + table);
-        for (const int id : stored) {
-            if (!offered.contains(id))
-                ExecSql("DELETE FROM " + table + " WHERE ID = :ID", {{"ID", id}});
-        }
         Query insert = Prepare("INSERT INTO " + table + " (ID) VALUES (:ID)");
         for (const int id : offered) {
             if (!stored.contains(id))

@@ -34,8 +34,8 @@ void SetParameter(const QString &key, const QString &value);
 // The knowledge base's lists of engines, and kinds of queries.
 enum TToolId { tiLinks = -1658, tiKeywords = -1659, tiSearch = -1661, tiIndexed = -1662, tiSiteDetails = -1663, tiAgreementIndex = -1665 };
 
-void CheckSEList();      // brings SE in line with tiSearch
-void CheckSeIndexList(); // and INDEXSE with tiAgreementIndex
+void CheckSEList();      // adds to SE what tiSearch offers
+void CheckSeIndexList(); // and to INDEXSE what tiAgreementIndex does
 QString GetSeName(int engineId); // empty when unknown
 bool CanAsk(int engineId, int toolId, int mode); // what has no rules isn't asked, offered or shown
 

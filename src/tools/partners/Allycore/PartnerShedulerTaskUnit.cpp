@@ -92,10 +92,8 @@ void TPartnerTask::search(int project)
 
 void TPartnerTask::contact(int project)
 {
-    if (const QString missing = GetInvalidationMessage(); !missing.isEmpty()) {
-        tell(Error, Error, missing);
-        return finish(fcErrors);
-    }
+    if (const QString missing = GetInvalidationMessage(); !missing.isEmpty())
+        return refuse(missing);
     const auto engine = NewWorker<TAutoMailEngine>(project, false);
     run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
         if (code != fcStopped && engine->Outcome() == msNoAccount) {
@@ -112,7 +110,7 @@ void TPartnerTask::checkLinks(int project)
 {
     TjxPartnerAgreements agreements = TjxPartnerAgreements::Load(project);
     if (agreements.Agreements.empty())
-        return refuse();
+        return refuse(GetInvalidationMessage());
     run(NewWorker<TCheckAgreement>(std::move(agreements)), 0, 100, [this](TFinishCode code) { finish(code); });
 }
 
@@ -134,9 +132,9 @@ void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, 
     worker->Start();
 }
 
-void TPartnerTask::refuse()
+void TPartnerTask::refuse(const QString &missing)
 {
-    tell(Error, Error, tr("The task cannot be scheduled as the search profile is not configured properly. "
+    tell(Error, Error, !missing.isEmpty() ? missing : tr("The task cannot be scheduled as the search profile is not configured properly. "
                           "Please go to 'Partners' > 'Search for partners' tab and configure the profile."));
     finish(fcErrors);
 }

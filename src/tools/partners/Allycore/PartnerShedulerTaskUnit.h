@@ -46,7 +46,7 @@ private:
     void checkLinks(int project);
     // Its progress is that part of the task's.
     void run(const std::shared_ptr<TPartnerWorker> &worker, int from, int to, const std::function<void(TFinishCode)> &finished);
-    void refuse();
+    void refuse(const QString &missing = {});
     void finish(TFinishCode code);
     void tell(int code, int kind, const QString &text);
 

@@ -220,7 +220,7 @@ void TSearchProfileForm::accept()
     m_profile.Masks = m_masks->toPlainText();
     m_profile.Keywords = m_keywords->Phrases();
     m_profile.Competitors = m_competitors->Phrases();
-    m_profile.Engines.clear();
+    m_profile.Engines.removeIf([this](int id) { return m_offered->IsChild(id); }); // the others can't be shown just now
     for (const QString &id : m_engines->GetChecked())
         m_profile.Engines += id.toInt();
     try {

@@ -112,7 +112,7 @@ TEST_F(Agreements, AskEnginesThatHaveRules)
     constexpr int Engine = -93001;
     const auto knowledge = JXSECmn::ToolDatabase("SEKB");
     const auto cleanUp = qScopeGuard([&] { execute(*knowledge, "DELETE FROM SE_QUERY WHERE SE_ID IN (-93001, -10299)"); });
-    for (const auto &[engine, tool] : {std::pair(Engine, -1662), {-10299, -1658}}) {
+    for (const auto &[engine, tool] : {std::pair(Engine, int(tiIndexed)), {Engine, tiAgreementIndex}, {-10299, tiLinks}}) {
         const QVariantMap which{{"SE", engine}, {"TOOL", tool}};
         execute(*knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
         execute(*knowledge, "UPDATE OR INSERT INTO SE_SEPLUGIN VALUES (:SE, :TOOL)", which);

@@ -187,11 +187,10 @@ TEST(Profiles, AreEditedAndCopied)
 
 TEST(Engines, FollowTheKnowledgeBase)
 {
-    ExecSql("INSERT INTO SE VALUES (-1)");
     CheckSEList();
     CheckSeIndexList();
     const QList<int> engines = SelectIds("SELECT ID FROM SE");
-    EXPECT_TRUE(engines.contains(-1604) && engines.contains(-11107) && !engines.contains(-1));
+    EXPECT_TRUE(engines.contains(-1604) && engines.contains(-11107));
     EXPECT_TRUE(SelectIds("SELECT ID FROM INDEXSE").contains(-1415));
     EXPECT_EQ(GetSeName(-1415), "Bing");
 }

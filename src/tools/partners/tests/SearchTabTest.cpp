@@ -1,4 +1,6 @@
+#include "Allycore/Database.h"
 #include "Allycore/KernelEvaluation.h"
+#include "AllyscoutProfile/SearchProfile.h"
 #include "PartnerEngines.h"
 #include "PartnerProject.h"
 #include "PartnerWindow.h"
@@ -90,6 +92,21 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
     answer("Confirm", QDialogButtonBox::Yes);
     choose("btnProfile", "Delete");
     EXPECT_EQ(tool->control<QPushButton>("btnStart").text(), "Configure");
+}
+
+TEST_F(SearchTab, KeepsEnginesAndTheirResultsWhileTheKnowledgeBaseLacksThem)
+{
+    constexpr int withdrawn = -999999;
+    const TSearchProfile teas = profile(project.Id, "Teas", {"green tea"});
+    ExecSql("INSERT INTO SE VALUES (:SE)", {{"SE", withdrawn}});
+    ExecSql("INSERT INTO PROFILE_SE (ID_SE, ID_PROFILE) VALUES (:SE, :PROFILE)", {{"SE", withdrawn}, {"PROFILE", teas.Id}});
+    ExecSql("INSERT INTO SEARCH_KEYWORD (ID_SE, ID_KEYWORD, ID_SITE, URL) VALUES (:SE, :KEYWORD, :SITE, 'leaf.test/')",
+        {{"SE", withdrawn}, {"KEYWORD", teas.Keywords[0].Id}, {"SITE", project.add("leaf.test")}});
+    inDialog("Search profile", [](QDialog &dialog) { press(dialog, QDialogButtonBox::Ok); });
+    EXPECT_TRUE(AllyscoutProfile::ProfileEditorShell("Teas", project.Id, nullptr));
+    EXPECT_TRUE(LoadProfile(project.Id, "Teas")->Engines.contains(withdrawn));
+    EXPECT_EQ(GetFindedDomainsForProfile(project.Id, "Teas"), QStringList("leaf.test"));
+    EXPECT_EQ(GetProfileInfo(project.Id, "Teas")->Engines.count('\n'), 3);
 }
 
 TEST_F(SearchTab, FindsSitesToBeReviewed)

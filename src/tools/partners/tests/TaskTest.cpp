@@ -94,7 +94,7 @@ TEST_F(Task, SendsTheLettersThatAreDue)
 TEST_F(Task, ReviewsTheAgreements)
 {
     EXPECT_EQ(run(ttLinksCheck), core::Failed);
-    EXPECT_THAT(log, HasSubstr("cannot be scheduled"));
+    EXPECT_THAT(log, HasSubstr("add partnership agreements"));
     agree("first", pageWith("No link"));
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
     const auto cases = agreeOnAllCases();

@@ -296,8 +296,10 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
     QHash<int, TPageLinks *> results; // by id
     Query headers(transaction, "SELECT ID, DT FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE");
     for (const TQueryKey key : queriesOf(record)) {
-        for (headers.bind("SE", key.SeId).bind("PHRASE", key.PhraseId); headers.next();)
-            results[headers.integer(0)] = &days[headers.integer(1)][key].emplace();
+        for (headers.bind("SE", key.SeId).bind("PHRASE", key.PhraseId); headers.next();) {
+            if (SmallDtToDt(quint16(headers.integer(1))) <= QDate::currentDate()) // the clock may have been ahead
+                results[headers.integer(0)] = &days[headers.integer(1)][key].emplace();
+        }
         headers.close();
     }
     const auto read = [&, masks = Crawlcommon::ReadMasks(record.DomainFilter, false)](const QString &condition, TLinkType kind) {

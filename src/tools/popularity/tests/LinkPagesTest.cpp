@@ -167,6 +167,7 @@ TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
 
     before.StoreLinks({Alpha, shop.home}, {{"http://a.test/1", ltUnread, "Timeout"}, {"http://a.test/2", ltText, "Tea"}});
     last.StoreLinks({Alpha, shop.home}, {{"http://a.test/1", ltText, "Tea"}, {"http://a.test/2", ltUnread, "Timeout"}});
+    TLinkStore(QDate::currentDate().addDays(9)).StoreLinks({Alpha, shop.home}, {}); // the clock was ahead
     const JXSEIntf::TChangeSummary changes = viewOf(scanLinkTexts, rtByPage).Summary;
     EXPECT_EQ(QList({changes.Found, changes.Added, changes.Removed}), QList({1, 0, 0}));
     const TLinkView texts = viewOf(scanLinkTexts, rtSummaryByPhrase);

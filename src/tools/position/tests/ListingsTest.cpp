@@ -79,6 +79,7 @@ protected:
         }
         StoreListings(shop.store, repCompetitorsIndexed, shop.second, {{Beta, TeaShop::Rival, 5}});
         StoreListings(shop.store, repCompetitorsIndexed, shop.third, {{Beta, TeaShop::Rival, 0}});
+        StoreListings(shop.store, repCompetitorsIndexed, QDate::currentDate().addDays(9), {{Alpha, TeaShop::Rival, 1}}); // the clock was ahead
     }
     static void history(const ToolWindow &tool, const QString &title, const QString &entry, const std::function<void(QDialog &, TTree &)> &look)
     {

@@ -1,4 +1,6 @@
 #include "Site.h"
+#include <fcntl.h>
+#include <sys/mount.h>
 
 using namespace zqStSkinBaseControl;
 using testing::HasSubstr;
@@ -29,6 +31,21 @@ TEST_F(Nodes, OfALocalFolderStayAndFollowTheDisk)
     QFile::rename(local.filePath("old"), local.filePath("new"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return names(here()) == ".. .git A.HTM a.htm later link new"; }, 20000));
     EXPECT_EQ(FindFromThisNode(here(), "A.HTM"), page);
+}
+
+TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)
+{
+    put(local, {{"a.htm", "1"}, {"server/", ""}});
+    const QByteArray folder = BytesOf(local.filePath("server"));
+    const int connection = ::open("/dev/fuse", O_RDWR);
+    const QByteArray options = "fd=" + QByteArray::number(connection) + ",rootmode=40000,user_id=0,group_id=0";
+    const bool isMounted = !mount("server", folder.constData(), "fuse", 0, options.constData());
+    close(connection);
+    if (!isMounted)
+        GTEST_SKIP() << "only root can mount";
+    const auto unmount = qScopeGuard([&] { umount2(folder.constData(), MNT_DETACH); });
+    open();
+    EXPECT_EQ(names(here()), ".. a.htm server");
 }
 
 TEST_F(Nodes, LeadUpWhenTheirFolderIsGone)

@@ -185,6 +185,8 @@ QList<TFileEntry> TBaseFiles::List()
             continue;
         if (auto entry = entryAt(dirfd(folder.get()), each->d_name, name))
             entries += std::move(*entry);
+        else if (errno != ENOENT && each->d_type == DT_DIR) // a mounted disk has lost its connection
+            entries += {.Name = name, .Attributes = faDirectory | (name.startsWith(u'.') ? faHidden : 0u)};
         else if (errno != ENOENT)
             break;
     }

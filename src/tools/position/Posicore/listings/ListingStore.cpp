@@ -118,9 +118,10 @@ QList<TStoredListings> ReadListings(const TProjectStore &project, const TSelecti
         for (const TPhrase &phrase : selection.Phrases()) {
             TStoredListings &listings = queries.emplace_back();
             for (fib.QueryBegin(sql, engine.Id, report == repIndexed ? project.Id() : phrase.Id); fib.Next();) {
-                const int day = fib.Field("DT").toInt();
-                listings.append({fib.Field("ID").toInt(), report == repSnippets ? DateOfDay(day) : SmallDtToDt(quint16(day)),
-                                 fib.Field("TOTAL").toLongLong()});
+                const int number = fib.Field("DT").toInt();
+                const QDate day = report == repSnippets ? DateOfDay(number) : SmallDtToDt(quint16(number));
+                if (day <= QDate::currentDate()) // the clock may have been ahead
+                    listings.append({fib.Field("ID").toInt(), day, fib.Field("TOTAL").toLongLong()});
             }
         }
     }

@@ -11,10 +11,8 @@ QList<QDate> TListingData::readDays(std::stop_token stop)
     m_stored = ReadListings(Store(), Selection(), stop);
     std::set<QDate> days;
     for (const TStoredListings &listings : std::as_const(m_stored)) {
-        for (const TStoredListing &listing : listings) {
-            if (listing.Day <= QDate::currentDate())
-                days.insert(listing.Day);
-        }
+        for (const TStoredListing &listing : listings)
+            days.insert(listing.Day);
     }
     return {days.rbegin(), days.rend()};
 }
