@@ -266,7 +266,7 @@ QWidget *TChartsCfgBox::picturePage()
     connect(load, &QPushButton::clicked, this, [=, this, &image] {
         const QString name = QFileDialog::getOpenFileName(
             this, {}, {},
-            tr("All (*.gif *.png *.jpg *.jpeg *.bmp);;GIF (*.gif);;PNG (*.png);;JPEG (*.jpg *.jpeg);;Bitmap (*.bmp)"));
+            tr("All (*.gif *.png *.jpg *.jpeg *.bmp);;GIF (*.gif);;PNG (*.png);;JPEG (*.jpg *.jpeg);;Bitmap (*.bmp);;All files (*)"));
         if (name.isEmpty())
             return;
         const QImage picture(name);

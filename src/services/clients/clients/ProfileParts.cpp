@@ -89,7 +89,7 @@ TPictureField::TPictureField(TPicture &picture, const QString &caption, const TP
     : m_picture(picture), m_limits(limits), m_preview(new TPreview)
 {
     QPushButton *choose = button(caption, [this] {
-        const QString fileName = QFileDialog::getOpenFileName(this, {}, {}, tr("Image files (*.png *.jpg *.jpeg *.gif *.bmp)"));
+        const QString fileName = QFileDialog::getOpenFileName(this, {}, {}, tr("Image files (*.png *.jpg *.jpeg *.gif *.bmp);;All files (*)"));
         if (!fileName.isEmpty())
             Load(fileName);
     }, "main/folders/browse");
@@ -115,7 +115,7 @@ TTextField::TTextField(const TProfileText &stored, const QString &section)
       m_problem(named("lbProblem", text({}, "red_alert")))
 {
     QLineEdit *file = named("stFilename", zqDialogUtils::dialogEdit(m_fileName, tr("Choose a file"), [this](const QString &now) {
-        const QString chosen = QFileDialog::getOpenFileName(this, {}, now, tr("TXT files (*.html *.htm *.txt *.mht)"));
+        const QString chosen = QFileDialog::getOpenFileName(this, {}, now, tr("TXT files (*.html *.htm *.txt *.mht);;All files (*)"));
         if (chosen == now && !now.isEmpty())
             load(now); // it may have changed
         return chosen;

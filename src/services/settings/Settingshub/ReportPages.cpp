@@ -145,7 +145,7 @@ public:
         (m_isFile ? m_text : m_file) = Stored(qPrintable(m_name + Unused), QString());
         const QString pages = "*.html *.htm *.xhtml *.shtml";
         const QString filter = tr("HTML pages") + " (" + pages + ");;" + tr("Text files") + " (*.txt);;"
-            + tr("All supported files") + " (*.txt " + pages + ')';
+            + tr("All supported files") + " (*.txt " + pages + ");;" + tr("All files") + " (*)";
         auto *file = named("edFile", fileField(m_file, texts.file, filter));
         auto *content = named("mmContent", new QPlainTextEdit);
         content->setReadOnly(true);

@@ -376,7 +376,7 @@ void TFrameRobots::import(const QString &text)
 void TFrameRobots::importFile()
 {
     const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
-        QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt)"));
+        QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
     if (!file.isEmpty())
         import(zqUTF::TextOfFile(platform::readFile(file)));
 }
