@@ -204,6 +204,7 @@ void allowManyFiles()
 Application::Application(int &argc, char **argv, Kind kind)
 {
     allowManyFiles();
+    std::signal(SIGPIPE, SIG_IGN); // who reads what it prints may go first, as `| head` does in the midst of a restore
     if (const char *home = missingHomeFolder())
         qputenv("HOME", home); // setenv() may be the JavaScript engine's own, which crashes
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.

@@ -241,6 +241,16 @@ TEST(Application, EndsWhenAskedAndSurvivesExceptions)
     EXPECT_TRUE(succeeded(child));
 }
 
+TEST(Child, DISABLED_PrintsToNobody)
+{
+    std::raise(SIGPIPE); // as the system does then
+}
+
+TEST(Application, OutlivesWhoReadsItsOutput)
+{
+    EXPECT_TRUE(succeeded(startChild(QStringLiteral("PrintsToNobody"))));
+}
+
 static void startIn(const QString &home, QProcess &child)
 {
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();

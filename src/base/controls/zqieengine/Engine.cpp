@@ -18,6 +18,7 @@
 #include <QJsonDocument>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMetaEnum>
 #include <QPointer>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
@@ -259,7 +260,10 @@ private:
         connect(&download, &QObject::destroyed, qApp, [=] { tellFailure(tr("The browser was closed too early.")); });
         connect(&download, &Download::interruptReasonChanged, qApp, [=, &download] {
             download.disconnect(qApp);
-            tellFailure(download.interruptReason() == Download::UserCanceled ? tr("The connection broke off.") : download.interruptReasonString());
+            const auto reason = download.interruptReason();
+            const bool isNamed = QMetaEnum::fromType<Download::DownloadInterruptReason>().valueToKey(reason); // else its text ends the program
+            tellFailure(reason == Download::UserCanceled ? tr("The connection broke off.")
+                        : isNamed ? download.interruptReasonString() : tr("The browser tells no reason."));
             QMetaObject::invokeMethod(&download, &Download::cancel, Qt::QueuedConnection); // else it begins anew, with the same question
         });
         connect(&download, &Download::stateChanged, qApp, [=, &download](Download::DownloadState state) {

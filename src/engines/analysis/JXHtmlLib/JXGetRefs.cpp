@@ -185,6 +185,12 @@ PageRefresh ReadRefresh(const QString &content)
     return {match.captured(1), match.captured(2).trimmed()};
 }
 
+QStringList ReadRobots(const QString &content)
+{
+    static const QRegularExpression colon("\\s*:\\s*"), separators("[,;\\s]+");
+    return content.toLower().replace(colon, ":").split(separators, Qt::SkipEmptyParts);
+}
+
 } // namespace JXHtmlLib
 
 Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject()

@@ -41,6 +41,9 @@ struct PageRefresh
 };
 PageRefresh ReadRefresh(const QString &content);
 
+// The orders of a <meta name=robots>, in lower case. "max-image-preview: none" is a single one, not "none".
+QStringList ReadRobots(const QString &content);
+
 class IjxWideGetListReferences : public virtual IInterface
 {
 public:

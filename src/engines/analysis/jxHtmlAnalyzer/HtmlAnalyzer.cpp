@@ -55,6 +55,15 @@ bool isNofollow(const QString &rel)
     return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
 }
 
+bool forbidsToFollow(const TjxWideTagNode &root)
+{
+    return std::ranges::any_of(root.GetTags(u"meta"), [](const TjxWideTagNode *meta) {
+        const QString robot = meta->GetParam(u"name").trimmed().toString().toLower();
+        const QStringList orders = ReadRobots(meta->GetParam(u"content").toString());
+        return (robot == u"robots" || robot == u"googlebot") && (orders.contains(u"nofollow") || orders.contains(u"none"));
+    });
+}
+
 QString siteOf(const QString &url)
 {
     return platform::withoutWww(QUrl(url).host()).toString();
@@ -86,9 +95,10 @@ TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
 
     TPageAnalysis analysis{headOf(parser.Root)};
     const QString site = siteOf(pageUrl);
+    const bool followsNone = forbidsToFollow(parser.Root);
     for (const TjxWideRecordOfRef &link : links) {
         if (platform::isWebUrl(link.LinkURL))
-            analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), isNofollow(link.Rel), siteOf(link.LinkURL) == site};
+            analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), followsNone || isNofollow(link.Rel), siteOf(link.LinkURL) == site};
     }
     return analysis;
 }

@@ -15,7 +15,7 @@ struct TPageRef
     QString Url; // whole; http or https
     JXHtmlLib::TjxWideTypeRefs Type = JXHtmlLib::trString;
     QString Text{};
-    bool Nofollow = false;  // its rel has the word nofollow, sponsored or ugc
+    bool Nofollow = false;  // its rel has the word nofollow, sponsored or ugc, or the page's robots tag forbids to follow any
     bool IsInbound = false; // to the page's own host, with or without "www."; a subdomain is another site
 };
 

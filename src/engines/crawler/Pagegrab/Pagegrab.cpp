@@ -250,7 +250,6 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv, platform::Application::Console);
-    signal(SIGPIPE, SIG_IGN);
     const bool debug = option("debug").toInt() > 0;
     try {
         const QString input = option("input");

@@ -269,7 +269,7 @@ TEST(SiteScans, FindThePagesThatAreThere)
     server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a>"));
     server.set("/1", page("<a href=2>2</a>"));
     server.set("/2", page("<a href=3>3</a>"));
-    server.set("/3", page("x"));
+    server.set("/3", page("<meta name=robots content='max-image-preview:none'>"));
     server.set("/no", page("<meta name=ROBOTS content='NoIndex'>"));
     server.set("/secret/x", page("x"));
     server.set("/old", {.status = 301, .lines = {"Location: /new"}});

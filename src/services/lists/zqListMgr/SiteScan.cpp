@@ -3,11 +3,11 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
 #include "Graderobots/RobotsRules.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "core/Jobs.h"
 #include "platform/network/Urls.h"
 #include "platform/threads/Messages.h"
 #include "scanner/uScanner.h"
-#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -65,9 +65,9 @@ private:
     {
         if (!m_settings.obeyRobots)
             return true;
-        static const QRegularExpression forbids(u"\\b(noindex|nofollow|none)\\b"_s, QRegularExpression::CaseInsensitiveOption);
-        return !Crawlcommon::CommaTextValue(page.Meta, u"robots").contains(forbids)
-            && !Crawlcommon::CommaTextValue(page.Meta, u"googlebot").contains(forbids);
+        const QStringList orders = JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(page.Meta, u"robots") + u','
+                                                         + Crawlcommon::CommaTextValue(page.Meta, u"googlebot"));
+        return !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 
     const TScanSettings m_settings;

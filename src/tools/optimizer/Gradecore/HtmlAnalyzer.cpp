@@ -141,13 +141,6 @@ bool followsItself(const QString &phrase, QString rawText)
     return CountKeyWordRepeat(PrepareText(rawText.replace(Border, u'|')).replace(signs, gap), QString(phrase).replace(signs, gap)) > 0;
 }
 
-// Whole directives: "max-image-preview: none" isn't "none".
-QStringList directives(const QString &content)
-{
-    static const QRegularExpression colon(uR"(\s*:\s*)"_s), separators(uR"([,;\s]+)"_s);
-    return content.toLower().replace(colon, u":"_s).split(separators, Qt::SkipEmptyParts);
-}
-
 } // namespace
 
 QString Percent(double value)
@@ -480,7 +473,7 @@ void THTMLAnaliser::Measurement::measureRobots()
         if (!named.hasMatch() || named.captured(1) == robot)
             orders += named.hasMatch() ? named.captured(2) : line;
     }
-    const QStringList all = directives(orders.join(u','));
+    const QStringList all = JXHtmlLib::ReadRobots(orders.join(u','));
     m_values[u"MROB_ROBOTS_@TTL@"_s] = all.isEmpty() ? TAG_MISSING : TAG_PRESENT;
     for (const QString &directive : {u"none"_s, u"noindex"_s, u"noarchive"_s, u"nofollow"_s})
         m_values[u"MROB_"_s + directive.toUpper()] = yesNo(all.contains(directive));

@@ -357,8 +357,8 @@ QWidget *MetaEditor::expiry()
     };
     connect(m_date, &QDateEdit::dateChanged, this, choose);
     connect(m_time, &QTimeEdit::timeChanged, this, choose);
-    connect(qApp, &QApplication::focusChanged, this, [this, text](QWidget *, QWidget *now) {
-        if (now && m_date->isVisible() && !m_date->isAncestorOf(now) && now != m_date && now != m_time && text->text().isEmpty())
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+        if (now && m_date->isVisible() && !m_date->isAncestorOf(now) && now != m_date && now != m_time && isEmpty(m_date))
             showExpiry(false);
     });
     auto all = panel(fill(row({grow(text), grow(m_date), grow(m_time)})));
@@ -427,9 +427,9 @@ void MetaEditor::showValue(MetaTag tag)
     field.edited = false;
     QString value = field.mixed ? QString() : field.value;
     if (tag == ContentType) {
-        value = value.contains("charset=") ? value.section("charset=", 1).trimmed() : QString();
+        value = value.section("charset=", 1, -1, QString::SectionCaseInsensitiveSeps).trimmed();
     } else if (tag == RevisitAfter) {
-        value = value.section(" days", 0, 0);
+        value = value.section(" day", 0, 0, QString::SectionCaseInsensitiveSeps);
     } else if (tag == Language && !value.isEmpty()) {
         const auto box = static_cast<QComboBox *>(field.controls.front());
         const int found = box->findText('[' + value + ']', Qt::MatchContains);
@@ -442,7 +442,7 @@ void MetaEditor::showValue(MetaTag tag)
         const QDateTime date = ParseExpiresDate(value);
         m_date->setDate(date.isValid() ? date.date() : m_date->minimumDate());
         m_time->setTime(date.isValid() ? date.time() : QTime(0, 0));
-        showExpiry(date.isValid());
+        showExpiry(!isEmpty(m_date));
     }
     QWidget *control = field.controls.front();
     setText(control, value);

@@ -238,6 +238,13 @@ TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
     EXPECT_EQ(change("Title"), "none");
 }
 
+TEST_F(Tags, AreReadInAnyCase)
+{
+    show({{{ContentType, "TEXT/HTML; CHARSET=KOI8-R"}, {RevisitAfter, "7 Days"}}});
+    EXPECT_EQ(control<QComboBox>("edCharset")->currentText(), "KOI8-R");
+    EXPECT_EQ(control<QLineEdit>("edRevisit_After")->text(), "7");
+}
+
 TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
 {
     show({{{Expires, "Wed, 02 Jun 2027 10:20:30 GMT"}}});
@@ -258,6 +265,24 @@ TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
     QTest::keyClicks(date, "17");
     const QDate today = QDate::currentDate();
     EXPECT_EQ(date->date(), QDate(today.year(), today.month(), 17)) << "there was none";
+}
+
+TEST_F(Tags, KeepAnExpiryInSightThatNamesNoDayToChoose)
+{
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
+    for (const char *value : {"", "0", "Thu, 01 Jan 1970 00:00:00 GMT"}) {
+        show({{{Expires, value}}});
+        auto text = control<QLineEdit>("edExpires");
+        EXPECT_TRUE(text->isVisible()) << value;
+        text->setFocus();
+        EXPECT_TRUE(control<QDateEdit>("edExpiresDate")->isVisible()) << value;
+        control<QLineEdit>("edAuthor")->setFocus();
+        EXPECT_TRUE(text->isVisible()) << value;
+        EXPECT_EQ(text->text(), value);
+        EXPECT_EQ(change("Expires"), "none");
+    }
 }
 
 TEST(ExpiryDates, AreReadAndWrittenAsHttpDoes)

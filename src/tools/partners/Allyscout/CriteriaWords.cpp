@@ -36,7 +36,9 @@ QString aboutPartnerLink(const TjxPartnerAgreement &agreement, TCriterion criter
         return rating == rSatisfied ? tr("The link is of the type %1.").arg(type)
                                     : tr("The link is of the type %1 instead of %2.").arg(type, LinkTypeToText(terms.PartnerType).toLower());
     case cLinkText: return tr("The link %1").arg(aboutText(terms.CheckLinkText, link->LinkText, terms.LinkText, terms.LinkKeywords, rating));
-    case cNofollow: return link->Nofollow == No ? tr("Search engines may follow the link.") : tr("The link is marked nofollow, sponsored or ugc.");
+    case cNofollow:
+        return link->Nofollow == No ? tr("Search engines may follow the link.")
+                                    : tr("The link or its whole page is marked nofollow, sponsored or ugc.");
     default: return tr("The partner's link %1").arg(aboutTarget(*link));
     }
 }

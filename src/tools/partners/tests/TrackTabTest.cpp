@@ -84,7 +84,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
         "kept | OK | All terms are kept.",
         "moved | Violation | robots.txt shuts spiders out of the page.",
         "mute | Unknown | The partner's page was not read.",
-        "nofollow | Violation | The link is marked nofollow, sponsored or ugc.",
+        "nofollow | Violation | The link or its whole page is marked nofollow, sponsored or ugc.",
         "picture | Violation | The link is of the type image instead of text.",
         "removed | Gross violation | The partner's page has no working link to you.",
         "secure | OK | All terms are kept.",
