@@ -115,6 +115,8 @@ TEST(HtmlParser, TextAndMarkup)
     parser.Parse(u"<div>a</div><div>b<br>c<!-- x --><b>d</b></div>"_s);
     EXPECT_EQ(parser.Root.GetPCData(), u"a b\r\ncd"_s);
     EXPECT_EQ(parser.Root.GetPCDataLength(), 4);
+    parser.Parse(u"<h1><font size=7>S</font>hip<wbr>ping</h1>"_s);
+    EXPECT_EQ(parser.Root.GetPCData(), u"Shipping"_s);
 
     const QString page = u"<!DOCTYPE html><html><body class=\"x\"><!-- c--><img alt='\"'><p>a\n <i>b</i></p></body></html>"_s;
     parser.Parse(page);
