@@ -112,7 +112,8 @@ bool DisplayContextMenu(const QStringList &files, const QPoint &globalPosition, 
 {
     if (files.isEmpty())
         return false;
-    QMenu menu(owner);
+    QMenu menu; // the tool may end its work meanwhile
+    QObject::connect(owner, &QObject::destroyed, &menu, &QMenu::close);
     const auto add = [&](const QString &text, const QString &verb) { menu.addAction(text)->setData(verb); };
     add(tr("&Open"), "open");
     const QList<Application> applications = applicationsFor(files.first());

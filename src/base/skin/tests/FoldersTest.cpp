@@ -1,9 +1,12 @@
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
+#include <QApplication>
 #include <QDir>
+#include <QPointer>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gmock/gmock.h>
 
 using namespace zqFileCtrls;
@@ -95,6 +98,20 @@ TEST(ShellTree, KeepsTheSelectedFolderInSight)
         const QModelIndex selected = tree.currentIndex();
         return selected.row() == 70 && tree.viewport()->rect().intersects(tree.visualRect(selected));
     }, 20000));
+}
+
+TEST(ShellTree, MayGoWhileItsMenuIsOpen)
+{
+    const QTemporaryDir home;
+    QPointer tree = new TShellTree;
+    tree->UseSystemMenu();
+    ASSERT_TRUE(tree->SelectPath(home.path()));
+    QTimer::singleShot(100, [&] {
+        EXPECT_TRUE(QApplication::activePopupWidget());
+        delete tree;
+    });
+    Q_EMIT tree->customContextMenuRequested({});
+    EXPECT_FALSE(tree || QApplication::activePopupWidget());
 }
 
 TEST(ShellTree, TellsWhereLinksLead)
