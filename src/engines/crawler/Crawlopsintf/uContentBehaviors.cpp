@@ -162,11 +162,18 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
     }
 }
 
-// It names a server that the browser should get ready for, not a document.
-bool isConnectionHint(const TjxWideTagNode &link)
+// No document: a server that the browser should get ready for, or one that takes other sites' messages and refuses all else.
+bool namesServer(const TjxWideTagNode &link)
 {
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention"};
     const QStringView relation = rawValue(link, u"rel");
-    return relation.contains(u"preconnect", Qt::CaseInsensitive) || relation.contains(u"dns-prefetch", Qt::CaseInsensitive);
+    return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
+}
+
+// A proxy has hidden a mail address from robots. A script brings it back for visitors; there is no such page.
+bool isHiddenMailAddress(QStringView address)
+{
+    return address.contains(u"/cdn-cgi/l/email-protection");
 }
 
 void findStyleLinks(QStringView style, TLinks &links)
@@ -176,6 +183,13 @@ void findStyleLinks(QStringView style, TLinks &links)
     TLinks pictures;
     for (qsizetype i = 0; i < style.size(); ++i) {
         const QStringView rest = style.sliced(i);
+        if (rest.startsWith(u"/*")) {
+            const qsizetype end = style.indexOf(u"*/", i + 2);
+            if (end < 0)
+                break;
+            i = end + 1;
+            continue;
+        }
         const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
         if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
             continue;
@@ -373,7 +387,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         raw = raw.left(raw.indexOf(u'#'));
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
-    if (raw.isEmpty() || isInlineData(raw) || (node.Is(u"link") && isConnectionHint(node)))
+    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && namesServer(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {

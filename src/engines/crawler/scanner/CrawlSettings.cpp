@@ -216,6 +216,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     if (link.size() > longest)
         return {};
     std::optional<QString> url = platform::resolveUrl(base, withoutMarkedWords(link));
+    if (!url && platform::isWebUrl(link.trimmed()))
+        url = platform::canonicalUrl(link); // "http:// www.a.test/": no server has that name, which loading it tells
     if (!url)
         return {};
     if (needsEncoding(*url))
