@@ -230,9 +230,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     if (goesInCircles(parts->path))
         return {};
     if (parts->path.contains(u"//")) {
-        QString path = parts->path.toString();
-        while (path.contains(u"//"))
-            path.replace(QStringLiteral("//"), QStringLiteral("/"));
+        static const QRegularExpression slashes(QStringLiteral("(?<!:)/{2,}")); // "/resized/https://a.test/b.png" holds another address
+        const QString path = parts->path.toString().replace(slashes, QStringLiteral("/"));
         parts->path = path;
         url = platform::joinUrl(*parts);
     }

@@ -349,14 +349,15 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
 {
     WebServer server;
     server.set("/", page("<meta charset=windows-1251><a href=caf%C3%A9.html>1</a><a href=caf%c3%a9.html>2</a><a href=%63af&eacute;.html>3</a>"
-        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a/b>6</a>"));
+        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a//b>6</a><a href='c//https://a.test//b'>7</a>"));
     server.set("/caf%C3%A9.html", {.status = 301, .lines = {"Location: /caf%c3%a9.html"}});
     server.set("/caf%c3%a9.html", page("<meta charset=iso-8859-1><title>\x80</title>"));
     Crawl crawl(server.url());
     crawl.run();
     EXPECT_EQ(crawl.page("/caf%C3%A9.html").Title, QStringLiteral("€"));
     EXPECT_EQ(crawl.pages(server.url("")),
-        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b"}));
+        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b",
+            "404 1 /c/https://a.test/b"}));
 }
 
 // The long way is found first.
@@ -379,7 +380,7 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
 {
     WebServer server;
     server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
-                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a>"));
+                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a><a href='a#popup%3Dc'>8</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -390,7 +391,8 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#").CondPhrase, QStringLiteral("Anchor is missing"));
     EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#/b").CondPhrase, QStringLiteral("Not checked"));
-    EXPECT_EQ(crawl.storage->GetPageCount(), 8) << "words to be marked are no places";
+    EXPECT_EQ(crawl.page("/a#popup%3Dc").CondPhrase, QStringLiteral("Not checked"));
+    EXPECT_EQ(crawl.storage->GetPageCount(), 9) << "words to be marked are no places";
 }
 
 TEST(Crawl, TakesNoHabitOfServersForAFact)

@@ -318,13 +318,16 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
-TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxy)
+TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
 {
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
-    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused"})}));
+    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
+                                                         outside + "/guarded"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
+    other.set("/company", {.status = 999});
+    other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
