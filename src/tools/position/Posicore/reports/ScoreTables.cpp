@@ -55,11 +55,6 @@ int compareNumbers(qint64 a, qint64 b)
     return (a > b) - (a < b);
 }
 
-QString textOf(qint64 sum)
-{
-    return sum < 0 && sum != NotCounted ? QLocale().toString(sum) : FormatIntValue(sum);
-}
-
 zqTreeTable::TChange changeOf(TScorePair pair, bool showsAddedAndRemoved)
 {
     using Mark = zqTreeTable::TChange;
@@ -75,17 +70,16 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
 {
     const auto fill = [kind, comparison = GetShortCompareStr(data.Compared())](qintptr value, TCell &cell) {
         const auto &pair = record<TScorePair>(value);
-        cell.text = textOf(pair.Last);
-        if (pair.Last && pair.Last != NotCounted)
-            cell.value = pair.Last;
+        if (pair.Last != NotCounted)
+            JXSEDlg::FillNumber(pair.Last, cell);
         if (kind == ckChange)
             return;
         cell.change = changeOf(pair, kind == ckSiteScore);
         QStringList lines;
         if (pair.Compared != NotCounted)
-            lines += comparison + ": " + textOf(pair.Compared);
+            lines += comparison + ": " + JXSEDlg::NumberText(pair.Compared);
         if (pair.Last != NotCounted)
-            lines += tr("Last scan") + ": " + textOf(pair.Last);
+            lines += tr("Last scan") + ": " + JXSEDlg::NumberText(pair.Last);
         cell.toolTip = lines.join(u'\n');
     };
     return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TScorePair>(a).Last, record<TScorePair>(b).Last); });
