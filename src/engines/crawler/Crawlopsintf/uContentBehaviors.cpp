@@ -176,20 +176,36 @@ bool isHiddenMailAddress(QStringView address)
     return address.contains(u"/cdn-cgi/l/email-protection");
 }
 
+bool isQuote(QChar c)
+{
+    return c == u'"' || c == u'\'';
+}
+
+// Behind the comment or the string that begins there, if one does. A string ends with its line at the latest.
+qsizetype behindStyleText(QStringView style, qsizetype start)
+{
+    if (style.sliced(start).startsWith(u"/*")) {
+        const qsizetype end = style.indexOf(u"*/", start + 2);
+        return end < 0 ? style.size() : end + 2;
+    }
+    if (!isQuote(style[start]))
+        return start;
+    qsizetype end = start + 1;
+    while (end < style.size() && style[end] != style[start] && style[end] != u'\n')
+        end += style[end] == u'\\' ? 2 : 1;
+    return end + 1;
+}
+
 void findStyleLinks(QStringView style, TLinks &links)
 {
     const auto isBlank = [](QChar c) { return c <= u' '; };
-    const auto isQuote = [](QChar c) { return c == u'"' || c == u'\''; };
     TLinks pictures;
     for (qsizetype i = 0; i < style.size(); ++i) {
-        const QStringView rest = style.sliced(i);
-        if (rest.startsWith(u"/*")) {
-            const qsizetype end = style.indexOf(u"*/", i + 2);
-            if (end < 0)
-                break;
-            i = end + 1;
+        if (const qsizetype end = behindStyleText(style, i); end > i) {
+            i = end - 1;
             continue;
         }
+        const QStringView rest = style.sliced(i);
         const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
         if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
             continue;

@@ -50,6 +50,7 @@ TEST(Content, LinksOfPages)
         {"<link rel=pingback href=/xmlrpc.php><a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a><a href=d>d</a>", "A.HREF d"},
         {"<style>/* @import 'a.css'; */ p { background: url(//b/*.png) /* url(c.png) */ } /**/ q { background: url(d.png) } /* url(e.png)</style>",
             "STYLE.URL //b/*.png|STYLE.URL d.png"},
+        {"<style>p { content: '/*\\'url(a)' } q { background: url(b) } p { content: \"cut\nq { background: url(c) }</style>", "STYLE.URL b|STYLE.URL c"},
         {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},
         {"<template><a href='{{a}}'></a></template><textarea><a href='{{b}}'></a></textarea><a href=c.html>c</a>", "A.HREF c.html"},
         {"<x-y><template shadowrootmode=open><a href=a.html>shown</a></template></x-y>", "A.HREF a.html"},
