@@ -162,19 +162,49 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
     }
 }
 
-// It names a server that the browser should get ready for, not a document.
-bool isConnectionHint(const TjxWideTagNode &link)
+// No document: a server that the browser should get ready for, or one that takes other sites' messages and refuses all else.
+bool namesServer(const TjxWideTagNode &link)
 {
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention"};
     const QStringView relation = rawValue(link, u"rel");
-    return relation.contains(u"preconnect", Qt::CaseInsensitive) || relation.contains(u"dns-prefetch", Qt::CaseInsensitive);
+    return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
+}
+
+// A proxy has hidden a mail address from robots. A script brings it back for visitors; there is no such page.
+bool isHiddenMailAddress(QStringView address)
+{
+    return address.contains(u"/cdn-cgi/l/email-protection");
+}
+
+bool isQuote(QChar c)
+{
+    return c == u'"' || c == u'\'';
+}
+
+// Behind the comment or the string that begins there, if one does. A string ends with its line at the latest.
+qsizetype behindStyleText(QStringView style, qsizetype start)
+{
+    if (style.sliced(start).startsWith(u"/*")) {
+        const qsizetype end = style.indexOf(u"*/", start + 2);
+        return end < 0 ? style.size() : end + 2;
+    }
+    if (!isQuote(style[start]))
+        return start;
+    qsizetype end = start + 1;
+    while (end < style.size() && style[end] != style[start] && style[end] != u'\n')
+        end += style[end] == u'\\' ? 2 : 1;
+    return end + 1;
 }
 
 void findStyleLinks(QStringView style, TLinks &links)
 {
     const auto isBlank = [](QChar c) { return c <= u' '; };
-    const auto isQuote = [](QChar c) { return c == u'"' || c == u'\''; };
     TLinks pictures;
     for (qsizetype i = 0; i < style.size(); ++i) {
+        if (const qsizetype end = behindStyleText(style, i); end > i) {
+            i = end - 1;
+            continue;
+        }
         const QStringView rest = style.sliced(i);
         const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
         if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
@@ -373,7 +403,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         raw = raw.left(raw.indexOf(u'#'));
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
-    if (raw.isEmpty() || isInlineData(raw) || (node.Is(u"link") && isConnectionHint(node)))
+    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && namesServer(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {

@@ -216,6 +216,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     if (link.size() > longest)
         return {};
     std::optional<QString> url = platform::resolveUrl(base, withoutMarkedWords(link));
+    if (!url && platform::isWebUrl(link.trimmed()))
+        url = platform::canonicalUrl(link); // "http:// www.a.test/": no server has that name, which loading it tells
     if (!url)
         return {};
     if (needsEncoding(*url))
@@ -228,9 +230,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     if (goesInCircles(parts->path))
         return {};
     if (parts->path.contains(u"//")) {
-        QString path = parts->path.toString();
-        while (path.contains(u"//"))
-            path.replace(QStringLiteral("//"), QStringLiteral("/"));
+        static const QRegularExpression slashes(QStringLiteral("(?<!:)/{2,}")); // "/resized/https://a.test/b.png" holds another address
+        const QString path = parts->path.toString().replace(slashes, QStringLiteral("/"));
         parts->path = path;
         url = platform::joinUrl(*parts);
     }

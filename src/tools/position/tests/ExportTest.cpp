@@ -80,6 +80,17 @@ TEST_F(PositionExport, OffersEachProfilesKeywordsAndPages)
     EXPECT_FALSE(exporters("filenames"));
 }
 
+TEST_F(PositionExport, KeepsKeywordsThatALanguageSortsAlike)
+{
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("ja_JP"));
+    store.ProfileChange([](TProfileDocument &document) {
+        for (const char *keyword : {"すし", "スシ"})
+            document.PutKeyword({.Text = keyword});
+    });
+    EXPECT_THAT(rows(exporters("keywords")->GetFirstChild(), {"value"}), testing::IsSupersetOf({"すし", "スシ"}));
+}
+
 TEST_F(PositionExport, UploadsTheKeywordsThatWereCheckedOftenEnough)
 {
     const auto manager = core::manager<Posiexport::IProjectExportManager>("expmgr");

@@ -149,10 +149,12 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     }
     EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
 
-    // Competitors have a row for the first result that counts, and none when they were looked for in vain.
-    const THit ad{.Site = TeaShop::Rival, .Number = 1, .Kind = 1, .Counts = {0, 1}}, page{.Site = TeaShop::Rival, .Number = 4, .Counts = {3, 1}};
+    // Competitors have a row for the first natural or paid result that counts, and none when they were looked for in vain.
+    shop.changeProfile(repCompetitors, [](TNamedProfile &profile) { profile.SpecialResults = srWithOrdinary, profile.CountedKinds = 0b101; });
+    const THit ad{.Site = TeaShop::Rival, .Number = 1, .Kind = 1, .Counts = {0, 1}}, image{.Site = TeaShop::Rival, .Number = 2, .Kind = 2, .Counts = {0, 1, 1}},
+        page{.Site = TeaShop::Rival, .Number = 5, .Counts = {3, 1, 1}};
     shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black},
-                                                           {TeaShop::Alpha, TeaShop::White, 0, {TeaShop::Rival}, {ad, page}}});
+                                                           {TeaShop::Alpha, TeaShop::White, 0, {TeaShop::Rival}, {ad, image, page}}});
     QStringList rows;
     for (const TExportRecord &record : LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records) {
         if (record.Day == JXSECmn::DayNumber({2010, 3, 5}))
