@@ -162,10 +162,10 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
     }
 }
 
-// No document: a server that the browser should get ready for, or one that takes other sites' messages and refuses all else.
+// No browser loads a document from there: it should get ready for the server, or that serves other programs and may refuse all else.
 bool namesServer(const TjxWideTagNode &link)
 {
-    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention"};
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org"};
     const QStringView relation = rawValue(link, u"rel");
     return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
 }
