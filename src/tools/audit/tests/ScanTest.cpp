@@ -616,6 +616,14 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenLinks, 2) << "nothing there could answer a form";
         EXPECT_EQ(audit->FormsOf(audit.page("/docs/").ID).size(), 1);
+
+        const QString notice = "The local copy of the site was scanned, not the site on its server.";
+        EXPECT_EQ(audit->Notice(), notice);
+        audit->Config().SaveLocalScanOptions(false, {});
+        audit->MarkForRescan(audit.page("/docs/").ID);
+        audit.scan(TScanMode::Selected);
+        audit.reopen(true);
+        EXPECT_EQ(audit->Notice(), notice) << "of most pages";
     }
 }
 
