@@ -283,9 +283,15 @@ void TSite::Close(bool save, std::function<void(bool)> done)
         m_close = [this, save, done = std::move(done)] { Close(save, done); };
         return Stop();
     }
-    Run(TActivity::Saving, [this, wanted = m_isOpen && (save || !m_modified)](TBaseThread &) {
-        if (wanted && (dropUnkeptForms() || m_modified))
+    Run(TActivity::Saving, [this, isDropped = !save && m_modified](TBaseThread &) {
+        if (!m_isOpen)
+            return;
+        if (isDropped && m_datas->HasReport(ScanInfo().Date)) { // the dashboard would go on showing them
+            returnToSaved();
+            BuildDashboardReports(*this);
+        } else if (!isDropped && (dropUnkeptForms() || m_modified)) {
             SaveSession();
+        }
     }, std::move(done));
 }
 
