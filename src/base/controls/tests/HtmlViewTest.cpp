@@ -75,7 +75,7 @@ TEST_F(HtmlViews, ShowWhetherTheyHaveTheFocus)
     QLineEdit other(&view);
     other.show();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&view));
-    for (QWidget *next : std::initializer_list<QWidget *>{&other, &view})
+    for (QWidget *next : std::initializer_list<QWidget *>{&view, &other, &view})
         EXPECT_FALSE(painted(*view.viewport(), [next] { next->setFocus(); }).isEmpty());
 }
 
