@@ -280,8 +280,14 @@ void TSkinStyle::unpolish(QWidget *widget)
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
-    while (edit && edit->cursorPosition() == edit->text().size() && (edit->text().endsWith(u'\n') || edit->text().endsWith(u'\r')))
-        edit->backspace();
+    const QString text = edit ? edit->text() : QString();
+    qsizetype length = text.size();
+    while (length > 0 && (text[length - 1] == u'\n' || text[length - 1] == u'\r'))
+        --length;
+    if (length == text.size() || edit->cursorPosition() != text.size())
+        return;
+    edit->setSelection(int(length), int(text.size() - length)); // there may be thousands
+    edit->backspace();
 }
 
 void TSkinStyle::applyProperties(QWidget *widget)
