@@ -26,6 +26,7 @@
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
+#include <QScreen>
 #include <QSignalSpy>
 #include <QStyle>
 #include <QSpinBox>
@@ -460,6 +461,15 @@ TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
     EXPECT_LT(tabs.tabRect(0).x(), before);
     EXPECT_FALSE(turn(box)) << "the page below scrolls";
     EXPECT_EQ(box.currentIndex(), 0);
+}
+
+TEST_F(Skins, DialogsFitOnTheScreen)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QDialog dialog;
+    dialog.resize(5000, 5000);
+    dialog.show();
+    EXPECT_EQ(dialog.size().boundedTo(dialog.screen()->availableSize()), dialog.size());
 }
 
 TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)

@@ -345,7 +345,7 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         dialog && dialog->isWindow() && !event->spontaneous() && !dialog->testAttribute(Qt::WA_Moved)) {
         // It is centred as if it had no frame, and on a low screen its title bar would lie above the edge.
         constexpr int ForFrame = 120;
-        dialog->resize(dialog->width(), std::min(dialog->height(), dialog->screen()->availableSize().height() - ForFrame));
+        dialog->resize(dialog->size().boundedTo(dialog->screen()->availableSize() - QSize(0, ForFrame))); // it may remember a larger screen
     }
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());

@@ -149,6 +149,18 @@ std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
     return read;
 }
 
+std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
+{
+    static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))", QRegularExpression::CaseInsensitiveOption);
+    std::vector<TMaskAdv> read;
+    for (const QString &mask : masks) {
+        read.emplace_back(mask, false);
+        if (const qsizetype length = beforeSite.match(mask).capturedLength())
+            read.emplace_back(mask.sliced(length), false);
+    }
+    return read;
+}
+
 bool MatchesAny(QStringView text, const std::vector<TMaskAdv> &masks)
 {
     if (masks.empty())

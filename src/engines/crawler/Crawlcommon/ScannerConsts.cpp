@@ -52,7 +52,7 @@ QString GetAnchor(const QString &url)
 
 bool IsForScripts(QStringView anchor)
 {
-    return anchor.startsWith(u'/') || anchor.startsWith(u'!');
+    return anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=') || anchor.contains(u"%3D", Qt::CaseInsensitive);
 }
 
 quint64 qpshl(int flag)

@@ -1,5 +1,6 @@
 // Links that are checked without being read: places in pages, mail and FTP addresses.
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Mime.h"
 #include "platform/objects/Text.h"
 #include "scanner/SiteScanner.h"
@@ -68,7 +69,7 @@ bool isMailAddress(const QString &url)
 
 bool isFtpAddress(const QString &url)
 {
-    static const QString character = QStringLiteral(R"((?:%[\da-f]{2}|[-\w$.+!*'(),)");
+    static const QString character = QStringLiteral(R"((?:%[\da-f]{2}|[-\w$.+!*'(),~)");
     static const QRegularExpression address = whole(QStringLiteral("ftp://(?:") + character + QStringLiteral("&=])+(?::") + character
         + QStringLiteral("&=])*)?@)?") + hostPattern + QStringLiteral("(?::\\d+)?(?:/") + character + QStringLiteral(":@&=/])*(?:;type=[aid])?)?"));
     return address.match(url).hasMatch();
@@ -118,7 +119,7 @@ void checkMailto(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
 {
     if (page.URL.compare(u"mailto:", Qt::CaseInsensitive))
         scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingMailContent, scanner, page.ID);
-    const TExcode excode = checkSyntax(store, page, isMailAddress(page.URL), esMailto, "mailto:");
+    const TExcode excode = checkSyntax(store, page, isMailAddress(platform::withPlainEscapes(page.URL)), esMailto, "mailto:");
     scanner.Fire(&TBaseAnalyseContextHandler::OnFinishAnalysingMailContent, scanner, page.ID, excode);
 }
 

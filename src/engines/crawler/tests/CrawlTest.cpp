@@ -103,7 +103,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     const QByteArray port = QByteArray::number(server.port()), self = "http://127.0.0.1:" + port;
     server.set("/", page("<a href=a.html>a</a><a href='/b/../a.html#x'>again</a><a href='" + self + "//a.html'>again</a>"
         "<a href=' HTTP://127.0.0.1:" + port + "/a\n.html '>again</a><a href='a.html?PHPSESSID=0123456789abcdef0'>again</a>"
-        "<a href='http://[broken/'>broken</a><a href='javascript:go()'>script</a><a href='news:x'>news</a>"
+        "<a href='http:// www.a.test/'>broken</a><a href='http://'>nothing</a><a href='javascript:go()'>script</a><a href='news:x'>news</a>"
         "<a href='mailto:a@b.test'>mail</a><a href='\xc3\xa4 b'>encoded</a><a href='%C3%A4%20b'>again</a><img src=i.png>"
         "<a href=loop>loop</a><a href=chain?0>chain</a><a href=/deep/x/>deep</a><a href=cut>cut</a><a href=packed>packed</a>"
         "<a href=chunked>chunked</a><a href=nul>nul</a><a href=open>open</a><a href=cyrillic>cyrillic</a><a href=untyped>untyped</a>"
@@ -138,7 +138,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     Crawl crawl(server.url(), {{"ScanLimit", 1}, {"ScanDeep", 12}});
     crawl.run();
 
-    QStringList expected{"0 1 news:x", "1 1 mailto:a@b.test", "200 0 /", "200 1 /%C3%A4%20b", "200 1 /a.html", "200 1 /chunked", "200 1 /cut",
+    QStringList expected{"0 1 news:x", "1 1 mailto:a@b.test", "11001 1 http://%20www.a.test/", "200 0 /", "200 1 /%C3%A4%20b", "200 1 /a.html", "200 1 /chunked", "200 1 /cut",
         "200 1 /cyrillic", "200 1 /endless", "200 1 /i.png", "200 1 /nul", "200 1 /open", "200 1 /packed", "200 1 /untyped", "200 2 /c/d.html", "200 2 /e.html",
         "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-endless", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "302 1 /loop",
         "302 1 /loop2", "404 1 /missing"};
@@ -163,7 +163,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     EXPECT_EQ(crawl.page("/packed").SizeN, 5023) << "unpacked";
     EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
     EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
-        "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
+        "A.HREF http://%20www.a.test/", "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
         "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
         "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
 }
@@ -226,6 +226,8 @@ TEST(Crawl, StaysWhereTheOptionsSay)
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /docs/c?print=2&keep"}},
         {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "127.0.0.1/outside*"}, {"Exclude", "*print*"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /outside", "404 2 /outside/2"}},
+        {"so does another host", {{"ScanCheckExt", false}, {"Domains", "http://localhost"}, {"Exclude", "*print*"}},
+            {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 " + otherUrl, "404 2 " + otherUrl + "further"}},
         {"the start page alone", {{"ScanChildren", false}}, {"200 0 /docs/index.html"}},
     };
     for (const auto &c : cases) {
@@ -349,14 +351,15 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
 {
     WebServer server;
     server.set("/", page("<meta charset=windows-1251><a href=caf%C3%A9.html>1</a><a href=caf%c3%a9.html>2</a><a href=%63af&eacute;.html>3</a>"
-        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a/b>6</a>"));
+        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a//b>6</a><a href='c//https://a.test//b'>7</a>"));
     server.set("/caf%C3%A9.html", {.status = 301, .lines = {"Location: /caf%c3%a9.html"}});
     server.set("/caf%c3%a9.html", page("<meta charset=iso-8859-1><title>\x80</title>"));
     Crawl crawl(server.url());
     crawl.run();
     EXPECT_EQ(crawl.page("/caf%C3%A9.html").Title, QStringLiteral("€"));
     EXPECT_EQ(crawl.pages(server.url("")),
-        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b"}));
+        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b",
+            "404 1 /c/https://a.test/b"}));
 }
 
 // The long way is found first.
@@ -379,7 +382,7 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
 {
     WebServer server;
     server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
-                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a>"));
+                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a><a href='a#popup%3Dc'>8</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -390,7 +393,8 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#").CondPhrase, QStringLiteral("Anchor is missing"));
     EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#/b").CondPhrase, QStringLiteral("Not checked"));
-    EXPECT_EQ(crawl.storage->GetPageCount(), 8) << "words to be marked are no places";
+    EXPECT_EQ(crawl.page("/a#popup%3Dc").CondPhrase, QStringLiteral("Not checked"));
+    EXPECT_EQ(crawl.storage->GetPageCount(), 9) << "words to be marked are no places";
 }
 
 TEST(Crawl, TakesNoHabitOfServersForAFact)
@@ -473,6 +477,10 @@ TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
         {"mailto:a@b.test%20more", false},
         {"mailto:Some%20One%20<a@b.test>", true},
         {"mailto:a@", false},
+        {"mailto:%69%6e%66%6f@%62%2e%74%65%73%74", true},
+        {"mailto: a@b.test", true},
+        {"mailto:a@b.test?subject=Gr\xc3\xbc\xc3\x9f e", true},
+        {"mailto:?subject=Look&body=http://a.test/?x=1%26y", true},
         {"mailto:info@m\xc3\xbcller.de", true},
         {"mailto:Some%20One%20<m\xc3\xbcller@\xd0\xbf\xd1\x80\xd0\xb8\xd0\xbc\xd0\xb5\xd1\x80.\xd1\x80\xd1\x84>", true},
         {"mailto:info@m\xc3\xbcller..de", false},
@@ -480,6 +488,7 @@ TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
         {"ftp://u:p@a.test:21/b/c;type=i", true},
         {"ftp://a.test/b;type=x", false},
         {"ftp://a.test", true},
+        {"ftp://a.test/~b/", true},
     };
     QByteArray body;
     for (const auto &c : cases)

@@ -10,7 +10,7 @@ void BuildComparedBars(PlotwiseImpl::TXChart &chart, const JXSECmn::TComparedDay
     QSet<qsizetype> known; // queries
     for (const TComparedBar &bar : bars) {
         for (qsizetype query = 0; query < bar.Counts.size(); ++query) {
-            if (bar.Counts[query].Last >= 0 || (isCompared && bar.Counts[query].Compared >= 0))
+            if (bar.Counts[query].Last || (isCompared && bar.Counts[query].Compared))
                 known += query;
         }
     }
@@ -21,24 +21,24 @@ void BuildComparedBars(PlotwiseImpl::TXChart &chart, const JXSECmn::TComparedDay
     }
     qsizetype letters = 0;
     for (const TComparedBar &bar : bars) {
-        const auto isOfBoth = [](const TComparedCount &count) { return count.Last >= 0 && count.Compared >= 0; };
+        const auto isOfBoth = [](const TComparedCount &count) { return count.Last && count.Compared; };
         const bool hasBoth = isCompared && std::ranges::any_of(bar.Counts, isOfBoth);
         TComparedCount sum;
         qsizetype counted = 0;
         for (const TComparedCount &count : bar.Counts) {
-            if (count.Last < 0 || (hasBoth && count.Compared < 0))
+            if (!count.Last || (hasBoth && !count.Compared))
                 continue;
             ++counted;
-            sum.Last = std::max<qint64>(sum.Last, 0) + count.Last;
+            sum.Last = sum.Last.value_or(0) + *count.Last;
             if (hasBoth)
-                sum.Compared = std::max<qint64>(sum.Compared, 0) + count.Compared;
+                sum.Compared = sum.Compared.value_or(0) + *count.Compared;
         }
         const QString caption = counted < known.size() ? tr("%1 (incomplete)").arg(bar.Caption) : bar.Caption;
         letters += caption.size();
         for (auto *one : std::as_const(series)) {
-            const qint64 value = one == series.last() ? sum.Last : sum.Compared;
-            one->AddY(double(std::max<qint64>(value, 0)), caption);
-            if (value < 0)
+            const auto value = one == series.last() ? sum.Last : sum.Compared;
+            one->AddY(double(value.value_or(0)), caption);
+            if (!value)
                 one->points.last().color = PlotwiseImpl::NoColor;
         }
     }

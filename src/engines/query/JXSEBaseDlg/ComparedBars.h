@@ -1,6 +1,7 @@
 #pragma once
 // The chart of two scans side by side, in which each bar is the sum of many queries. Bars that are compared count the same queries.
 #include "JXSECmn/Comparison.h"
+#include <optional>
 
 namespace PlotwiseImpl {
 class TXChart;
@@ -10,8 +11,12 @@ namespace JXSEBaseDlg {
 
 struct TComparedCount
 {
-    qint64 Last = -1, Compared = -1; // -1: unknown
+    std::optional<qint64> Last{}, Compared{}; // none: unknown
 };
+inline std::optional<qint64> KnownCount(qint64 count) // of those who have -1 for unknown
+{
+    return count < 0 ? std::nullopt : std::optional(count);
+}
 struct TComparedBar
 {
     QString Caption;

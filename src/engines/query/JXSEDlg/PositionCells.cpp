@@ -9,7 +9,7 @@ using namespace zqStSkinTree;
 
 namespace JXSEDlg {
 
-static QString numberText(qint64 number)
+QString NumberText(qint64 number)
 {
     return number ? QLocale().toString(number) : QStringLiteral("-");
 }
@@ -26,7 +26,7 @@ void FillStatus(TSETaskState state, TCell &cell)
 
 void FillNumber(qint64 number, TCell &cell)
 {
-    cell.text = numberText(number);
+    cell.text = NumberText(number);
     if (number)
         cell.value = number;
 }
@@ -48,12 +48,12 @@ TChange PositionChange(int now, int before)
 
 QString PreviousScanText(QDate day, int position, int page)
 {
-    return tr("Previous scan: %1, position: %2, page: %3").arg(FormatDateShort(day), numberText(position), numberText(page));
+    return tr("Previous scan: %1, position: %2, page: %3").arg(FormatDateShort(day), NumberText(position), NumberText(page));
 }
 
 QString LastScanText(QDate day, int position, int page)
 {
-    return tr("Last scan: %1, position: %2, page: %3").arg(FormatDateShort(day), numberText(position), numberText(page));
+    return tr("Last scan: %1, position: %2, page: %3").arg(FormatDateShort(day), NumberText(position), NumberText(page));
 }
 
 int LastBothWays(bool a, bool b, TSortType type)

@@ -6,7 +6,8 @@
 namespace JXSEDlg {
 
 void FillStatus(JXSEJobCmn::TSETaskState state, zqStSkinTree::TCell &cell);
-void FillNumber(qint64 number, zqStSkinTree::TCell &cell); // 0 is "-"
+QString NumberText(qint64 number); // 0 is "-"
+void FillNumber(qint64 number, zqStSkinTree::TCell &cell);
 void FillKind(int kind, zqStSkinTree::TCell &cell);
 zqStSkinTree::TChange PositionChange(int now, int before);
 

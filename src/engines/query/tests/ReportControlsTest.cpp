@@ -143,12 +143,13 @@ TEST(ComparedBars, CountTheSameQueriesOfBothScans)
     const TComparedDays previous{.Mode = rcPrev}, none;
     const struct { const char *what; TComparedDays days; Counts bar, other; QString drawn; } cases[] = {
         {"both known", previous, {{5, 3}, {7, 0}}, {{1, 1}, {1, 1}}, "bar 3 12"},
-        {"a query is new", previous, {{5, 3}, {100, -1}}, {{1, 1}, {1, -1}}, "bar (incomplete) 3 5"},
-        {"one failed this time", previous, {{5, 3}, {-1, 100}}, {{1, 1}, {1, 1}}, "bar (incomplete) 3 5"},
-        {"a new site", previous, {{5, -1}, {7, -1}}, {{1, 1}, {1, 1}}, "bar - 12"},
-        {"an engine that never tells", none, {{5}, {-1}}, {{1}, {-1}}, "bar 5"},
-        {"an engine that failed for one site", none, {{5}, {-1}}, {{1}, {1}}, "bar (incomplete) 5"},
-        {"nothing known", none, {{-1}}, {{-1}}, "bar -"}};
+        {"a query is new", previous, {{5, 3}, {100}}, {{1, 1}, {1}}, "bar (incomplete) 3 5"},
+        {"one failed this time", previous, {{5, 3}, {{}, 100}}, {{1, 1}, {1, 1}}, "bar (incomplete) 3 5"},
+        {"a new site", previous, {{5}, {7}}, {{1, 1}, {1, 1}}, "bar - 12"},
+        {"an engine that never tells", none, {{5}, {}}, {{1}, {}}, "bar 5"},
+        {"an engine that failed for one site", none, {{5}, {}}, {{1}, {1}}, "bar (incomplete) 5"},
+        {"nothing known", none, Counts(1), Counts(1), "bar -"},
+        {"less than nothing", none, {{5}, {-7}}, {{1}, {1}}, "bar -2"}};
     for (const auto &c : cases) {
         PlotwiseImpl::TXChart chart;
         BuildComparedBars(chart, c.days, {{"bar", c.bar}, {"other", c.other}});

@@ -246,12 +246,12 @@ TEST(PageLists, AreBuiltInTheDialog)
     EXPECT_EQ(dialog->GetListResult(), before);
 }
 
-TEST(SiteScans, CountWhatRobotsTxtForbids)
+TEST(SiteScans, CountWhatRobotsMayNotIndex)
 {
     WebServer server;
-    server.set("/", page("<a href=1>1</a>"));
+    server.set("/", page("<meta name=robots content=noindex><a href=1>1</a>"));
     server.set("/1", page("x"));
-    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /"});
+    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /1"});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});
     EXPECT_EQ(counts.found, 0);
     EXPECT_EQ(counts.disallowed, 2);

@@ -461,7 +461,7 @@ void TCheckLstFrame::scanSite()
     if (!found.isEmpty())
         addLines(found);
     else if (counts.disallowed)
-        warn(tr("No pages were added: the site's robots.txt disallows all pages that were found."));
+        warn(tr("No pages were added: the site's robots.txt, or a robots meta tag, disallows each page that was found."));
     else if (!counts.failure.isEmpty())
         warn(tr("No pages were added: %1 could not be read. %2").arg(m_scan.url, counts.failure));
 }

@@ -42,10 +42,10 @@ public:
             return;
         }
         const auto page = scanner.GetStorage()->Page(id);
-        if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || !isAllowed(*page))
+        if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
             return;
         const std::lock_guard lock(m_guard);
-        if (!m_robots.Allows(page->URL)) {
+        if (!isAllowed(*page)) {
             ++m_counts.disallowed;
             return;
         }
@@ -67,7 +67,7 @@ private:
             return true;
         const QStringList orders = JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(page.Meta, u"robots") + u','
                                                          + Crawlcommon::CommaTextValue(page.Meta, u"googlebot"));
-        return !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
+        return m_robots.Allows(page.URL) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 
     const TScanSettings m_settings;

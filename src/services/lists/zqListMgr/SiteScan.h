@@ -17,7 +17,7 @@ struct TScanSettings
 struct TScanCounts
 {
     int found = 0;
-    int disallowed = 0; // by robots.txt
+    int disallowed = 0; // by robots.txt or a tag
     QString failure{};  // of the first page that couldn't be read
 };
 

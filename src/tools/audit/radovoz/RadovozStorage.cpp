@@ -81,18 +81,18 @@ QList<int> IRadovozStorage::GetParents(int page) const
 QList<int> IRadovozStorage::GetComponents(int page) const
 {
     const auto lock = Store().Lock();
-    QList<TLinkInfo> links = GetOutLinks(page);
-    links.removeIf([&](const TLinkInfo &link) { return !link.Embeds || link.Target == page; });
-    QList<int> components = distinct(links, &TLinkInfo::Target);
-    components.prepend(page);
-    for (qsizetype i = 1; i < components.size(); ++i) {
-        for (const TLinkInfo &link : GetOutLinks(components[i])) {
-            if (link.IsRedirect() && !components.contains(link.Target))
-                components += link.Target;
+    QList<int> components{page};
+    QSet<int> met{page};
+    for (qsizetype i = 0; i < components.size(); ++i) {
+        const QList<TLinkInfo> links = GetOutLinks(components[i]);
+        for (const TLinkInfo &link : links) {
+            const bool isLoaded = link.Embeds || (link.IsRedirect() && i > 0);
+            if (!isLoaded || met.contains(link.Target) || !Store().Find(link.Target))
+                continue;
+            met += link.Target;
+            components += link.Target;
         }
     }
-    components.removeIf([this](int id) { return !Store().Find(id); });
-    std::stable_sort(components.begin(), components.end(), [this](int a, int b) { return Store().Find(a)->SizeN > Store().Find(b)->SizeN; });
     return components;
 }
 

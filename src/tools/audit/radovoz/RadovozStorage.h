@@ -45,7 +45,7 @@ public:
     // Each page once, the page itself too if it links to itself.
     QList<int> GetChildren(int page) const;
     QList<int> GetParents(int page) const;
-    QList<int> GetComponents(int page) const;            // the page and what it embeds, also behind redirects, the largest first
+    QList<int> GetComponents(int page) const; // the page and all that is loaded with it, also behind redirects and from its styles
     QList<TLinkInfo> GetImageProblemLinks(int page) const;
 
     QList<int> GetAllPages() const { return Select({.all = qpSitePage, .checked = true}); }

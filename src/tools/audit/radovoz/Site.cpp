@@ -283,9 +283,15 @@ void TSite::Close(bool save, std::function<void(bool)> done)
         m_close = [this, save, done = std::move(done)] { Close(save, done); };
         return Stop();
     }
-    Run(TActivity::Saving, [this, wanted = m_isOpen && (save || !m_modified)](TBaseThread &) {
-        if (wanted && (dropUnkeptForms() || m_modified))
+    Run(TActivity::Saving, [this, isDropped = !save && m_modified](TBaseThread &) {
+        if (!m_isOpen)
+            return;
+        if (isDropped && m_datas->HasReport(ScanInfo().Date)) { // the dashboard would go on showing them
+            returnToSaved();
+            BuildDashboardReports(*this);
+        } else if (!isDropped && (dropUnkeptForms() || m_modified)) {
             SaveSession();
+        }
     }, std::move(done));
 }
 
@@ -306,9 +312,14 @@ TAuditCounts TSite::Counts() const
 
 QString TSite::Notice() const
 {
+    QStringList notices;
+    if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
+        notices += tr("The local copy of the site was scanned, not the site on its server.");
     if (IsPartial())
-        return tr("The scan was stopped before its end. Its results cover only a part of the site.");
-    return Counts().isCutOff ? tr("No other site could be reached, so the links to other sites were not checked.") : QString();
+        notices += tr("The scan was stopped before its end. Its results cover only a part of the site.");
+    else if (Counts().isCutOff)
+        notices += tr("No other site could be reached, so the links to other sites were not checked.");
+    return notices.join(u' ');
 }
 
 TScanInfo TSite::ScanInfo() const

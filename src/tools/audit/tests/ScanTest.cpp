@@ -84,7 +84,8 @@ TEST(Scan, FindsEveryKindOfProblemAndKeepsIt)
         EXPECT_THAT(problemsOf(audit, "/about"), ElementsAre("/about Missing META Keywords", "/about Missing META Description", "/about Missing Title"));
         EXPECT_THAT(audit->Storage().GetParents(audit.page("/gone.html").ID),
                     testing::UnorderedElementsAre(audit.page("/broken.html").ID, audit.page("/small.html").ID));
-        EXPECT_THAT(audit->Storage().GetComponents(audit.page("/slow.html").ID), ElementsAre(audit.page("/huge.jpg").ID, audit.page("/slow.html").ID));
+        EXPECT_THAT(audit->Storage().GetComponents(audit.page("/").ID),
+                    ElementsAre(audit.page("/").ID, audit.page("/style.css").ID, audit.page("/ground.png").ID));
         EXPECT_EQ(audit.page("/").DownLoadSize, audit.page("/").SizeN + audit.page("/style.css").SizeN + 300);
         EXPECT_EQ(audit->URLPresentation(sample.url("/caf%C3%A9%20menu.html")), "/café menu.html");
 
@@ -318,13 +319,17 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
-TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxy)
+TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
 {
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
-    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused"})}));
+    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
+                                                         outside + "/guarded", outside + "/busy"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
+    other.set("/company", {.status = 999});
+    other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
+    other.set("/busy", {.status = 429});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
@@ -611,6 +616,14 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenLinks, 2) << "nothing there could answer a form";
         EXPECT_EQ(audit->FormsOf(audit.page("/docs/").ID).size(), 1);
+
+        const QString notice = "The local copy of the site was scanned, not the site on its server.";
+        EXPECT_EQ(audit->Notice(), notice);
+        audit->Config().SaveLocalScanOptions(false, {});
+        audit->MarkForRescan(audit.page("/docs/").ID);
+        audit.scan(TScanMode::Selected);
+        audit.reopen(true);
+        EXPECT_EQ(audit->Notice(), notice) << "of most pages";
     }
 }
 
@@ -672,7 +685,7 @@ TEST(Scan, PagesWeighAlsoWhatStandsBehindRedirectsInStylesAndDrawings)
     const TPage start = audit.page("/");
     EXPECT_EQ(start.DownLoadSize, page.body.size() + (3 << 20) + 500 + 70);
     EXPECT_TRUE(start.QP & qpSlow);
-    EXPECT_EQ(audit->Storage().GetComponents(start.ID).first(), audit.page("/huge.png").ID);
+    EXPECT_TRUE(audit->Storage().GetComponents(start.ID).contains(audit.page("/huge.png").ID));
     EXPECT_EQ(audit.page("/moved.png").DownLoadSize, 0) << "a redirect itself loads nothing more";
 }
 

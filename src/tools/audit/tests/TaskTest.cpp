@@ -143,10 +143,14 @@ TEST(AuditTask, TellsTheDashboardWhatTheWindowHasScanned)
     EXPECT_THAT(task.block(), Contains("Broken links|-|+"));
 }
 
-TEST(AuditTask, TellsTheDashboardThatAScanWasStopped)
+TEST(AuditTask, TellsTheDashboardThatAScanWasStoppedUnlessItIsDropped)
 {
     SlowSite site;
     Task task(site.server.url());
+    site.answers = true;
+    task.run();
+    const QStringList before = task.block();
+    site.answers = site.isAsked = false;
     Audit audit(site.server.url(), task.project);
     audit->StartScan(TScanMode::New);
     ASSERT_TRUE(site.waitUntilAsked());
@@ -157,6 +161,8 @@ TEST(AuditTask, TellsTheDashboardThatAScanWasStopped)
     const QStringList rows = task.block();
     EXPECT_TRUE(rows.value(0).startsWith("The scan was stopped before its end.")) << qPrintable(rows.value(0));
     EXPECT_EQ(rows.value(1), "Broken links|-| ");
+    audit.reopen(false);
+    EXPECT_EQ(task.block(), before);
 }
 
 TEST(AuditTask, SaysThatOtherSitesWereNotReached)

@@ -7,14 +7,12 @@ namespace Allycore {
 
 TDomainMasks::TDomainMasks(const QString &lines)
 {
-    static const QRegularExpression between(R"([\s,]+)"), beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
-    for (const QString &mask : lines.toLower().split(between, Qt::SkipEmptyParts)) {
+    static const QRegularExpression between(R"([\s,]+)");
+    for (const QString &mask : lines.split(between, Qt::SkipEmptyParts)) {
         try {
             if (mask.contains('/'))
                 throw Abort();
-            m_masks.emplace_back(mask);
-            if (const auto found = beforeSite.match(mask); found.hasMatch())
-                m_masks.emplace_back(mask.mid(found.capturedLength()));
+            std::ranges::move(Crawlcommon::ReadSiteMasks({mask}), std::back_inserter(m_masks));
         } catch (const Exception &) {
             throw Exception(tr("\"%1\" is neither a domain nor a mask of domains.").arg(mask));
         }

@@ -9,7 +9,6 @@ class TDomainMasks
 public:
     explicit TDomainMasks(const QString &lines); // throws for a line that is no mask of domains
     bool IsEmpty() const { return m_masks.empty(); }
-    // Sites are kept without "www.", so "www.example.com" and "*.example.com" fit example.com too.
     bool MatchesAnyMask(const QString &domain) const;
 
 private:

@@ -65,7 +65,7 @@ QStringList urlsOf(const QList<TStoredLink> &links)
 TDezariTasksDataModule::TDezariTasksDataModule(const TDezariScanRecord &record, const JXSEIntf::TJXSEScanTaskConnectorCmp &connector,
                                                int hostProjectId, bool hasWindow)
     : m_record(record), m_connector(connector), m_hostProjectId(hostProjectId), m_hasWindow(hasWindow),
-      m_ignored(Crawlcommon::ReadMasks(record.DomainFilter, false)), m_progress(connector, engineNames(record))
+      m_ignored(Crawlcommon::ReadSiteMasks(record.DomainFilter)), m_progress(connector, engineNames(record))
 {
     connectJob(m_queryJob, Query);
     connectJob(m_rankJob, Rank);

@@ -6,15 +6,17 @@ using namespace JXSECmn;
 
 namespace Refcore {
 
-void DeleteResults(TFib &fib, int phraseId)
+void DeleteResults(TFib &fib, const QList<int> &phraseIds)
 {
     for (const QString table : {"DEZARIRESULTCOUNT", "DEZARIRESULTDATASCAN", "DEZARIADVAN", "DEZARIRESULTTEXT"}) {
         const auto nextEngine = [&](const QVariant &engine) { // their indexes begin with it
             fib.QueryBegin(QString("SELECT MIN(SE_ID) AS SE FROM %1 WHERE SE_ID > :A").arg(table), engine);
             return fib.Next() ? fib.Field("SE") : QVariant();
         };
-        for (QVariant engine = INT_MIN; !(engine = nextEngine(engine)).isNull();)
-            fib.QueryExec(QString("DELETE FROM %1 WHERE SE_ID = :A AND SEPHRASE_ID = :B").arg(table), engine, phraseId);
+        for (QVariant engine = INT_MIN; !phraseIds.isEmpty() && !(engine = nextEngine(engine)).isNull();) {
+            for (const int phrase : phraseIds)
+                fib.QueryExec(QString("DELETE FROM %1 WHERE SE_ID = :A AND SEPHRASE_ID = :B").arg(table), engine, phrase);
+        }
     }
 }
 
@@ -31,8 +33,7 @@ static void dropSite(const QString &siteUrl)
     QList<int> phrases;
     for (fib.QueryBegin("SELECT SEPHRASE_ID FROM SEPHRASE_PROJECT WHERE PROJECT_ID = :A", project); fib.Next();)
         phrases += fib.Field("SEPHRASE_ID").toInt();
-    for (const int phrase : phrases)
-        DeleteResults(fib, phrase);
+    DeleteResults(fib, phrases);
     for (const int id : phrases << project)
         fib.QueryExec("DELETE FROM DESCRIPTION WHERE ID = :A", id);
 

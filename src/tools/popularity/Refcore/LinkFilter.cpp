@@ -75,7 +75,7 @@ QString TFilterRec::Data(TScanCode scan) const
 
 std::vector<bool> TFilterRec::PassingSites(const TLinks &links) const
 {
-    const auto masksOf = [](const TList &list) { return Crawlcommon::ReadMasks(list.On ? list.Lines : QStringList(), false); };
+    const auto masksOf = [](const TList &list) { return Crawlcommon::ReadSiteMasks(list.On ? list.Lines : QStringList()); };
     const auto included = masksOf(IncludeDomains), excluded = masksOf(ExcludeDomains);
     std::vector<bool> passing;
     for (const QString &site : links.Sites)

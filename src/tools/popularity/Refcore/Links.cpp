@@ -232,7 +232,7 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     readRanks(transaction, sites.places);
 
     // Other profiles that ask the same share the stored links.
-    const auto masks = Crawlcommon::ReadMasks(record.DomainFilter, false);
+    const auto masks = Crawlcommon::ReadSiteMasks(record.DomainFilter);
     std::vector<bool> isLeftOut;
     for (const QString &site : std::as_const(Sites))
         isLeftOut.push_back(Crawlcommon::MatchesAny(site, masks));
@@ -302,7 +302,7 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
         }
         headers.close();
     }
-    const auto read = [&, masks = Crawlcommon::ReadMasks(record.DomainFilter, false)](const QString &condition, TLinkType kind) {
+    const auto read = [&, masks = Crawlcommon::ReadSiteMasks(record.DomainFilter)](const QString &condition, TLinkType kind) {
         Query rows(transaction, "SELECT D.DEZARIRESULTTEXT_ID, D.URLCACHE_ID, S.SITEDOMAIN FROM DEZARIRESULTTEXT_DETAIL D "
                                 "LEFT JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID WHERE " + condition);
         while (!stop.stop_requested() && rows.next()) {

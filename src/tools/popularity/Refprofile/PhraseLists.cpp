@@ -208,14 +208,16 @@ TStoredPhrases::TSaved TStoredPhrases::Save(TFib &fib) const
 {
     constexpr TDescription::TState states[] = {TDescription::Stored, TDescription::New, TDescription::Changed, TDescription::Deleted};
     TDescriptions rows;
+    QList<int> deleted;
     for (const TPhrase &phrase : List->Phrases()) {
         if (phrase.State == TPhrase::Dropped)
             continue;
         if (phrase.State == TPhrase::Deleted)
-            Refcore::DeleteResults(fib, phrase.Id);
+            deleted += phrase.Id;
         rows += {.Id = phrase.Id, .Name = phrase.Text, .Description = phrase.Description, .Image = phrase.Mark, .Checked = phrase.Checked,
                  .State = states[phrase.State]};
     }
+    Refcore::DeleteResults(fib, deleted);
     TSaved saved{db_SavePhrase(fib, m_store, m_kind, rows), {}};
     for (const TDescription &row : std::as_const(rows)) {
         if (row.Checked)

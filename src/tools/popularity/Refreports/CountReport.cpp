@@ -71,7 +71,7 @@ void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
         bars.append({bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName, {}});
         for (const int other : byEngine ? Record.PhraseIds : Record.LinkSourceIds()) {
             const TQueryKey query = byEngine ? TQueryKey{bar.Id, other} : TQueryKey{other, bar.Id};
-            bars.last().Counts.append({Counts->Last(query).Count, Counts->Before(query, Days).Count});
+            bars.last().Counts.append({KnownCount(Counts->Last(query).Count), KnownCount(Counts->Before(query, Days).Count)});
         }
     }
     BuildComparedBars(chart, Days, bars);

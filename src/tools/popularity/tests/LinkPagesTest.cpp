@@ -95,7 +95,7 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
     EXPECT_EQ(QList({sinceFirst.UpDown, sinceFirst.Added, sinceFirst.Removed}), QList({1, 2, 2}));
 
     TDezariScanRecord record = shop.record(scanLinkingPages);
-    record.DomainFilter = {"b.*"};
+    record.DomainFilter = {"www.b.test"};
     const TLinkView without(std::make_shared<TLinks>(record, DatesCheck(ScanDays(record), {.Mode = rcPrev})), 0, {});
     EXPECT_EQ(QList({without.Summary.Added, without.Summary.Removed}), QList({1, 0})) << "what the profile leaves out since then isn't lost";
 }
@@ -185,6 +185,7 @@ TEST_F(LinkPages, FiltersChooseTheLinks)
     shop.storeThreeDays();
     const struct { const char *what; TScanCode scan; int view; const char *filter, *left; } cases[] = {
         {"masks ignore case", scanLinkingPages, 0, "IncludeOn=1,\"Include=A.*\r\n[cd].test\",ExcludeOn=1,Exclude=d*", "a c a"},
+        {"sites as their address reads", scanLinkingPages, 0, "IncludeOn=1,\"Include=www.a.test\r\n*.c.test\"", "a c a"},
         {"an empty list", scanLinkingPages, 0, "IncludeOn=1", ""},
         {"switched off", scanLinkingSites, rtSummary, "ExcludeOn=yes,Exclude=*", "a b c d"},
         {"competitors", scanLinkingSites, rtSummary, "DomainCntOn=1,DomainCnt=2", "a"},

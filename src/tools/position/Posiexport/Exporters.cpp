@@ -10,6 +10,8 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
+#include "zqDataStore/uMaps.h"
+#include "zqScanUtils/UrlDecode.h"
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -103,11 +105,10 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token st
 {
     const bool keywords = m_type == keywordsType;
     const TProfileDocument document = m_store.ProfileLoad();
-    const auto byText = [](const QString &a, const QString &b) { return a.localeAwareCompare(b) < 0; };
-    std::map<QString, TPhrase, decltype(byText)> phrases;
+    std::map<QString, TPhrase, zqDataStore::TextOrder> phrases{zqDataStore::TextOrder(Qt::CaseInsensitive)};
     for (const TPhrase &phrase : keywords ? document.Keywords() : document.Competitors()) {
         if (phrase.Active)
-            phrases.try_emplace(phrase.Text.toCaseFolded(), phrase);
+            phrases.try_emplace(phrase.Text, phrase);
     }
     const QMap<int, qint64> visits = keywords ? visitsOf(document.Keywords(), stop) : QMap<int, qint64>();
     const bool hasVisits = keywords && (zqBase::HasOnlineService() || !visits.isEmpty()); // else a column of dashes would be offered
@@ -125,11 +126,10 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token st
 
 void TProfileExporter::addUrls(jxFactory::IjxTable &table, std::stop_token stop) const
 {
-    const QString site = m_store.SiteUrl().endsWith(u'/') ? m_store.SiteUrl().chopped(1) : m_store.SiteUrl();
     std::set<QString> urls;
     for (const QString &url : m_report == repMySite ? rankedUrls(m_store.Select(m_report, m_profile.Id), stop) : indexedUrls(stop)) {
-        if (!url.isEmpty())
-            urls.insert(url.startsWith(u'/') ? site + url : url);
+        if (url.contains(u'/')) // else the engine hides which page it is
+            urls.insert(zqScanUtils::WRestoreUrlA(m_store.SiteUrl(), url));
     }
     for (const QString &url : urls)
         table.AddRow()->SetValue(u"value"_s, url);

@@ -5,6 +5,7 @@
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
 #include "zqExport/SaveDlgEx.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -121,6 +122,11 @@ TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
     expect("aHistory1", "Position history for Web page", {"1|4", "1|4", "2|12v8"}, {"1|4", "2|12v8"});
     expect("aHistory2", "Competition history", {"1000000", "1000000", "1000000"}, {"1000000"});
 
+    tool.page().findChild<zqStSkinCtrls::ViewSwitch *>()->button(rvByUrl)->click();
+    tool.waitUntilIdle();
+    focus(tool, 3, 0); // "/green", for any keyword that finds it
+    expect("aHistory1", "Position history for Web page", {"1|2", "1|5v3", "1|3^2"}, {"1|2", "1|5v3", "1|3^2"});
+
     tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(1);
     tool.waitUntilIdle();
     focus(tool, 3, 3); // Rival with white tea on Alpha
@@ -149,10 +155,12 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     }
     EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
 
-    // Competitors have a row for the first result that counts, and none when they were looked for in vain.
-    const THit ad{.Site = TeaShop::Rival, .Number = 1, .Kind = 1, .Counts = {0, 1}}, page{.Site = TeaShop::Rival, .Number = 4, .Counts = {3, 1}};
+    // Competitors have a row for the first natural or paid result that counts, and none when they were looked for in vain.
+    shop.changeProfile(repCompetitors, [](TNamedProfile &profile) { profile.SpecialResults = srWithOrdinary, profile.CountedKinds = 0b101; });
+    const THit ad{.Site = TeaShop::Rival, .Number = 1, .Kind = 1, .Counts = {0, 1}}, image{.Site = TeaShop::Rival, .Number = 2, .Kind = 2, .Counts = {0, 1, 1}},
+        page{.Site = TeaShop::Rival, .Number = 5, .Counts = {3, 1, 1}};
     shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black},
-                                                           {TeaShop::Alpha, TeaShop::White, 0, {TeaShop::Rival}, {ad, page}}});
+                                                           {TeaShop::Alpha, TeaShop::White, 0, {TeaShop::Rival}, {ad, image, page}}});
     QStringList rows;
     for (const TExportRecord &record : LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records) {
         if (record.Day == JXSECmn::DayNumber({2010, 3, 5}))

@@ -42,9 +42,9 @@ TEST(Score, EqualsATableWorkedOutByHand)
         {"what wasn't scanned isn't unranked", rival.NotRanked, {1, 1}},
         {"new", rival.New, {1}}, {"nor has it dropped", rival.Dropped, {1}}, {"up", rival.MovedUp, {1}}, {"down", rival.MovedDown, {1}},
         {"keywords", rival.VisibleKw, {3, 3}}, {"engines", rival.VisibleSe, {2, 2}},
-        {"Rival for white tea", data.Pub().ByKey[4].NotRanked, {-1, 1}},
+        {"Rival for white tea", data.Pub().ByKey[4].NotRanked, {NotCounted, 1}},
         {"the best of each query", loaded(shop, JXSECmn::rcBest).Pub().Sum[0].Score, {130, 90 + 70 + 40}},
-        {"no comparison", loaded(shop, JXSECmn::rcNone).Pub().Sum[0].Score, {130, -1}}};
+        {"no comparison", loaded(shop, JXSECmn::rcNone).Pub().Sum[0].Score, {130, NotCounted}}};
     for (const auto &c : cases)
         EXPECT_EQ(std::pair(c.is.Last, c.is.Compared), std::pair(c.expected.Last, c.expected.Compared)) << c.what;
     EXPECT_EQ(data.EnginesWithoutTotal(), QStringList{"Beta"});
@@ -85,16 +85,29 @@ TEST(Score, FollowsTheProfile)
         profile.Formula = "se_weight * pos_weight";
     });
     EXPECT_EQ(loaded(shop).Pub().Sum[0].Score.Last, 2 * 90) << "the first result only, weighted like its engine";
-    EXPECT_EQ(loaded(shop).Pub().Sum[1].NotRanked.Last, -1) << "nobody looked for Leaf";
+    EXPECT_EQ(loaded(shop).Pub().Sum[1].NotRanked.Last, NotCounted) << "nobody looked for Leaf";
     EXPECT_TRUE(loaded(shop).EnginesWithoutTotal().isEmpty());
 
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = profile.CumulativeRanges = false; });
     const TSumData all = loaded(shop).Pub().Sum[0];
     EXPECT_EQ(QList({all.Score.Last, all.Top5.Last, all.Top10.Last, all.Other.Last, all.MovedUp.Last, all.NotChanged.Last, all.New.Last}),
-        QList<qint64>({2 * (90 + 60), 2, -1, 1, 1, 1, 1}));
+        QList<qint64>({2 * (90 + 60), 2, NotCounted, 1, 1, 1, 1}));
 
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "1 / Competition"; });
     EXPECT_THROW(loaded(shop), Exception);
+}
+
+TEST(Score, MayBeLessThanNothing)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "10 - Position"; });
+    const TScoreData data = loaded(shop);
+    zqStSkinTree::TTree tree;
+    const auto table = BuildScoreTable(data, svByKey);
+    table->Bind(&tree);
+    table->SortSaved();
+    EXPECT_EQ(ToolWindow::rows(tree), QStringList({"black tea|7|-20", "green tea|7|-20", "white tea|3|-10", "Total|17|-50"}));
 }
 
 TEST(Score, OfAllResultsIsNotKnownWhereAScanLookedLessFar)
@@ -116,7 +129,7 @@ TEST(Score, OfAllResultsIsNotKnownWhereAScanLookedLessFar)
         return QList<qint64>{score.Last, score.Compared, data.AbsentQueries().size()};
     };
     EXPECT_EQ(scores(true), QList<qint64>({80, 80, 0}));
-    EXPECT_EQ(scores(false), QList<qint64>({-1, 80 + 6, 1}));
+    EXPECT_EQ(scores(false), QList<qint64>({NotCounted, 80 + 6, 1}));
 }
 
 TEST(Score, PageShowsItsViewsAndDetails)
@@ -142,6 +155,12 @@ TEST(Score, PageShowsItsViewsAndDetails)
     renderer->Render();
     for (const char *text : {"Ranking Score Overview", "green tea", "Total", ".png"})
         EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
+    tool.click("btnTable");
+    const auto table = tool.page().CreateJXReport()->Renderer<jxReport::IreportRendererCSV>();
+    table->SetFileName(folder.filePath("score.csv"));
+    table->Render();
+    EXPECT_TRUE(platform::readFile(folder.filePath("score.csv")).contains("green tea")) << "with the chart alone on the screen";
+    tool.click("btnTable");
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 

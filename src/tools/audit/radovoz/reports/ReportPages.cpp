@@ -75,7 +75,9 @@ void TAuditReporter::buildPageSizesReport(const QList<int> &ids, const QString &
     int row = 0;
     const auto values = [&](const TPage &page) {
         TReportTable &children = m_data.Table("children");
-        for (const TPage &part : m_storage.Pages(row < HeaviestPages ? m_storage.GetComponents(page.ID) : QList<int>())) {
+        QList<TPage> parts = m_storage.Pages(row < HeaviestPages ? m_storage.GetComponents(page.ID) : QList<int>());
+        std::ranges::stable_sort(parts, std::greater(), &TPage::SizeN);
+        for (const TPage &part : std::as_const(parts)) {
             children.AddRow(TReportValues{{"PageID", part.ID}, {"ParentID", page.ID}, {"PageSize", sizeText(part.SizeN)}} + addressOf(part.URL)
                             + downloadTimes(part.SizeN));
         }

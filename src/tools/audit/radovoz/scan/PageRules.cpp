@@ -90,22 +90,13 @@ private:
     QHash<int, QSet<QString>> m_anchors;
 };
 
-// The page with all that it embeds, each thing once, also behind redirects.
 qint64 downloadSize(const IRadovozStorage &storage, const TPage &page)
 {
-    qint64 size = page.SizeN;
-    QSet<int> counted{page.ID};
-    for (QList<int> open{page.ID}; !open.isEmpty();) {
-        const QList<TLinkInfo> links = storage.GetOutLinks(open.takeLast());
-        for (const TLinkInfo &link : links) {
-            const bool isLoaded = link.Embeds || (link.IsRedirect() && link.Parent != page.ID);
-            const TPage *target = isLoaded && !counted.contains(link.Target) ? storage.Store().Find(link.Target) : nullptr;
-            if (!target || !IsChecked(*target))
-                continue;
-            counted += target->ID;
-            open += target->ID;
-            size += target->SizeN;
-        }
+    qint64 size = 0;
+    const QList<int> components = storage.GetComponents(page.ID);
+    for (const int id : components) {
+        const TPage *component = storage.Store().Find(id);
+        size += component && IsChecked(*component) ? component->SizeN : 0;
     }
     return size;
 }

@@ -139,6 +139,7 @@ void TScanRun::prepare()
     if (!isNew) { // of the other pages we don't know what other checks would find
         for (const auto check : ScanChecks)
             reference.*check = (*m_site.Config().Reference()).*check;
+        reference.IsLocalScan |= m_site.Config().Reference()->IsLocalScan;
     }
     m_site.Config().SetReference(reference);
     m_site.m_cookies->enabled = !m_options->IgnoreCookies;
@@ -235,10 +236,20 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
     analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
 }
 
-void TScanRun::OnFinishAnalysingContent(IScanner &, int, scanner::TExcode excode, const scanner::TLoadResult &result)
+// "999 Request denied", or a test that only a browser's scripts pass: what a visitor sees remains unknown.
+static bool admitsOnlyBrowsers(const scanner::TLoadResult &result)
+{
+    return result.code == 999 || result.head.value("cf-mitigated") == "challenge";
+}
+
+void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
 {
     if (excode == scanner::exFailure || result.state == Fetchmgr::rsException)
         ++m_failedPages;
+    if (admitsOnlyBrowsers(result)) {
+        const std::lock_guard lock(m_guard);
+        m_closed += id;
+    }
     if (result.code != 429)
         return;
     const QDeadlineTimer patience(scanner::PauseAskedBy(result.head));
@@ -389,11 +400,11 @@ void TScanRun::leaveOtherSites()
     }
 }
 
-// Where the proxy refuses its log-in, the other site was never asked.
+// Where the proxy refuses its log-in, the other site was never asked; and some tell a program nothing, however long it waits.
 void TScanRun::leaveRefused()
 {
-    const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [](const TPage &page) {
-        return page.ErrorSource == esAnswer && page.RespCode == 407;
+    const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [this](const TPage &page) {
+        return page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID)));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {

@@ -76,6 +76,7 @@ private:
     bool m_hasOtherSites = false; // at least one has answered
     unsigned m_doubted = 0;       // pages of other sites met since none was found
     QList<int> m_unasked;         // those of them that weren't tried
+    QSet<int> m_closed;           // pages that only browsers may see
     QDeadlineTimer m_nextCount;
 };
 

@@ -255,7 +255,7 @@ void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart
         bars.append({site.Caption(), {}});
         for (const TEngine &engine : selection.Engines) {
             const int query = selection.QueryIndex(engine.Id, site.Id);
-            bars.last().Counts.append({data.Last(query).Total, data.Before(query).Total});
+            bars.last().Counts.append({JXSEBaseDlg::KnownCount(data.Last(query).Total), JXSEBaseDlg::KnownCount(data.Before(query).Total)});
         }
     }
     BuildComparedBars(chart, data.Compared(), bars);

@@ -349,7 +349,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
             const int number = DayNumber(day.Day);
             int competitor = 0; // that has its row
             for (const THit &hit : result.Hits) {
-                if (data.OfCompetitors && (hit.Site == competitor || !(selection.Profile.SpecShow() >> hit.Kind & 1)))
+                if (data.OfCompetitors && (hit.Site == competitor || !((selection.Profile.SpecShow() & NaturalAndPaid) >> hit.Kind & 1)))
                     continue;
                 competitor = hit.Site;
                 const auto site = sites.constFind(hit.Site);

@@ -8,7 +8,7 @@ using THalf = qint64 TScorePair::*;
 
 void add(qint64 &sum, qint64 value = 1)
 {
-    sum = qMax(sum, 0) + value;
+    sum = (sum == NotCounted ? 0 : sum) + value;
 }
 
 void CheckTopPoss(TSumData &sum, THalf half, int position, bool disjoint)

@@ -30,10 +30,12 @@ struct TDetail
     TPosInfo Last{}, Compared{};
 };
 
-struct TScorePair // -1: nothing was counted
+constexpr qint64 NotCounted = std::numeric_limits<qint64>::min(); // a formula may give less than nothing
+
+struct TScorePair
 {
-    qint64 Last = -1, Compared = -1;
-    qint64 LastOfBoth = -1, ComparedOfBoth = -1; // of the queries that both scans have: others have neither won nor lost anything
+    qint64 Last = NotCounted, Compared = NotCounted;
+    qint64 LastOfBoth = NotCounted, ComparedOfBoth = NotCounted; // of the queries that both scans have: others have neither won nor lost anything
     bool operator==(const TScorePair &) const = default;
 };
 

@@ -59,7 +59,7 @@ zqTreeTable::TChange changeOf(TScorePair pair, bool showsAddedAndRemoved)
 {
     using Mark = zqTreeTable::TChange;
     const qint64 now = pair.LastOfBoth, then = pair.ComparedOfBoth;
-    if (now == then || now < 0 || then < 0)
+    if (now == then || now == NotCounted || then == NotCounted)
         return {};
     if (now == 0 || then == 0)
         return {!showsAddedAndRemoved ? Mark::None : now ? Mark::Added : Mark::Removed};
@@ -70,17 +70,16 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
 {
     const auto fill = [kind, comparison = GetShortCompareStr(data.Compared())](qintptr value, TCell &cell) {
         const auto &pair = record<TScorePair>(value);
-        cell.text = FormatIntValue(pair.Last);
-        if (pair.Last > 0)
-            cell.value = pair.Last;
+        if (pair.Last != NotCounted)
+            JXSEDlg::FillNumber(pair.Last, cell);
         if (kind == ckChange)
             return;
         cell.change = changeOf(pair, kind == ckSiteScore);
         QStringList lines;
-        if (pair.Compared >= 0)
-            lines += comparison + ": " + FormatIntValue(pair.Compared);
-        if (pair.Last >= 0)
-            lines += tr("Last scan") + ": " + FormatIntValue(pair.Last);
+        if (pair.Compared != NotCounted)
+            lines += comparison + ": " + JXSEDlg::NumberText(pair.Compared);
+        if (pair.Last != NotCounted)
+            lines += tr("Last scan") + ": " + JXSEDlg::NumberText(pair.Last);
         cell.toolTip = lines.join(u'\n');
     };
     return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TScorePair>(a).Last, record<TScorePair>(b).Last); });
@@ -193,7 +192,8 @@ QStringList explain(const QString &name, const TPosInfo &scan)
 
 TScorePair scoresOf(const TDetail &detail)
 {
-    const qint64 last = detail.Last.Day.isValid() ? detail.Last.Score : -1, compared = detail.Compared.Day.isValid() ? detail.Compared.Score : -1;
+    const qint64 last = detail.Last.Day.isValid() ? detail.Last.Score : NotCounted;
+    const qint64 compared = detail.Compared.Day.isValid() ? detail.Compared.Score : NotCounted;
     return {last, compared, last, compared};
 }
 
@@ -251,8 +251,9 @@ void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
     for (const TPhrase &site : sites)
         bars.append({site.Caption(), {}});
     for (int i = 0; i < data.Details().size(); ++i) {
-        const TScorePair scores = TCmpData{.State = data.State(int(i / sites.size()))}.IsPending() ? TScorePair() : scoresOf(data.Details()[i]);
-        bars[i % sites.size()].Counts.append({scores.Last, scores.Compared});
+        const bool isPending = TCmpData{.State = data.State(int(i / sites.size()))}.IsPending();
+        const auto scoreOf = [=](const TPosInfo &scan) { return scan.Day.isValid() && !isPending ? std::optional(scan.Score) : std::nullopt; };
+        bars[i % sites.size()].Counts.append({scoreOf(data.Details()[i].Last), scoreOf(data.Details()[i].Compared)});
     }
     BuildComparedBars(chart, data.Compared(), bars);
 }
