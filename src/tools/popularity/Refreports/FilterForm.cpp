@@ -1,7 +1,5 @@
-#include "Crawlcommon/MasksAdv.h"
 #include "Refcore/LinkFilter.h"
 #include "Refreports/LinkDialogs.h"
-#include "platform/objects/Exception.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace Refcore;
@@ -35,13 +33,11 @@ public:
     {
         for (const auto &[list, box] : {std::pair(&Filter.IncludeDomains, m_include), {&Filter.ExcludeDomains, m_exclude}}) {
             for (QString &mask : list->Lines) {
-                try {
-                    Crawlcommon::TMaskAdv(mask = mask.trimmed());
-                } catch (const Exception &) {
-                    if (m_tabs)
-                        m_tabs->setCurrentIndex(0);
-                    return tellWrong(box, tr("'%1' is not a valid mask.").arg(mask));
-                }
+                if (IsSiteMask(mask = mask.trimmed()))
+                    continue;
+                if (m_tabs)
+                    m_tabs->setCurrentIndex(0);
+                return tellWrong(box, tr("\"%1\" is neither a domain nor a mask of domains.").arg(plain(mask)));
             }
         }
         TdlgSimple3::accept();
