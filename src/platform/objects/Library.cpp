@@ -44,7 +44,8 @@ QString libraryFolder()
     static const QString folder = [] {
         Dl_info info;
         dladdr(reinterpret_cast<void *>(&libraryFolder), &info);
-        return QFileInfo(QString::fromLocal8Bit(info.dli_fname)).canonicalPath();
+        // Vaultworker has linked this in, and lies in bin/.
+        return QFileInfo(QFileInfo(QString::fromLocal8Bit(info.dli_fname)).canonicalPath() + "/../lib").canonicalFilePath();
     }();
     return folder;
 }

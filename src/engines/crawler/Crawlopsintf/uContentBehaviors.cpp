@@ -162,10 +162,10 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
     }
 }
 
-// No document: a server that the browser should get ready for, or one that takes other sites' messages and refuses all else.
+// No browser loads a document from there: it should get ready for the server, or that serves other programs and may refuse all else.
 bool namesServer(const TjxWideTagNode &link)
 {
-    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention"};
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org"};
     const QStringView relation = rawValue(link, u"rel");
     return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
 }
@@ -193,19 +193,27 @@ qsizetype behindStyleText(QStringView style, qsizetype start)
     qsizetype end = start + 1;
     while (end < style.size() && style[end] != style[start] && style[end] != u'\n')
         end += style[end] == u'\\' ? 2 : 1;
-    return end + 1;
+    return std::min(end + 1, style.size());
 }
 
 void findStyleLinks(QStringView style, TLinks &links)
 {
     const auto isBlank = [](QChar c) { return c <= u' '; };
     TLinks pictures;
+    bool isSet = false; // image-set("a.png" 1x, "b.png" type("image/png")): strings are addresses
     for (qsizetype i = 0; i < style.size(); ++i) {
+        const QStringView rest = style.sliced(i);
         if (const qsizetype end = behindStyleText(style, i); end > i) {
+            const QStringView text = rest.sliced(1, std::max<qsizetype>(end - i - 2, 0));
+            if (isSet && isQuote(rest.front()) && !text.isEmpty() && !isInlineData(text) && !style.first(i).endsWith(u"type("))
+                pictures.push_back({.URL = text.toString(), .Src = "STYLE.URL"});
             i = end - 1;
             continue;
         }
-        const QStringView rest = style.sliced(i);
+        if (rest.front() == u';' || rest.front() == u'}')
+            isSet = false;
+        else if (rest.front() == u'i' && rest.startsWith(u"image-set("))
+            isSet = true;
         const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
         if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
             continue;
@@ -227,13 +235,15 @@ void findStyleLinks(QStringView style, TLinks &links)
         const QChar quote = start < rest.size() && isQuote(rest[start]) ? rest[start] : QChar();
         if (!function && quote.isNull())
             continue;
-        skip(isQuote);
+        start += !quote.isNull();
         qsizetype end = start;
         while (end < rest.size() && (quote.isNull() ? rest[end] != u')' && !isQuote(rest[end]) : rest[end] != quote))
-            ++end;
-        const QStringView address = rest.sliced(start, end - start).trimmed();
-        if (end < rest.size() && !address.isEmpty() && !isInlineData(address))
-            (import ? links : pictures).push_back({.URL = address.toString(), .Src = import ? "STYLE.IMPORT" : "STYLE.URL"});
+            end += rest[end] == u'\\' ? 2 : 1;
+        const QStringView address = rest.mid(start, end - start).trimmed();
+        if (end < rest.size() && !address.isEmpty() && !isInlineData(address)) {
+            static const QRegularExpression escape(QStringLiteral(R"(\\(?=[ ()'"]))")); // packed style sheets write "a\ b\(1\).png" without quotes
+            (import ? links : pictures).push_back({.URL = address.toString().remove(escape), .Src = import ? "STYLE.IMPORT" : "STYLE.URL"});
+        }
         i += end;
     }
     links.insert(links.end(), std::make_move_iterator(pictures.begin()), std::make_move_iterator(pictures.end()));

@@ -109,6 +109,13 @@ QString withEncodedQuery(const QString &url, quint16 codePage)
     return url.first(start) % QLatin1StringView(query) % url.sliced(end);
 }
 
+// Copied from the address bar: "https://shop.a.test/" stands for all that lies there.
+QStringList asSiteMasks(QStringList masks)
+{
+    static const QRegularExpression scheme(QStringLiteral("^https?://"), QRegularExpression::CaseInsensitiveOption), host(QStringLiteral("^([^/*?[]+)/?$"));
+    return masks.replaceInStrings(scheme, QString()).replaceInStrings(host, QStringLiteral("\\1/*"));
+}
+
 class Reader
 {
 public:
@@ -145,7 +152,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const Reader reader(options);
     const bool caseSensitive = reader.read("CaseSens", true);
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    domains = ReadMasks(reader.list("Domains"), caseSensitive);
+    domains = ReadMasks(asSiteMasks(reader.list("Domains")), caseSensitive);
     exclude = ReadMasks(reader.list("Exclude"), caseSensitive);
     include = ReadMasks(reader.list("Include"), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);

@@ -787,11 +787,10 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::summary_title", QString(m_data.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store));
-    if (!m_view->Tree().isHidden()) {
-        const auto source = manager->DataSource<jxReportTree::IreportDataSourceTree>();
-        source->SetTree(m_view->Tree());
-        source->FillAs(report->GetData(), TreeTableName());
-    }
+    params->SetValue("tree::hidden", m_view->Tree().isHidden()); // but a CSV file has nothing else
+    const auto tree = manager->DataSource<jxReportTree::IreportDataSourceTree>();
+    tree->SetTree(m_view->Tree());
+    tree->FillAs(report->GetData(), TreeTableName());
     if (hasChart) {
         params->SetValue("xChart::visible_series", true);
         const auto source = manager->DataSource<jxReportTree::IreportDataSourceChart>();

@@ -54,6 +54,7 @@ void TImgEdit::SetImage(int mark)
     m_mark = mark;
     m_picture->setIcon(ImageToConfig(mark));
     m_picture->setVisible(!m_picture->icon().isNull());
+    update(); // it moves the text, which Qt forgets
 }
 
 TMultiImgEdit::TMultiImgEdit() : m_margin(new QWidget(this))

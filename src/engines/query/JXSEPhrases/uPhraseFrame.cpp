@@ -211,6 +211,11 @@ void TPhraseFrame::AddPhrases(TPhrases phrases)
         changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.Letters));
 }
 
+bool TPhraseFrame::HasTyped() const
+{
+    return std::ranges::count_if(m_phrases, [](const TPhrase &each) { return each.State == TPhrase::Added && each.Checked; }) > 1;
+}
+
 void TPhraseFrame::AddPhrasesByDialog(const std::function<void(TPhraseEditForm &)> &prepare)
 {
     TPhraseEditConfig config = m_config.Dialog;

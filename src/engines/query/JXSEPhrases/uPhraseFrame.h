@@ -41,6 +41,7 @@ public:
     void AddImport(const QIcon &picture, const QString &text, const std::function<void()> &import); // first in "Import from"
 
     int CheckedCount() const { return JXSEPhrases::CheckedCount(m_phrases); }
+    bool HasTyped() const; // several new phrases: the dialog around asks zqdlgs::MayDrop() before it drops them
     bool CheckedOnly() const { return m_checkedOnly; } // ends by itself with the last checked one
     void SetCheckedOnly(bool only);
 

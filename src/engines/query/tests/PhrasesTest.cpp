@@ -85,6 +85,33 @@ TEST_F(PhraseList, LinesKeepTheirMarksAndSortByThem)
     EXPECT_THAT(rows(), ElementsAre("+zebra", "stored", "<b>緑茶"));
 }
 
+// Without painting it whole, the old text would stay beside the moved one.
+TEST(PhraseDialog, PaintsTheNameAnewBesideItsMark)
+{
+    TPhraseEditForm dialog(TPhraseEditConfig{}, {{.Text = "www.shop.test"}});
+    dialog.show();
+    auto &name = control<QLineEdit>(dialog, "NameEdit");
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&dialog));
+    struct : QObject
+    {
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            if (event->type() == QEvent::Paint)
+                region += static_cast<QPaintEvent *>(event)->region();
+            return false;
+        }
+        QRegion region;
+    } painted;
+    name.installEventFilter(&painted);
+    for (const char *mark : {"btnMark3", "btnMark-1"}) {
+        QCoreApplication::processEvents();
+        painted.region = {};
+        control<QToolButton>(dialog, mark).click();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(painted.region.boundingRect(), name.rect()) << mark;
+    }
+}
+
 TEST_F(PhraseList, NothingChecksMoreThanTheLimit)
 {
     open({.MaxCheckCount = 2}, {{.Text = "c"}, {.Text = "b"}, {.Text = "a"}});

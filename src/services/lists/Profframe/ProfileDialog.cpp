@@ -77,6 +77,7 @@ private:
         m_image = image;
         m_mark->setIcon(picture(image));
         m_mark->setVisible(!m_mark->icon().isNull());
+        m_edit->update(); // the mark moves the text, which Qt forgets
     }
 
     const TProfileDialogData m_data;

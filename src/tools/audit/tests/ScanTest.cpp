@@ -324,11 +324,12 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
     server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
-                                                         outside + "/guarded"})}));
+                                                         outside + "/guarded", outside + "/busy"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});
     other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
+    other.set("/busy", {.status = 429});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
@@ -615,6 +616,14 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenLinks, 2) << "nothing there could answer a form";
         EXPECT_EQ(audit->FormsOf(audit.page("/docs/").ID).size(), 1);
+
+        const QString notice = "The local copy of the site was scanned, not the site on its server.";
+        EXPECT_EQ(audit->Notice(), notice);
+        audit->Config().SaveLocalScanOptions(false, {});
+        audit->MarkForRescan(audit.page("/docs/").ID);
+        audit.scan(TScanMode::Selected);
+        audit.reopen(true);
+        EXPECT_EQ(audit->Notice(), notice) << "of most pages";
     }
 }
 

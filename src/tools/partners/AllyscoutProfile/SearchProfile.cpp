@@ -13,6 +13,7 @@
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqUtils/uPropertyStorage.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 
 using namespace Allycore;
@@ -51,6 +52,7 @@ class TSearchProfileForm : public zqdlgs::TdlgSimple3
 public:
     TSearchProfileForm(const TSearchProfile &profile, QWidget *owner);
     void accept() override;
+    void reject() override;
 
 private:
     enum { ModeTab, EnginesTab, KeywordsTab, CompetitorsTab, RulesTab };
@@ -210,6 +212,12 @@ bool TSearchProfileForm::isComplete()
         tellWrong(m_masks, problem);
     }
     return problem.isEmpty();
+}
+
+void TSearchProfileForm::reject()
+{
+    if (zqdlgs::MayDrop(this, m_keywords->HasTyped() || m_competitors->HasTyped()))
+        TdlgSimple3::reject();
 }
 
 void TSearchProfileForm::accept()

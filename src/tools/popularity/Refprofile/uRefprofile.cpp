@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqUtils/uPropertyStorage.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 
 using namespace JXSECmn;
@@ -69,6 +70,7 @@ public:
     explicit TRefprofileForm(const TProfEditOptions &options);
     std::optional<int> ShowModal() { return exec() ? m_changedId : std::nullopt; }
     void accept() override;
+    void reject() override;
 
 private:
     enum { EnginesTab, PhrasesTab, RulesTab };
@@ -216,6 +218,12 @@ void TRefprofileForm::save(QStringList lines)
         id = db_ProfileSave(fib, JXSECmn::ProfileGroupOf(m_store), m_options.Profile.Name, lines, m_options.Profile.Image);
     db_SetActiveProfile(fib, m_store, id, lines);
     m_changedId = changed || id != m_options.Profile.Id ? std::optional(id) : std::nullopt;
+}
+
+void TRefprofileForm::reject()
+{
+    if (zqdlgs::MayDrop(this, m_phrases.List->HasTyped()))
+        TdlgSimple3::reject();
 }
 
 void TRefprofileForm::accept()

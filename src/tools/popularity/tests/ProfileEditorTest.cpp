@@ -102,6 +102,8 @@ TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
         });
         EXPECT_EQ(control<QLabel>(editor, "lblConfig").text(), "Search Engines - 1, Web pages - 2.");
         shoot(editor, "links-pages");
+        answer("Confirmation", QDialogButtonBox::No);
+        editor.reject(); // by Escape, say
         press(editor, Ok);
     });
     tool.click("StartStopTBXButton");

@@ -11,6 +11,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
 #include "zqDataStore/uMaps.h"
+#include "zqScanUtils/UrlDecode.h"
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -125,11 +126,10 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token st
 
 void TProfileExporter::addUrls(jxFactory::IjxTable &table, std::stop_token stop) const
 {
-    const QString site = m_store.SiteUrl().endsWith(u'/') ? m_store.SiteUrl().chopped(1) : m_store.SiteUrl();
     std::set<QString> urls;
     for (const QString &url : m_report == repMySite ? rankedUrls(m_store.Select(m_report, m_profile.Id), stop) : indexedUrls(stop)) {
-        if (!url.isEmpty())
-            urls.insert(url.startsWith(u'/') ? site + url : url);
+        if (url.contains(u'/')) // else the engine hides which page it is
+            urls.insert(zqScanUtils::WRestoreUrlA(m_store.SiteUrl(), url));
     }
     for (const QString &url : urls)
         table.AddRow()->SetValue(u"value"_s, url);

@@ -51,6 +51,7 @@ public:
     QStringList CheckedNames() const override;
     bool CheckedOnly() const override { return List->CheckedOnly(); }
     void SetCheckedOnly(bool only) override { List->SetCheckedOnly(only); }
+    bool HasTyped() const override { return List->HasTyped(); }
     QMap<QString, int> ImportedVisits() const override { return m_visits; }
 
     JXSEPhrases::TPhraseFrame *List;

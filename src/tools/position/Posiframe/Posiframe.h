@@ -33,6 +33,7 @@ public:
     virtual QStringList CheckedNames() const = 0;
     virtual bool CheckedOnly() const = 0;
     virtual void SetCheckedOnly(bool only) = 0;
+    virtual bool HasTyped() const { return false; } // see JXSEPhrases::TPhraseFrame
     virtual QMap<QString, int> ImportedVisits() const { return {}; } // of keywords that came from another tool
     virtual bool EditLocations(int /*engine*/) { return false; }     // true: the user has confirmed
 

@@ -14,6 +14,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QMessageBox>
 
@@ -42,6 +43,7 @@ public:
 
     TProfEditResult ShowModal();
     void accept() override;
+    void reject() override;
     bool EditLocations(const TLocationOwner &owner, int engine); // false: it isn't this editor's profile
 
 private:
@@ -226,6 +228,12 @@ void TPosiprofileForm::accept()
     } catch (const Exception &error) {
         QMessageBox::critical(this, tr("Error"), tr("The profile could not be saved: %1").arg(error.text()));
     }
+}
+
+void TPosiprofileForm::reject()
+{
+    if (zqdlgs::MayDrop(this, std::ranges::any_of(m_lists, [](const List &list) { return list.page->HasTyped(); })))
+        TdlgSimple3::reject();
 }
 
 bool TPosiprofileForm::EditLocations(const TLocationOwner &owner, int engine)

@@ -76,7 +76,9 @@ TEST_F(PositionExport, OffersEachProfilesKeywordsAndPages)
     EXPECT_NE(first->GetNext()->GetFirstChild()->GetName(), first->GetFirstChild()->GetName()); // both are the report's first
     EXPECT_FALSE(first->GetNext()->GetNext());
     EXPECT_THAT(rows(first->GetFirstChild(), {"value", "image", "checked", "visits"}), ElementsAre("Shop|3|true|12", "緑茶|-1|false|-"));
-    EXPECT_THAT(rows(exporters("urls")->GetFirstChild(), {"value"}), ElementsAre(site->GetUrl() + "tea"));
+    const auto hit = [](const QString &url) { return THit{.Number = 1, .Counts = {1}, .Url = url}; };
+    store.StoreResults(repMySite, QDate::currentDate().addDays(-1), {{.Engine = google, .Keyword = 1, .Hits = {hit("blog.shop.test/a"), hit("hidden.test")}}});
+    EXPECT_THAT(rows(exporters("urls")->GetFirstChild(), {"value"}), ElementsAre("http://blog.shop.test/a", site->GetUrl() + "tea"));
     EXPECT_FALSE(exporters("filenames"));
 }
 

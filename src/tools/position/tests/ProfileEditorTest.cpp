@@ -117,6 +117,8 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
         press(editor, Ok);
         EXPECT_TRUE(control(editor, "KeyPage").isVisible());
         typeKeywords(control(editor, "KeyPage"), "green tea\n=1+1");
+        answer("Confirmation", QDialogButtonBox::No);
+        editor.reject(); // by Escape, say
 
         inDialog("Website", [](QDialog &dialog) {
             control<QLineEdit>(dialog, "NameEdit").setText("no address");

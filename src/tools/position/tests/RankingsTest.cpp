@@ -5,6 +5,7 @@
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
 #include "zqExport/SaveDlgEx.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -120,6 +121,11 @@ TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
     focus(tool, 0, 1); // black tea on Alpha
     expect("aHistory1", "Position history for Web page", {"1|4", "1|4", "2|12v8"}, {"1|4", "2|12v8"});
     expect("aHistory2", "Competition history", {"1000000", "1000000", "1000000"}, {"1000000"});
+
+    tool.page().findChild<zqStSkinCtrls::ViewSwitch *>()->button(rvByUrl)->click();
+    tool.waitUntilIdle();
+    focus(tool, 3, 0); // "/green", for any keyword that finds it
+    expect("aHistory1", "Position history for Web page", {"1|2", "1|5v3", "1|3^2"}, {"1|2", "1|5v3", "1|3^2"});
 
     tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(1);
     tool.waitUntilIdle();

@@ -155,6 +155,12 @@ TEST(Score, PageShowsItsViewsAndDetails)
     renderer->Render();
     for (const char *text : {"Ranking Score Overview", "green tea", "Total", ".png"})
         EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
+    tool.click("btnTable");
+    const auto table = tool.page().CreateJXReport()->Renderer<jxReport::IreportRendererCSV>();
+    table->SetFileName(folder.filePath("score.csv"));
+    table->Render();
+    EXPECT_TRUE(platform::readFile(folder.filePath("score.csv")).contains("green tea")) << "with the chart alone on the screen";
+    tool.click("btnTable");
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 

@@ -139,6 +139,7 @@ void TScanRun::prepare()
     if (!isNew) { // of the other pages we don't know what other checks would find
         for (const auto check : ScanChecks)
             reference.*check = (*m_site.Config().Reference()).*check;
+        reference.IsLocalScan |= m_site.Config().Reference()->IsLocalScan;
     }
     m_site.Config().SetReference(reference);
     m_site.m_cookies->enabled = !m_options->IgnoreCookies;
@@ -399,11 +400,11 @@ void TScanRun::leaveOtherSites()
     }
 }
 
-// Where the proxy refuses its log-in, the other site was never asked; and some tell a program nothing.
+// Where the proxy refuses its log-in, the other site was never asked; and some tell a program nothing, however long it waits.
 void TScanRun::leaveRefused()
 {
     const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [this](const TPage &page) {
-        return page.ErrorSource == esAnswer && (page.RespCode == 407 || (page.RespCode >= 400 && m_closed.contains(page.ID)));
+        return page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID)));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {

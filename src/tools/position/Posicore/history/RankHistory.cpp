@@ -222,11 +222,10 @@ private:
             source->SetChart(View().Chart()->Chart(), {});
             source->Fill(data);
         }
-        if (panes.ShowTree) {
-            const auto source = query<IreportDataSourceTree>(NewJXReportDS(IreportDataSourceTree::iid));
-            source->SetTree(Tree());
-            source->Fill(data);
-        }
+        params->SetValue("tree::hidden", !panes.ShowTree);
+        const auto tree = query<IreportDataSourceTree>(NewJXReportDS(IreportDataSourceTree::iid));
+        tree->SetTree(Tree());
+        tree->Fill(data);
         if (m_rows.size() < 2) // nothing was compared
             params->SetValue("report::summary_nonzero", true);
         const auto summary = data->Table("summary")->AddRow();

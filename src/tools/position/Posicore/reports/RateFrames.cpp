@@ -65,10 +65,11 @@ protected:
     void ShowFocusedHistory(THistoryKind kind)
     {
         TCmpData row = Focused();
-        if (kind == hkPage && !row.Url) { // a whole keyword or engine: one of its pages
+        if (row.Url ? !row.Keyword : kind == hkPage) { // a whole page: a query that found it; a whole keyword or engine: one of its pages
             const TCmpDataArr &all = Data<TRankData>().All();
             const auto found = std::ranges::find_if(all, [&](const TCmpData &each) {
-                return each.Url && (!row.Engine || each.Engine == row.Engine) && (!row.Keyword || each.Keyword == row.Keyword);
+                return each.Url && (!row.Url || each.Url == row.Url) && (!row.Engine || each.Engine == row.Engine)
+                    && (!row.Keyword || each.Keyword == row.Keyword);
             });
             row = found == all.end() ? row : *found;
         }
