@@ -222,7 +222,8 @@ void TRefprofileForm::save(QStringList lines)
 
 void TRefprofileForm::reject()
 {
-    if (zqdlgs::MayDrop(this, m_phrases.List->HasTyped()))
+    const bool hasDomains = m_excluded && m_excluded->blockCount() > 1 && m_excluded->document()->isModified();
+    if (zqdlgs::MayDrop(this, m_phrases.List->HasTyped() || hasDomains))
         TdlgSimple3::reject();
 }
 

@@ -1,6 +1,7 @@
 #include "Refcore/LinkFilter.h"
 #include "Refreports/LinkDialogs.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 
 using namespace Refcore;
 using namespace zqStSkinCtrls;
@@ -41,6 +42,13 @@ public:
             }
         }
         TdlgSimple3::accept();
+    }
+
+    void reject() override
+    {
+        const auto isTyped = [](const QPlainTextEdit *list) { return list->blockCount() > 1 && list->document()->isModified(); };
+        if (zqdlgs::MayDrop(this, std::ranges::any_of(findChildren<QPlainTextEdit *>(), isTyped)))
+            TdlgSimple3::reject();
     }
 
     TFilterRec Filter;

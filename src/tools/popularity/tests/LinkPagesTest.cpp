@@ -218,6 +218,10 @@ TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
                 dialog.accept();
                 EXPECT_TRUE(dialog.isVisible()) << wrong;
             }
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").appendPlainText("b.test");
+            answer("Confirmation", QDialogButtonBox::No);
+            dialog.reject();
+            EXPECT_TRUE(dialog.isVisible()) << "typed lists aren't dropped unasked";
             control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(" x.* ");
             QTabWidget *const pages = dialog.findChild<QTabWidget *>();
             for (int page = 0; page < (pages ? pages->count() : 1); ++page) {
