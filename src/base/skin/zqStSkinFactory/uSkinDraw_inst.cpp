@@ -280,14 +280,14 @@ void TSkinStyle::unpolish(QWidget *widget)
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
-    const QString text = edit ? edit->text() : QString();
-    qsizetype length = text.size();
-    while (length > 0 && (text[length - 1] == u'\n' || text[length - 1] == u'\r'))
-        --length;
-    if (length == text.size() || edit->cursorPosition() != text.size())
+    if (!edit || edit->cursorPosition() != edit->text().size())
         return;
-    edit->setSelection(int(length), int(text.size() - length)); // there may be thousands
-    edit->backspace();
+    const QString text = edit->text();
+    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return c != u'\n' && c != u'\r'; }).base();
+    if (end != text.cend()) {
+        edit->setSelection(int(end - text.cbegin()), int(text.cend() - end)); // thousands, when an empty column was copied
+        edit->del();
+    }
 }
 
 void TSkinStyle::applyProperties(QWidget *widget)
