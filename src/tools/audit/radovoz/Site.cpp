@@ -312,9 +312,17 @@ TAuditCounts TSite::Counts() const
 
 QString TSite::Notice() const
 {
-    if (IsPartial())
-        return tr("The scan was stopped before its end. Its results cover only a part of the site.");
-    return Counts().isCutOff ? tr("No other site could be reached, so the links to other sites were not checked.") : QString();
+    QStringList notices;
+    if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
+        notices += tr("The local copy of the site was scanned, not the site on its server.");
+    const bool lacksOrphans = m_config.Reference()->CheckOrphaned != osNone && Orphans().State == TOrphans::NotSearched;
+    if (IsPartial() && lacksOrphans && WhyNoOrphanedSearch(*m_storage).isEmpty())
+        notices += tr("The search for orphaned files was stopped before its end.");
+    else if (IsPartial())
+        notices += tr("The scan was stopped before its end. Its results cover only a part of the site.");
+    else if (Counts().isCutOff)
+        notices += tr("No other site could be reached, so the links to other sites were not checked.");
+    return notices.join(u' ');
 }
 
 TScanInfo TSite::ScanInfo() const

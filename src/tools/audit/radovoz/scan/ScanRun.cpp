@@ -139,6 +139,7 @@ void TScanRun::prepare()
     if (!isNew) { // of the other pages we don't know what other checks would find
         for (const auto check : ScanChecks)
             reference.*check = (*m_site.Config().Reference()).*check;
+        reference.IsLocalScan |= m_site.Config().Reference()->IsLocalScan;
     }
     m_site.Config().SetReference(reference);
     m_site.m_cookies->enabled = !m_options->IgnoreCookies;
