@@ -99,6 +99,8 @@ int TfrmSiteSelector::Project() const
 
 void TfrmSiteSelector::Choose(int project)
 {
+    if (!m_list->Lists(project)) // the user has searched for another
+        return;
     m_list->SetProject(project);
     m_listChoice->setChecked(true);
     m_buttons->button(QDialogButtonBox::Ok)->setFocus();
