@@ -296,9 +296,9 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
     QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
     password.setEchoMode(QLineEdit::Password);
     password.show();
-    for (const char *end : {"\n", "\r\n"}) {
+    for (const QString &end : {QString("\n"), QString("\r\n"), QString(20000, u'\n')}) {
         password.clear();
-        QApplication::clipboard()->setText(QString("s3cret ") + end);
+        QApplication::clipboard()->setText("s3cret " + end);
         password.paste();
         QApplication::processEvents();
         EXPECT_EQ(value, "s3cret ");

@@ -280,8 +280,14 @@ void TSkinStyle::unpolish(QWidget *widget)
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
-    while (edit && edit->cursorPosition() == edit->text().size() && (edit->text().endsWith(u'\n') || edit->text().endsWith(u'\r')))
-        edit->backspace();
+    if (!edit || edit->cursorPosition() != edit->text().size())
+        return;
+    const QString text = edit->text();
+    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return c != u'\n' && c != u'\r'; }).base();
+    if (end != text.cend()) {
+        edit->setSelection(int(end - text.cbegin()), int(text.cend() - end)); // thousands, when an empty column was copied
+        edit->del();
+    }
 }
 
 void TSkinStyle::applyProperties(QWidget *widget)

@@ -109,10 +109,10 @@ QString withEncodedQuery(const QString &url, quint16 codePage)
     return url.first(start) % QLatin1StringView(query) % url.sliced(end);
 }
 
-// Copied from the address bar: "https://shop.a.test/" stands for all that lies there.
+// "*.a.test", or "https://shop.a.test/" copied from the address bar, stands for all that lies there.
 QStringList asSiteMasks(QStringList masks)
 {
-    static const QRegularExpression scheme(QStringLiteral("^https?://"), QRegularExpression::CaseInsensitiveOption), host(QStringLiteral("^([^/*?[]+)/?$"));
+    static const QRegularExpression scheme(QStringLiteral("^https?://"), QRegularExpression::CaseInsensitiveOption), host(QStringLiteral("^([^/]*[^/*])/?$"));
     return masks.replaceInStrings(scheme, QString()).replaceInStrings(host, QStringLiteral("\\1/*"));
 }
 

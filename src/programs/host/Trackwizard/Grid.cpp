@@ -69,8 +69,10 @@ bool TGrid::edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event)
     if (asked && cell.isValid() && mayEdit && !mayEdit(int(Items().node(cell)->data), cell.column()))
         return false;
     const bool opened = TTree::edit(cell, trigger, event);
-    if (auto *line = qobject_cast<QLineEdit *>(indexWidget(currentIndex())); line && asked && prepare)
+    if (auto *line = qobject_cast<QLineEdit *>(indexWidget(currentIndex())); line && asked && prepare) {
         prepare(*line);
+        line->selectAll(); // a new length has unselected it, and what is typed would be added
+    }
     return opened;
 }
 

@@ -72,6 +72,8 @@ void editCell(QAbstractItemView &view, int row, int column, const QString &text)
 {
     view.setCurrentIndex(view.model()->index(row, column));
     view.edit(view.currentIndex());
+    if (const auto *line = qobject_cast<QLineEdit *>(view.indexWidget(view.currentIndex())))
+        EXPECT_EQ(line->selectedText(), line->text()); // or what is typed would be added
     enter(view, text);
 }
 
@@ -253,6 +255,8 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
     });
 
     inWizard([&](QDialog &wizard) {
+        goTo(wizard, "pgNames");
+        editCell(control<TTree>(wizard, "GridNames"), 0, 2, "Start");
         goTo(wizard, "pgPass");
         click(wizard, "btnChangeMaster");
         type(wizard, "edNewMaster", "dropped");
@@ -394,6 +398,7 @@ TEST_F(Tracking, MonitoringIsSwitchedOnAndOff)
     service.lock(), projects->sites[101]["Clients"] = "0";
     choose("rbNotActive");
     EXPECT_EQ(state(), "0|0");
+    EXPECT_EQ(told(), "") << "nothing has ended";
 }
 
 } // namespace

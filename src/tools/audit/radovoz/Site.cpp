@@ -315,7 +315,10 @@ QString TSite::Notice() const
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");
-    if (IsPartial())
+    const bool lacksOrphans = m_config.Reference()->CheckOrphaned != osNone && Orphans().State == TOrphans::NotSearched;
+    if (IsPartial() && lacksOrphans && WhyNoOrphanedSearch(*m_storage).isEmpty())
+        notices += tr("The search for orphaned files was stopped before its end.");
+    else if (IsPartial())
         notices += tr("The scan was stopped before its end. Its results cover only a part of the site.");
     else if (Counts().isCutOff)
         notices += tr("No other site could be reached, so the links to other sites were not checked.");

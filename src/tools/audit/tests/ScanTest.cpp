@@ -862,7 +862,18 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
     EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);
     EXPECT_EQ(audit->Orphans().Note, "No way in.");
 
+    audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &, const std::function<bool()> &stopped) {
+        QMetaObject::invokeMethod(qApp, [&] { audit->Stop(); });
+        while (!stopped())
+            QThread::msleep(1);
+    };
+    EXPECT_TRUE(audit.scan().stopped);
+    EXPECT_EQ(audit->Notice(), "The search for orphaned files was stopped before its end.");
     audit->SearchOrphans = walk;
+    audit.scan(TScanMode::Continue);
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    EXPECT_EQ(audit->Notice(), "");
+
     audit.change([](TAuditOptions &o) {
         o.ScanLimit = Inspectcfg::slDepth;
         o.ScanDeep = 3;

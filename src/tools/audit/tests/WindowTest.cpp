@@ -370,8 +370,12 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
 
     EXPECT_EQ(m_audit.window->focusWidget(), &m_audit.tree("TreeReport")) << "for the arrow keys";
     const QString first = shownTitle("WBReport"), file = ReportFolderOf(m_project) + "/Redirects.xml";
-    ASSERT_TRUE(QFile::remove(file));
+    m_audit.get<zqie::BrowserView>("WBReport").load("about:blank");
+    waitFor([&] { return shownTitle("WBReport") != first; });
     TTree &reports = m_audit.tree("TreeReport");
+    QTest::mouseClick(reports.viewport(), Qt::LeftButton, {}, reports.visualRect(reports.currentIndex()).center());
+    waitFor([&] { return shownTitle("WBReport") == first; });
+    ASSERT_TRUE(QFile::remove(file));
     while (LoadReportCatalogue()[reports.GetNodeFocused()->data].ID != 95)
         QTest::keyClick(&reports, Qt::Key_Down);
     waitFor([&] { return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != first && QFile::exists(file); });

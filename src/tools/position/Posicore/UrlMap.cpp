@@ -3,6 +3,11 @@
 
 namespace Posicore {
 
+static QString decodedForm(const QString &url)
+{
+    return url.contains(u'/') ? zqScanUtils::UrlToWide(url) : url; // "host/" would be its home page
+}
+
 int TUrlMap::Add(const QString &url)
 {
     return SetUrl(m_next, url);
@@ -12,7 +17,7 @@ int TUrlMap::SetUrl(int wanted, const QString &url)
 {
     if (const int known = m_ids.value(url))
         return known;
-    const QString decoded = zqScanUtils::UrlToWide(url);
+    const QString decoded = decodedForm(url);
     int id = m_ids.value(decoded);
     if (id == 0) {
         m_ids[decoded] = id = wanted;
@@ -24,12 +29,13 @@ int TUrlMap::SetUrl(int wanted, const QString &url)
 
 int TUrlMap::Locate(const QString &url) const
 {
-    return m_ids.value(zqScanUtils::UrlToWide(url));
+    return m_ids.value(decodedForm(url));
 }
 
 QString TUrlMap::getAnsiById(int id) const
 {
-    return zqScanUtils::WUrlToAnsi(getWideById(id));
+    const QString url = getWideById(id), encoded = zqScanUtils::WUrlToAnsi(url);
+    return url.contains(u'/') ? encoded : encoded.section(u'/', 0, 0);
 }
 
 } // namespace Posicore

@@ -1,5 +1,6 @@
 #pragma once
-// Small numbers for addresses, from 1 in the order they were met. Spellings that decode alike are one address.
+// Small numbers for addresses, from 1 in the order they were met. Spellings that decode alike are one address. A bare host stands for
+// one of its pages, nobody knows which.
 #include <QHash>
 #include <QString>
 

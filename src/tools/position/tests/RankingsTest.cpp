@@ -75,6 +75,23 @@ TEST_F(Rankings, HaveFiveViews)
     EXPECT_EQ(built.Summary, TRankSummary{.Dropped = 1});
 }
 
+TEST_F(Rankings, APageThatTheEngineHidesIsNotTheHomePage)
+{
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(3, "shop.test")}},
+                                                    {TeaShop::Alpha, TeaShop::Black, 0, {}, {TeaShop::hit(4, "/")}}});
+    const QStringList rows = view(repMySite, rvBySe);
+    EXPECT_EQ(rows.value(1).section('|', 2, 2), "https://www.shop.test/");
+    EXPECT_EQ(rows.value(2).section('|', 2, 2), "shop.test (page not disclosed)");
+    const TRankHistory history = LoadHistory(shop.store, shop.store.Select(repMySite), shop.today);
+    EXPECT_FALSE(history.Scans.value(0).IsWhole) << "nor has any page been lost";
+    EXPECT_TRUE(history.Scans.value(1).IsWhole);
+    QStringList exported;
+    const TExportData data = LoadExportData(shop.store, shop.store.Select(repMySite));
+    for (int id = 1; id <= data.Urls.getCount(); ++id)
+        exported += data.Urls.getAnsiById(id);
+    EXPECT_TRUE(exported.contains("shop.test") && exported.contains("https://www.shop.test/")) << exported.join(u' ').toStdString();
+}
+
 TEST_F(Rankings, WhatIsNotRankedSortsLast)
 {
     view(repMySite, rvSumSe);

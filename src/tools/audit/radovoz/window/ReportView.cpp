@@ -76,6 +76,10 @@ TReportView::TReportView(TSite &site) : m_site(site), m_catalogue(LoadReportCata
         m_viewers->setCurrentWidget(m_page);
     });
     connect(m_reportTree, &TTree::OnNodeFocus, this, &TReportView::showChosen);
+    connect(m_reportTree, &TTree::pressed, this, [this] { // once more, when the browser has lost it
+        if (m_wanted.isEmpty() && QGuiApplication::mouseButtons() == Qt::LeftButton)
+            showChosen();
+    });
     connect(m_historyTree, &TTree::OnNodeFocus, this, &TReportView::showChosen);
 }
 

@@ -56,8 +56,12 @@ TDraw phrasesDraw(const QList<TPhrase> &phrases, const QString &style)
 
 void fillUrl(const QString &stored, const QString &siteUrl, TCell &cell)
 {
-    cell.link = zqScanUtils::WRestoreUrlA(siteUrl, stored);
-    cell.text = zqScanUtils::UrlToWide(cell.link);
+    if (stored.contains(u'/')) {
+        cell.link = zqScanUtils::WRestoreUrlA(siteUrl, stored);
+        cell.text = zqScanUtils::UrlToWide(cell.link);
+    } else {
+        cell.text = tr("%1 (page not disclosed)").arg(stored);
+    }
 }
 
 bool isScanned(const TCmpData &row)
