@@ -212,8 +212,8 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
         const QStringList missing = ReadPages(pages, project.url, jobGroup, thread);
         data.SaveResponses(pages, [&] { return thread.GetStopped(); });
         if (!missing.isEmpty() && !thread.GetStopped())
-            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("The site has no page at these addresses. The sitemaps name them all the same, with what "
-                "was known of them before:\n%1").arg(missing.mid(0, 20).join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
+            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("These pages could not be read. The sitemaps name them all the same, with what was known "
+                "of them before:\n%1").arg(missing.mid(0, 20).join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
     }
     return !thread.GetStopped();
 }
