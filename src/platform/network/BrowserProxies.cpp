@@ -1,5 +1,6 @@
 #include "platform/network/Proxies.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/LateLibrary.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QSettings>
@@ -8,6 +9,17 @@
 #include <gio/gio.h>
 
 namespace platform {
+
+CALLED_LATE("libgio-2.0.so.0", g_app_info_get_default_for_uri_scheme)
+CALLED_LATE("libgio-2.0.so.0", g_app_info_get_id)
+CALLED_LATE("libgio-2.0.so.0", g_object_unref)
+CALLED_LATE("libgio-2.0.so.0", g_settings_get_int)
+CALLED_LATE("libgio-2.0.so.0", g_settings_get_string)
+CALLED_LATE("libgio-2.0.so.0", g_settings_get_strv)
+CALLED_LATE("libgio-2.0.so.0", g_settings_new)
+CALLED_LATE("libgio-2.0.so.0", g_settings_schema_source_get_default)
+CALLED_LATE("libgio-2.0.so.0", g_settings_schema_source_lookup)
+CALLED_LATE("libgio-2.0.so.0", g_settings_schema_unref)
 
 // "a.test, .b.test" means the hosts below them as well.
 static QString withSubdomains(const QString &hosts)

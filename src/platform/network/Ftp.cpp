@@ -1,4 +1,5 @@
 #include "platform/network/Ftp.h"
+#include "platform/network/Curl.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include <QBuffer>
@@ -7,7 +8,6 @@
 #include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QUrl>
-#include <curl/curl.h>
 #include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>

@@ -1,11 +1,11 @@
 #include "platform/network/HttpClient.h"
+#include "platform/network/Curl.h"
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpDecoder.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/objects/Text.h"
 #include <cerrno>
 #include <cstring>
-#include <curl/curl.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 

@@ -1,4 +1,5 @@
 #include "platform/network/Smtp.h"
+#include "platform/network/Curl.h"
 #include "platform/network/HttpClient.h"
 #include "platform/network/Logins.h"
 #include "platform/network/ServerReply.h"
@@ -6,7 +7,6 @@
 #include "platform/threads/Worker.h"
 #include <QDeadlineTimer>
 #include <QUrl>
-#include <curl/curl.h>
 #include <cstring>
 #include <fcntl.h>
 #include <map>

@@ -1,5 +1,6 @@
 #include "platform/objects/ClassTable.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/LateLibrary.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include <QFileInfo>
@@ -48,6 +49,14 @@ QString libraryFolder()
         return QFileInfo(QFileInfo(QString::fromLocal8Bit(info.dli_fname)).canonicalPath() + "/../lib").canonicalFilePath();
     }();
     return folder;
+}
+
+void *lateFunction(const char *library, const char *name)
+{
+    void *const loaded = dlopen(library, RTLD_NOW), *const found = loaded ? dlsym(loaded, name) : nullptr;
+    if (!found)
+        throw Exception(tr("Cannot load the library %1: %2").arg(QString::fromLatin1(library), QString::fromLocal8Bit(dlerror())));
+    return found;
 }
 
 void *libraryExport(const QString &library, const char *name)

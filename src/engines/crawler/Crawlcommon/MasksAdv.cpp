@@ -151,12 +151,13 @@ std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
 {
-    static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
     std::vector<TMaskAdv> read;
-    for (const QString &mask : masks) {
-        read.emplace_back(mask, false);
+    for (const QString &typed : masks) {
+        const QString mask = typed.toLower();
+        read.emplace_back(mask);
         if (const qsizetype length = beforeSite.match(mask).capturedLength())
-            read.emplace_back(mask.sliced(length), false);
+            read.emplace_back(mask.sliced(length));
     }
     return read;
 }

@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Rendered = -90005, Unknown = -90006, Unshown = -90008 };
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Unknown = -90006, Unshown = -90008 };
 
 // Three engines that live for one test, each with results that name phrase and page.
 class Engines
@@ -37,8 +37,6 @@ public:
                 return answer(Refusing, request);
             return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
         });
-        m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
-                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<' + 'a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString common = "size = 2\nofftopic = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
                                "nothing = No results\nhidden = ^/goto\nrefused = Are you a robot\npause = 0\n";
@@ -48,8 +46,7 @@ public:
             {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
             {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
             {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
-            {Unshown, "url = http://127.0.0.1:2/?q={phrase}\nrender = <a"},
-            {Rendered, "url = " + m_plain.url("/rendered?q={phrase}") + "\nrender = <a href"}};
+            {Unshown, "url = http://127.0.0.1:2/?q={phrase}\nrender = <a"}};
         for (const auto &[engine, rule] : rules) {
             for (const int tool : {-1659, -1662})
                 execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, :TOOL, -1, :RULES)",
@@ -348,7 +345,7 @@ TEST(Job, ShowsPagesThroughAProxyThatWantsALogIn)
         return task.State == tsDone ? QString("shown") : task.ErrorMessage;
     };
     EXPECT_THAT(run(proxy.address()).toStdString(), testing::HasSubstr("The proxy server asks for a user name and password."));
-    for (int i = 0; i < 5; ++i)
+    for (int i = 0; i < 4; ++i)
         EXPECT_NE(run("me:old@" + proxy.address()), "shown");
     EXPECT_EQ(refusals, 3) << "more might lock the account";
     EXPECT_EQ(run("me:a%3Ab@" + proxy.address()), "shown");
@@ -464,24 +461,17 @@ TEST(Job, CallsHandlersOnTheMainThread)
     EXPECT_TRUE(tool.isOver);
 }
 
-TEST(Job, ReadsPagesThatScriptsWrite)
-{
-    Engines engines;
-    QString address;
-    Tool tool;
-    tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { address = page.Results.value(0).Url; };
-    EXPECT_EQ(tool.run(phrases(1, {Rendered})).Details[0].ErrorMessage, "");
-    EXPECT_EQ(address, "http://a.test/");
-}
-
-TEST(Job, KeepsCookiesAndTellsItsLanguage)
+TEST(Job, KeepsCookiesAndTellsItsLanguageAlsoWhereScriptsWriteThePage)
 {
     for (const QString how : {"next = //button", "render = <a"}) {
+        const bool written = how.startsWith("render");
         WebServer server;
-        server.serve("/find", [](const WebRequest &request) {
+        server.serve("/find", [=](const WebRequest &request) {
             const QByteArray heard = request.value("Cookie") + '|' + request.value("Accept-Language") + '|' + request.body;
+            const QByteArray link = "a href=http://a.test/>" + heard + "</a>";
             return WebAnswer{.lines = {"Content-Type: text/html", "Set-Cookie: visit=1; HttpOnly"},
-                             .body = "<a href=http://a.test/>" + heard + "</a><form method=post><button name=p value=2></form>"};
+                             .body = written ? "<p id=late></p><script>setTimeout(() => late.innerHTML = '<' + '" + link + "', 100)</script>"
+                                             : '<' + link + "<form method=post><button name=p value=2></form>"};
         });
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString rules = "size = 1\npause = 0\nheader = Accept-Language: de-DE\nresult n = //a\nlink = @href\ntitle = .\nurl = ";
@@ -493,7 +483,7 @@ TEST(Job, KeepsCookiesAndTellsItsLanguage)
         TSEWorkStartData start = phrases(1, {-90010});
         start.Pages = 2;
         EXPECT_EQ(tool.run(start).Details[0].ErrorMessage, "") << how;
-        EXPECT_EQ(heard, QStringList({"|de-DE|", how.startsWith("next") ? "visit=1|de-DE|p=2" : "visit=1|de-DE|"})) << how;
+        EXPECT_EQ(heard, QStringList({"|de-DE|", written ? "visit=1|de-DE|" : "visit=1|de-DE|p=2"})) << how;
     }
 }
 

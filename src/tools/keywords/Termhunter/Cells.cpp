@@ -77,8 +77,11 @@ Ref<ITreeDraw> TCells::CompetitorDraw() const
 {
     const auto fill = [this](qintptr value, TCell &cell) {
         const TCellId id = TCellId::Of(value);
-        cell.link = "http://" + m_view->Address(id.Keyword, id.Position);
+        const QString address = m_view->Address(id.Keyword, id.Position);
+        cell.link = "http://" + address;
         cell.text = zqScanUtils::UrlToWide(cell.link).section("://", 1);
+        if (!address.contains(u'/'))
+            cell.text = tr("%1 (page not disclosed)").arg(cell.text.section(u'/', 0, 0));
         for (const TCompetitor &competitor : m_view->Competitors(id.Keyword)) {
             if (competitor.Position == id.Position)
                 cell.toolTip = tr("Result %1").arg(competitor.Slot);

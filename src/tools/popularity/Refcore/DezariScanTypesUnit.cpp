@@ -1,12 +1,15 @@
 #include "Refcore/DezariScanTypesUnit.h"
+#include "Crawlcommon/MasksAdv.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "core/Fields.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlApi.h"
 #include "zqScanUtils/UrlParse.h"
+#include <QRegularExpression>
 
 using namespace JXSECmn;
 
@@ -97,6 +100,17 @@ QString GetProfileParam(const QStringList &profile, const QString &path)
     const auto line = std::ranges::find_if(profile, [&](const QString &each) { return isLineOf(each, name); });
     const QString value = line == profile.end() ? QString() : line->sliced(name.size() + 1);
     return rest.isEmpty() ? value : GetProfileParam(Crawlcommon::SplitCommaText(value), rest);
+}
+
+bool IsSiteMask(const QString &text)
+{
+    static const QRegularExpression inNoDomain(R"([\s,/:])");
+    try {
+        const Crawlcommon::TMaskAdv mask(text);
+        return !text.contains(inNoDomain);
+    } catch (const Exception &) {
+        return false;
+    }
 }
 
 void SetProfileParam(QStringList &profile, const QString &name, const QString &value)

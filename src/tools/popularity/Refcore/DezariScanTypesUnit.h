@@ -37,6 +37,7 @@ enum TLinkTextScanPhase { ltspSE, ltspPage }; // engines and sources are asked; 
 int DezariProjectId(const QString &projectUrl); // in SEDATA; adds a new one
 JXSECmn::TProfileGroup ProfileGroupOf(int projectId, TScanCode scan);
 QString GetProfileParam(const QStringList &profile, const QString &path); // "a\\b": b in the comma text that is the value of a
+bool IsSiteMask(const QString &text); // what may stand in "DBDomainFilter" and in a filter: "forum.example.com", "*.example.com"
 void SetProfileParam(QStringList &profile, const QString &name, const QString &value);
 
 // The engines that can be chosen: those that answer link queries, and those switched on below the key "Dezari\SeDebug". Ascending.

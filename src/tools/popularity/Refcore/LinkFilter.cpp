@@ -89,7 +89,7 @@ std::vector<bool> TFilterRec::PassingTexts(const TLinks &links) const
     for (const QString &shown : links.Texts) {
         const QString text = std::ssize(passing) > txNoText ? shown : QString();
         const auto isIn = [&](const TList &list) {
-            return std::ranges::any_of(list.Lines, [&](const QString &phrase) { return list.Exact ? text == phrase : text.contains(phrase); });
+            return std::ranges::any_of(list.Lines, [&](const QString &phrase) { return list.Exact ? text == phrase.trimmed() : text.contains(phrase); });
         };
         passing.push_back((!IncludePhrases.On || isIn(IncludePhrases)) && !(ExcludePhrases.On && isIn(ExcludePhrases)));
     }

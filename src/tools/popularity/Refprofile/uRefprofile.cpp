@@ -1,5 +1,4 @@
 #include "Refprofile/uRefprofile.h"
-#include "Crawlcommon/MasksAdv.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Values.h"
 #include "Refcore/Garbage.h"
@@ -11,7 +10,6 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/TypedText.h"
 #include <QMessageBox>
-#include <QRegularExpression>
 
 using namespace JXSECmn;
 using namespace Refcore;
@@ -64,17 +62,6 @@ QString commaList(const QList<int> &ids)
     for (const int id : ids)
         texts += QString::number(id);
     return texts.join(u',');
-}
-
-bool isDomainMask(const QString &text)
-{
-    static const QRegularExpression inNoDomain(R"([\s,/:])");
-    try {
-        const Crawlcommon::TMaskAdv mask(text);
-        return !text.contains(inNoDomain);
-    } catch (const Exception &) {
-        return false;
-    }
 }
 
 class TRefprofileForm : public zqdlgs::TdlgSimple3
@@ -200,7 +187,7 @@ bool TRefprofileForm::masksAreValid()
     if (!m_excluded)
         return true;
     for (const QString &line : m_excluded->toPlainText().split(u'\n')) {
-        if (line.trimmed().isEmpty() || isDomainMask(line.trimmed()))
+        if (line.trimmed().isEmpty() || IsSiteMask(line.trimmed()))
             continue;
         m_tabs->setCurrentIndex(RulesTab);
         tellWrong(m_excluded, tr("\"%1\" is neither a domain nor a mask of domains.").arg(plain(line.trimmed())));
@@ -235,7 +222,8 @@ void TRefprofileForm::save(QStringList lines)
 
 void TRefprofileForm::reject()
 {
-    if (zqdlgs::MayDrop(this, m_phrases.List->HasTyped()))
+    const bool hasDomains = m_excluded && m_excluded->blockCount() > 1 && m_excluded->document()->isModified();
+    if (zqdlgs::MayDrop(this, m_phrases.List->HasTyped() || hasDomains))
         TdlgSimple3::reject();
 }
 

@@ -1,8 +1,7 @@
-#include "Crawlcommon/MasksAdv.h"
 #include "Refcore/LinkFilter.h"
 #include "Refreports/LinkDialogs.h"
-#include "platform/objects/Exception.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 
 using namespace Refcore;
 using namespace zqStSkinCtrls;
@@ -35,16 +34,21 @@ public:
     {
         for (const auto &[list, box] : {std::pair(&Filter.IncludeDomains, m_include), {&Filter.ExcludeDomains, m_exclude}}) {
             for (QString &mask : list->Lines) {
-                try {
-                    Crawlcommon::TMaskAdv(mask = mask.trimmed());
-                } catch (const Exception &) {
-                    if (m_tabs)
-                        m_tabs->setCurrentIndex(0);
-                    return tellWrong(box, tr("'%1' is not a valid mask.").arg(mask));
-                }
+                if (IsSiteMask(mask = mask.trimmed()))
+                    continue;
+                if (m_tabs)
+                    m_tabs->setCurrentIndex(0);
+                return tellWrong(box, tr("\"%1\" is neither a domain nor a mask of domains.").arg(plain(mask)));
             }
         }
         TdlgSimple3::accept();
+    }
+
+    void reject() override
+    {
+        const auto isTyped = [](const QPlainTextEdit *list) { return list->blockCount() > 1 && list->document()->isModified(); };
+        if (zqdlgs::MayDrop(this, std::ranges::any_of(findChildren<QPlainTextEdit *>(), isTyped)))
+            TdlgSimple3::reject();
     }
 
     TFilterRec Filter;

@@ -191,7 +191,7 @@ TEST_F(LinkPages, FiltersChooseTheLinks)
         {"competitors", scanLinkingSites, rtSummary, "DomainCntOn=1,DomainCnt=2", "a"},
         {"links of a page", scanLinkingSites, rtDetail, "DomainCntOn=1,DomainCnt=2", ""},
         {"phrases regard case", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,IncludePhrases=Tea", "b"},
-        {"exact phrases", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,\"IncludePhrases=tea\r\n=1+1\",IncludeExactOn=1", "a"},
+        {"exact phrases", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,\"IncludePhrases=tea\r\n=1+1 \",IncludeExactOn=1", "a"},
         {"placeholders are no texts", scanLinkTexts, rtByPage, "ExcludePhrasesOn=1,ExcludePhrases=n,ExcludeDomainsOn=1,ExcludeDomains=a*", "c d"},
         {"types", scanLinkTexts, rtByPage, "ShowOnlyLinksOn=1,TextLinkOn=0,NotDetectedLinkOn=0", "a b"},
         {"new pages", scanLinkTexts, rtByPage, "SEsOn=1,SEDropped=0,SENotChanged=0", "d"},
@@ -213,9 +213,15 @@ TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
     for (const TScanCode scan : {scanLinkingSites, scanLinkTexts}) {
         const LinksWindow tool(shop.url, scan);
         inDialog("Filter (Filter1)", [scan](QDialog &dialog) {
-            control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText("[x");
-            dialog.accept();
-            EXPECT_TRUE(dialog.isVisible());
+            for (const char *wrong : {"[x", "http://a.test/"}) {
+                control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(wrong);
+                dialog.accept();
+                EXPECT_TRUE(dialog.isVisible()) << wrong;
+            }
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").appendPlainText("b.test");
+            answer("Confirmation", QDialogButtonBox::No);
+            dialog.reject();
+            EXPECT_TRUE(dialog.isVisible()) << "typed lists aren't dropped unasked";
             control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(" x.* ");
             QTabWidget *const pages = dialog.findChild<QTabWidget *>();
             for (int page = 0; page < (pages ? pages->count() : 1); ++page) {

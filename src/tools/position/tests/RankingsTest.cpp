@@ -82,6 +82,9 @@ TEST_F(Rankings, APageThatTheEngineHidesIsNotTheHomePage)
     const QStringList rows = view(repMySite, rvBySe);
     EXPECT_EQ(rows.value(1).section('|', 2, 2), "https://www.shop.test/");
     EXPECT_EQ(rows.value(2).section('|', 2, 2), "shop.test (page not disclosed)");
+    const TRankHistory history = LoadHistory(shop.store, shop.store.Select(repMySite), shop.today);
+    EXPECT_FALSE(history.Scans.value(0).IsWhole) << "nor has any page been lost";
+    EXPECT_TRUE(history.Scans.value(1).IsWhole);
     QStringList exported;
     const TExportData data = LoadExportData(shop.store, shop.store.Select(repMySite));
     for (int id = 1; id <= data.Urls.getCount(); ++id)

@@ -136,6 +136,14 @@ TEST_F(ScheduledCheck, KeepsKeywordsThatAreAddedMeanwhile)
     EXPECT_EQ(std::ranges::count(document.Keywords(), "oolong", &TPhrase::Text), 1);
 }
 
+TEST_F(ScheduledCheck, AnswersTheNoticeThatAsksForAScan)
+{
+    const QString key = ReportKey(repMySite) + QString::number(project->GetId()) + "\\rescan", profile = QString::number(shop.store.Select(repMySite).Profile.Id);
+    JXSECmn::reg_SetBool(key, profile, true); // the scan rules were changed
+    run();
+    EXPECT_FALSE(JXSECmn::reg_GetBool(key, profile));
+}
+
 TEST_F(ScheduledCheck, PagesFollowTheKind)
 {
     const auto form = query<core::ITaskForm>(JXSEBaseDlg::CreateScanTaskForm(plugin, task, "Ranking"));

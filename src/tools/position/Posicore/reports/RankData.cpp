@@ -280,6 +280,8 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
         const auto addHit = [&](const TRankHit &hit) {
             history.Hits += hit;
             ++scan.Count;
+            if (selection.Report == repMySite && !history.Urls.getWideById(hit.Subject).contains(u'/')) // it may be any page
+                scan.IsWhole = false;
         };
         forBestHits(result, selection, history.Urls, [&](const TRankHit &hit) {
             if (!firstOnly || scan.Count == 0)

@@ -159,8 +159,9 @@ private:
         };
         AddMetricsWork(*m_scan, GetSite()->GetId(), true);
         m_scan->Start();
-        // The user closed the page's notice for what the former scan lacked.
-        JXSECmn::reg_Delete(ReportKey(selected.Report) + QString::number(GetSite()->GetId()) + "\\absent", QString::number(selected.Profile.Id));
+        // The user closed one notice of the page for what the former scan lacked; the other one asks for this scan.
+        for (const char *notice : {"\\absent", "\\rescan"})
+            JXSECmn::reg_Delete(ReportKey(selected.Report) + QString::number(GetSite()->GetId()) + notice, QString::number(selected.Profile.Id));
         StateChanged(core::Running);
     }
 

@@ -1,0 +1,28 @@
+#pragma once
+// Inside the platform layer: libcurl, which brings 23 libraries, from the first request on.
+#include "platform/objects/LateLibrary.h"
+#include <curl/curl.h>
+
+namespace platform {
+
+CALLED_LATE("libcurl.so.4", curl_easy_cleanup)
+CALLED_LATE("libcurl.so.4", curl_easy_getinfo)
+CALLED_LATE("libcurl.so.4", curl_easy_init)
+CALLED_LATE("libcurl.so.4", curl_easy_perform)
+CALLED_LATE("libcurl.so.4", curl_easy_reset)
+CALLED_LATE("libcurl.so.4", curl_easy_setopt)
+CALLED_LATE("libcurl.so.4", curl_easy_strerror)
+CALLED_LATE("libcurl.so.4", curl_global_init)
+CALLED_LATE("libcurl.so.4", curl_multi_add_handle)
+CALLED_LATE("libcurl.so.4", curl_multi_cleanup)
+CALLED_LATE("libcurl.so.4", curl_multi_info_read)
+CALLED_LATE("libcurl.so.4", curl_multi_init)
+CALLED_LATE("libcurl.so.4", curl_multi_perform)
+CALLED_LATE("libcurl.so.4", curl_multi_poll)
+CALLED_LATE("libcurl.so.4", curl_multi_remove_handle)
+CALLED_LATE("libcurl.so.4", curl_multi_setopt)
+CALLED_LATE("libcurl.so.4", curl_multi_socket_action)
+CALLED_LATE("libcurl.so.4", curl_slist_append)
+CALLED_LATE("libcurl.so.4", curl_slist_free_all)
+
+} // namespace platform
