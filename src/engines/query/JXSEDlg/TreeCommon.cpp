@@ -100,13 +100,27 @@ void SetTreePlace(TTree &tree, const TTreePlace &place)
     tree.verticalScrollBar()->setValue(place.Scrolled.y());
 }
 
+// Competitors may have the same description, and so their columns the same caption.
+static QStringList columnNames(const TTree &tree)
+{
+    QStringList names;
+    for (const TColumn &column : tree.Items().columns()) {
+        QString name = column.caption;
+        while (names.contains(name))
+            name += u'*';
+        names += name;
+    }
+    return names;
+}
+
 QString GetTreeColumnsSettings(const TTree &tree)
 {
+    const QStringList names = columnNames(tree);
     const TCustomHeader &header = tree.Header();
     QStringList pairs;
     for (int i = 0; i < header.count(); ++i) {
         const auto add = [&](const char *name, int value) {
-            pairs += name + tree.Items().columns()[size_t(i)].caption + u'=' + QString::number(value);
+            pairs += name + names[i] + u'=' + QString::number(value);
         };
         add("Width_", header.sectionSize(i));
         add("Sort_", header.getSortColumn(i));
@@ -126,16 +140,16 @@ void SetTreeColumnsSettings(TTree &tree, const QString &text)
             values.insert(pair.section(u'=', 0, -2), value);
     }
     TCustomHeader &header = tree.Header();
+    const QStringList names = columnNames(tree);
     QMultiMap<int, int> places;
     for (int i = 0; i < header.count(); ++i) {
-        const QString caption = tree.Items().columns()[size_t(i)].caption;
-        if (const int width = values.value("Width_" + caption); width > 0)
+        if (const int width = values.value("Width_" + names[i]); width > 0)
             header.resizeSection(i, width);
-        if (const int sort = values.value("Sort_" + caption); sort == stASC || sort == stDesc)
+        if (const int sort = values.value("Sort_" + names[i]); sort == stASC || sort == stDesc)
             header.setSortColumn(i, TSortType(sort));
-        if (const int visible = values.value("Visible_" + caption, -1); i > 0 && visible >= 0)
+        if (const int visible = values.value("Visible_" + names[i], -1); i > 0 && visible >= 0)
             header.setSectionHidden(i, !visible);
-        if (const int place = values.value("Place_" + caption); i > 0 && place > 0)
+        if (const int place = values.value("Place_" + names[i]); i > 0 && place > 0)
             places.insert(place, i);
     }
     for (int place = 1; const int column : std::as_const(places))

@@ -148,7 +148,8 @@ void TPhraseEditForm::editMirrors()
 
 void TPhraseEditForm::updateControls()
 {
-    button(QDialogButtonBox::Ok)->setEnabled(!(m_lines ? m_lines->toPlainText() : m_name->text()).trimmed().isEmpty());
+    const bool hasLines = m_lines && m_lines->blockCount() > 1; // a crawl brings thousands, one by one
+    button(QDialogButtonBox::Ok)->setEnabled(hasLines || !(m_lines ? m_lines->toPlainText() : m_name->text()).trimmed().isEmpty());
     if (m_name)
         styled(!m_name->text().trimmed().isEmpty() && normalized(m_name->text().trimmed()).isEmpty() ? "red" : "bold", m_nameLabel);
     if (m_mirrors)

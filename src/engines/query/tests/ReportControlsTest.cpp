@@ -126,6 +126,14 @@ TEST(Columns, AreMovedHiddenAndKeptButNeverTheFirst)
     EXPECT_TRUE(other.isColumnHidden(1));
     EXPECT_EQ(other.columnWidth(2), 222);
     EXPECT_EQ(other.Header().getSortColumn(3), zqStSkinTree::stDesc);
+
+    TTree twins, sameTwins;
+    for (TTree *each : {&twins, &sameTwins})
+        each->setColumns({{.caption = "Keyword"}, {.caption = "Rival"}, {.caption = "Rival"}});
+    twins.setColumnHidden(2, true);
+    SetTreeColumnsSettings(sameTwins, GetTreeColumnsSettings(twins));
+    EXPECT_FALSE(sameTwins.isColumnHidden(1));
+    EXPECT_TRUE(sameTwins.isColumnHidden(2));
 }
 
 TEST(Changes, HaveTheirPictures)

@@ -239,7 +239,8 @@ TEST(AuditReports, AreArchivedOnlyWhenTheyAreOfTheScan)
         BuildReports(*audit, thread);
     }, {});
     audit.wait();
-    EXPECT_EQ(messageOf(audit, 10), "Report building process was interrupted");
+    EXPECT_EQ(messageOf(audit, 15), "Report building process was interrupted");
+    EXPECT_EQ(messageOf(audit, 10), "") << "the dashboard shows it";
     EXPECT_FALSE(ArchiveReports(*audit));
     EXPECT_THAT(audit->Datas().LoadHistory(), IsEmpty());
 

@@ -52,6 +52,11 @@ bool build(const TSite &site, const TReportEntry &report, bool isStopped)
     }
 }
 
+bool isOfDashboard(const TReportEntry &report)
+{
+    return report.Template == OverviewReport || report.Template == RedirectsReport;
+}
+
 void CopyFolderFiles(const QDir &source, const QDir &target)
 {
     if (!source.exists())
@@ -145,8 +150,9 @@ bool BuildReports(const TSite &site, TBaseThread &thread)
     site.Datas().ForgetReports();
     bool areWhole = true;
     for (const TReportEntry &report : LoadReportCatalogue()) {
-        if (report.Level == 1)
-            areWhole &= build(site, report, thread.GetStopped());
+        const bool isStopped = thread.GetStopped();
+        if (report.Level == 1 && !(isStopped && isOfDashboard(report))) // which would lose what the saved scan has given it
+            areWhole &= build(site, report, isStopped);
     }
     if (thread.GetStopped())
         throw Abort();
@@ -164,7 +170,7 @@ bool BuildReport(const TSite &site, const TReportEntry &report, TBaseThread &thr
 void BuildDashboardReports(const TSite &site)
 {
     for (const TReportEntry &report : LoadReportCatalogue()) {
-        if (report.Template == OverviewReport || report.Template == RedirectsReport)
+        if (isOfDashboard(report))
             build(site, report, false);
     }
 }
