@@ -398,6 +398,7 @@ TEST_F(Tracking, MonitoringIsSwitchedOnAndOff)
     service.lock(), projects->sites[101]["Clients"] = "0";
     choose("rbNotActive");
     EXPECT_EQ(state(), "0|0");
+    EXPECT_EQ(told(), "") << "nothing has ended";
 }
 
 } // namespace

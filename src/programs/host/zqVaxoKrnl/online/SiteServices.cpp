@@ -168,7 +168,9 @@ void subscribed(const TAnswer &answer)
 {
     const auto value = [&](const char *name) { return answer.Number(name).value_or(-1); };
     const int project = value("id_local"), state = value("monitor");
-    if (value("id_site") > 0 && core::SiteManager()->ById(project))
+    const Project site = core::SiteManager()->ById(project);
+    const bool wasActive = site && number(site, "MONITOR") > 0;
+    if (value("id_site") > 0 && site)
         core::WriteGroups(project, {{"Monitoring", {{"LastChange", QDateTime::currentDateTime().toString("yyyyMMdd-hhmmsszzz")}}}});
     if (state >= 0)
         updateSite(answer, {{"MONITOR", state}}, state > 0 ? Link::Make : value("stat_action") == 0 && value("clients") == 0 ? Link::Drop : Link::Keep);
@@ -178,7 +180,7 @@ void subscribed(const TAnswer &answer)
     } else if (value("activated") > 0 && state > 0) {
         if (core::PluginManager()->ByName("monitoring") && !isToolOpen("monitoring", project))
             offerMonitoringTool(project);
-    } else if (state == 0) {
+    } else if (state == 0 && wasActive) {
         inform(tr("You have successfully unsubscribed from Sorvane Monitoring service."));
     }
     const auto [date, time] = HistoryTimeStamp("SITES");
