@@ -72,6 +72,18 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     EXPECT_EQ(edit.source(), page);
 }
 
+TEST(SourceEdit, PastesWhatWasCut)
+{
+    const QString page = "<p>10\u00a0000 \u00ab\u00a0tea\u00a0\u00bb\r\n<p>";
+    SourceEdit edit;
+    edit.setSource(page);
+    edit.selectAll();
+    edit.cut();
+    EXPECT_EQ(edit.source(), "");
+    edit.paste();
+    EXPECT_EQ(edit.source(), page);
+}
+
 TEST(SourceEdit, ColoursTheLineAfterAHugeOne)
 {
     SourceEdit edit;
