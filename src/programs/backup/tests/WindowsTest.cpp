@@ -3,6 +3,8 @@
 #include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
 #include "modal.h"
+#include "platform/system/Registry.h"
+#include "zqBase/Autobackup.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAction>
 #include <QCheckBox>
@@ -121,16 +123,18 @@ TEST_F(VaultWindows, OnlyASuccessClosesByItself)
 
 TEST_F(VaultWindows, FoundBackupsStayUntilTheUserDeletesThem)
 {
-    const QString found = ExpandPathMacros("%BACKUPS%/found/old.vfm");
-    QDir().mkpath(QFileInfo(found).path());
-    ASSERT_EQ(run(Backup, {{"storage_backup", found}, {"delete_backups", "c=5"}}).error, "");
+    platform::Registry::setValue(zqBase::AutobackupKey(), "BackupHome", root.path());
+    const auto back = qScopeGuard([] { platform::Registry::removeValue(zqBase::AutobackupKey(), "BackupHome"); });
+    ASSERT_EQ(run(Backup, {{"delete_backups", "c=5"}}).error, "");
     for (const bool parked : {false, true}) {
         inRestoreWindow([](QDialog &dialog) {
             answer("Folders for scanning", QDialogButtonBox::Ok);
             control<QPushButton>(dialog, "btnFind").click();
         });
-        ASSERT_EQ(LoadBackupList().size(), 1);
-        EXPECT_EQ(LoadBackupList()[0].parked, parked) << "only one that the list knows keeps its mark";
+        const auto listed = LoadBackupList();
+        ASSERT_EQ(listed.size(), 1);
+        EXPECT_EQ(listed[0].fileName, backup);
+        EXPECT_EQ(listed[0].parked, parked) << "only one that the list knows keeps its mark";
         SaveBackupList({});
     }
 }
