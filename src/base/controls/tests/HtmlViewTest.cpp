@@ -1,3 +1,4 @@
+#include "painted.h"
 #include "print.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "platform/objects/Exception.h"
@@ -7,6 +8,7 @@
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPrinter>
@@ -66,6 +68,15 @@ TEST_F(HtmlViews, LinksReachTheHandlerAsWritten)
     EXPECT_EQ(view.accessibleDescription(), "there");
     QTest::keyClick(&view, Qt::Key_Return);
     EXPECT_EQ(followed, QStringList({"Page 2.htm"}));
+}
+
+TEST_F(HtmlViews, ShowWhetherTheyHaveTheFocus)
+{
+    QLineEdit other(&view);
+    other.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&view));
+    for (QWidget *next : std::initializer_list<QWidget *>{&view, &other, &view})
+        EXPECT_FALSE(painted(*view.viewport(), [next] { next->setFocus(); }).isEmpty());
 }
 
 TEST_F(HtmlViews, LinksWithinThePageScroll)

@@ -296,12 +296,19 @@ void HtmlView::keyPressEvent(QKeyEvent *event)
 void HtmlView::focusInEvent(QFocusEvent *event)
 {
     QAbstractScrollArea::focusInEvent(event);
+    viewport()->update();
     const bool back = event->reason() == Qt::BacktabFocusReason;
     if (!back && event->reason() != Qt::TabFocusReason)
         return;
     m_focused = -1;
     if (!m_page->links().empty())
         focusNextPrevChild(!back);
+}
+
+void HtmlView::focusOutEvent(QFocusEvent *event)
+{
+    QAbstractScrollArea::focusOutEvent(event);
+    viewport()->update();
 }
 
 // Tab goes through the links before it leaves the page.

@@ -62,7 +62,7 @@ TEST(Report, TellsSettingsAsTheyAre)
 TEST(Report, KnowsTheSystem)
 {
     const QString report = zqcommon::GetSorvanedeskVersionsInfo(255).join('\n');
-    for (const char *part : {"\nOS - ", "\nCPU - ", " KB\n", "\nCodepage - ", "\nBias = ", "\nlibQt6Core.so.6", "\nUsername: "})
+    for (const char *part : {"\nOS - ", "\nCPU - ", " KB\n", "\nCodepage - ", "\nBias = ", "\nlibQt6Core.so.6", "\nlibcurl.so.4", "\nUsername: "})
         EXPECT_TRUE(report.contains(part)) << part << " in\n" << report;
 }
 

@@ -3,13 +3,14 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/STItemProp.h"
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QLibraryInfo>
 #include <QLocale>
 #include <QSysInfo>
 #include <QTimeZone>
 #include <langinfo.h>
-#include <link.h>
 
 namespace zqcommon {
 
@@ -61,23 +62,14 @@ QStringList locale()
             QStringLiteral("Bias = %1  %2").arg(-zone.offsetFromUtc(now) / 60).arg(QString::fromUtf8(zone.id()))};
 }
 
-// Those of the system that we depend on most. A library's real file name tells its version.
+// Those of the system that we depend on most. Some load with their first use only.
 QStringList libraries()
 {
-    QStringList files;
-    dl_iterate_phdr(
-        [](dl_phdr_info *info, size_t, void *found) {
-            *static_cast<QStringList *>(found) += QFile::decodeName(info->dlpi_name);
-            return 0;
-        },
-        &files);
+    const QDir folder(QLibraryInfo::path(QLibraryInfo::LibrariesPath));
     QStringList lines{"--- Other Library Information ---"};
-    for (const char *name : {"libc", "libQt6Core", "libQt6WebEngineCore", "libfbclient", "libcurl", "libssl", "libxml2"}) {
-        for (const QString &file : std::as_const(files)) {
-            const QFileInfo info(QFileInfo(file).canonicalFilePath());
-            if (QFileInfo(file).fileName().startsWith(QLatin1String(name) + ".so"))
-                lines += info.fileName() + " : " + QLocale().toString(info.lastModified(), QLocale::ShortFormat);
-        }
+    for (const QString name : {"libc", "libQt6Core", "libQt6WebEngineCore", "libfbclient", "libcurl", "libssl", "libxml2"}) {
+        for (const QFileInfo &file : folder.entryInfoList({name + ".so.*"}, QDir::Files | QDir::NoSymLinks))
+            lines += file.fileName() + " : " + QLocale().toString(file.lastModified(), QLocale::ShortFormat);
     }
     return lines;
 }

@@ -1,5 +1,6 @@
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "modal.h"
+#include "painted.h"
 #include "print.h"
 #include <QClipboard>
 #include <QTest>
@@ -92,24 +93,8 @@ TEST(PhraseDialog, PaintsTheNameAnewBesideItsMark)
     dialog.show();
     auto &name = control<QLineEdit>(dialog, "NameEdit");
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&dialog));
-    struct : QObject
-    {
-        bool eventFilter(QObject *, QEvent *event) override
-        {
-            if (event->type() == QEvent::Paint)
-                region += static_cast<QPaintEvent *>(event)->region();
-            return false;
-        }
-        QRegion region;
-    } painted;
-    name.installEventFilter(&painted);
-    for (const char *mark : {"btnMark3", "btnMark-1"}) {
-        QCoreApplication::processEvents();
-        painted.region = {};
-        control<QToolButton>(dialog, mark).click();
-        QCoreApplication::processEvents();
-        EXPECT_EQ(painted.region.boundingRect(), name.rect()) << mark;
-    }
+    for (const char *mark : {"btnMark3", "btnMark-1"})
+        EXPECT_EQ(painted(name, [&] { control<QToolButton>(dialog, mark).click(); }).boundingRect(), name.rect()) << mark;
 }
 
 TEST_F(PhraseList, NothingChecksMoreThanTheLimit)

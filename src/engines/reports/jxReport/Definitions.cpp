@@ -6,7 +6,10 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqxml/XmlUtils.h"
+#include <QDateTime>
 #include <QFileInfo>
+#include <map>
+#include <mutex>
 
 using jxFactory::IzqArchive;
 using zqxml::TXmlDocument;
@@ -16,10 +19,14 @@ using zqxml::TXmlNodeSet;
 namespace jxReport {
 namespace {
 
+QString archiveFile()
+{
+    return jxRenderer::ExpandReportMacros("%corepath%/Templates/jxReport.dat");
+}
+
 Ref<IzqArchive> openArchive()
 {
-    return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")
-        ->OpenArchive(jxRenderer::ExpandReportMacros("%corepath%/Templates/jxReport.dat"), jxFactory::ReadOnly);
+    return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchive(archiveFile(), jxFactory::ReadOnly);
 }
 
 class TreportDocument2 : public Object<IreportTransformDocument>
@@ -69,14 +76,13 @@ private:
     const Ref<IzqArchive> m_archive;
 };
 
-} // namespace
-
-TreportDat::TreportDat()
+TXmlDocument readList()
 {
+    TXmlDocument document;
     const auto archive = openArchive();
     if (const auto list = archive->FindObject("reports"))
-        m_document = TXmlDocument::CreateFromDoc(list->GetData());
-    TXmlNode reports = zqxml::xmlEvalFirstChild(m_document.GetRootNode(), u"reportmenu/reports");
+        document = TXmlDocument::CreateFromDoc(list->GetData());
+    TXmlNode reports = zqxml::xmlEvalFirstChild(document.GetRootNode(), u"reportmenu/reports");
     if (const auto list = archive->FindObject("online"); list && reports) {
         const TXmlDocument online = TXmlDocument::CreateFromDoc(list->GetData());
         for (const TXmlNode report : online.GetRootNode().FirstElement("reports").Elements("report"))
@@ -84,11 +90,22 @@ TreportDat::TreportDat()
         if (const TXmlNode groups = online.GetRootNode().FirstElement("groups"))
             reports.InsertPrevSibling(groups.Clone());
     }
+    return document;
 }
 
-TXmlNode TreportDat::GetReportNode(const QString &reportId) const
+} // namespace
+
+TXmlNode GetReportNode(const QString &reportId)
 {
-    const TXmlNode root = m_document.GetRootNode();
+    // Reading it takes longer than a short report. What an update of the file has replaced may still be in use.
+    static std::mutex guard;
+    static std::map<std::pair<QDateTime, qint64>, TXmlDocument> lists;
+    const std::lock_guard lock(guard);
+    const QFileInfo file(archiveFile());
+    TXmlDocument &list = lists[{file.lastModified(), file.size()}];
+    if (!list)
+        list = readList();
+    const TXmlNode root = list.GetRootNode();
     if (reportId.isEmpty())
         return root;
     for (const QString &spelling : {reportId, reportId.toLower(), reportId.toUpper()})

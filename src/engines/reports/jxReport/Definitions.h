@@ -4,16 +4,8 @@
 
 namespace jxReport {
 
-class TreportDat
-{
-public:
-    TreportDat();
-    // Without an id the list itself. Throws when there is no such report.
-    zqxml::TXmlNode GetReportNode(const QString &reportId) const;
-
-private:
-    zqxml::TXmlDocument m_document;
-};
+// Without an id the list itself. Throws when there is no such report. Lasts until the end.
+zqxml::TXmlNode GetReportNode(const QString &reportId);
 
 Ref<IreportTransformStorage> OpenDefinitions();
 

@@ -13,17 +13,7 @@ public:
     Ref<IjxReport> CreateReport(const QString &reportId) override { return NewReport(reportId); }
     Ref<IjxReportMessage> CreateReportMessage() override { return NewReportMessage(); }
     Ref<IInterface> CreateDataSource(const Guid &source) override { return NewDataSource(source); }
-    zqxml::TXmlNode GetReportNode(const QString &reportId) override
-    {
-        const std::lock_guard lock(m_mutex);
-        if (!m_list)
-            m_list = std::make_unique<TreportDat>();
-        return m_list->GetReportNode(reportId);
-    }
-
-private:
-    std::mutex m_mutex;
-    std::unique_ptr<TreportDat> m_list;
+    zqxml::TXmlNode GetReportNode(const QString &reportId) override { return jxReport::GetReportNode(reportId); }
 };
 
 } // namespace

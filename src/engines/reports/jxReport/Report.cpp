@@ -130,8 +130,7 @@ Ref<IreportTranslation> TjxReport::translation()
 QString TjxReport::loadDefinition()
 {
     const QString reportId = param("report::id");
-    const TreportDat list;
-    const zqxml::TXmlNode report = list.GetReportNode(reportId);
+    const zqxml::TXmlNode report = GetReportNode(reportId);
     setDefault("report::fullname", report.GetAttrValue("name"));
     setDefault("report::description", report.GetAttrValue("description"));
     setDefault("report::plugin", report.GetAttrValue("plugin"));

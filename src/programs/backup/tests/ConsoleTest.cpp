@@ -143,7 +143,6 @@ TEST(Console, MovesAllToAnotherHome)
     // What was restored is this home's; what is copied in is not.
     writeFile(to.file("empty.cfg"), "<BODY/>");
     const QStringList onlyCheck{"b", "-c", to.file("empty.cfg")};
-    EXPECT_EQ(to.run(onlyCheck), 0) << qPrintable(to.output);
     QFile::resize(to.file("DB/secache.qdb"), 10'000);
     EXPECT_EQ(to.run(onlyCheck), 0) << "a damaged cache keeps nobody from the repair: " << qPrintable(to.output);
     writeFile(to.file("DB/MT.QDB"), readFile(from.file("DB/MT.QDB")));

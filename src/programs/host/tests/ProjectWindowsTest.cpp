@@ -291,6 +291,13 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
     }
     const int first = ReadToolLastProject(plugin);
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(first, plugin));
+    {
+        Person person({[](QWidget &window) { window.findChild<QPushButton *>("btNewSite")->click(); },
+                       type("edAddress", "http://added.test/"), type("edDescription", "Added meanwhile"), press(Qt::Key_Return), press(Qt::Key_Return),
+                       press(Qt::Key_Return), press(Qt::Key_Return), press(Qt::Key_Return)});
+        StartToolWithProject(plugin);
+    }
+    EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Added meanwhile");
 }
 
 TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)

@@ -103,6 +103,7 @@ MapTree::MapTree(TaskMap &map, const QStringList &collapsed) : m_map(map), m_col
     setSelectionMode(ExtendedSelection);
     setSelectionBehavior(SelectItems);
     setAllColumnsShowFocus(false);
+    connect(selectionModel(), &QItemSelectionModel::currentChanged, viewport(), qOverload<>(&QWidget::update)); // Qt leaves out the indentation
     setExpandsOnDoubleClick(false);
     setVerticalScrollMode(ScrollPerItem); // or rows with extended info would all have to be measured
     setAccessibleName(tr("Task map"));

@@ -1,3 +1,4 @@
+#include "painted.h"
 #include "window.h"
 #include <QMenu>
 #include <QToolTip>
@@ -10,8 +11,8 @@ using testing::ElementsAre, testing::HasSubstr;
 TEST_F(Window, AddsRunsAndDeletesATaskByKeys)
 {
     open();
-    for (const auto key : {Qt::Key_Down, Qt::Key_Right})
-        QTest::keyClick(&map(), key);
+    EXPECT_EQ(painted(*map().viewport(), [&] { QTest::keyClick(&map(), Qt::Key_Down); }).boundingRect().left(), 0) << "the frame around a name";
+    QTest::keyClick(&map(), Qt::Key_Right);
     inDialog([&] { QTest::keyClick(&map(), Qt::Key_Return); }, [](QDialog &) {});
     EXPECT_EQ(m_jobs->Count(), 0);
     inDialog([&] { QTest::keyClick(&map(), Qt::Key_Return); }, [](QDialog &dialog) { okButton(dialog).click(); });

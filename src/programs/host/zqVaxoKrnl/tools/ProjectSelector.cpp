@@ -14,6 +14,7 @@
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QMessageBox>
+#include <QPointer>
 
 namespace zqVaxoKrnl {
 
@@ -28,6 +29,7 @@ class TfrmSiteSelector : public QDialog
 public:
     TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<ISiteGeneric> &demo, const Ref<ISiteGeneric> &last, int proposal);
     int Project() const;
+    void Choose(int project);
     void done(int result) override;
 
 private:
@@ -41,6 +43,8 @@ private:
     QDialogButtonBox *m_buttons;
 };
 
+static QPointer<TfrmSiteSelector> s_selector;
+
 TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<ISiteGeneric> &demo, const Ref<ISiteGeneric> &last, int proposal)
     : QDialog(HostForm()), m_demo(demo), m_last(last), m_list(new zqVaxoCtrls::TTreeFrame(plugin, false)),
       m_demoChoice(named("rbDemo", new QRadioButton(tr("&Demo project") + tr(" (an empty example)")))),
@@ -49,6 +53,7 @@ TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<I
       m_listChoice(named("rbList", new QRadioButton(tr("&Select from list:")))), m_never(named("cbNever", new QCheckBox(tr("Don't show again")))),
       m_buttons(okCancel(this))
 {
+    s_selector = this;
     setWindowTitle(tr("Project Selector"));
     setProperty("helpContext", 20030);
     setLayout(dialogLayout(banner(tr("%1 for...").arg(plugin->Info().longCaption), tr("Choose a project.")),
@@ -90,6 +95,15 @@ int TfrmSiteSelector::Project() const
     const QRadioButton *choice = m_demoChoice->isChecked() ? m_demoChoice : m_lastChoice;
     const auto &project = m_demoChoice->isChecked() ? m_demo : m_last;
     return choice->isEnabled() && project ? project->GetId() : 0;
+}
+
+void TfrmSiteSelector::Choose(int project)
+{
+    if (!m_list->Lists(project)) // the user has searched for another
+        return;
+    m_list->SetProject(project);
+    m_listChoice->setChecked(true);
+    m_buttons->button(QDialogButtonBox::Ok)->setFocus();
 }
 
 void TfrmSiteSelector::done(int result)
@@ -154,6 +168,8 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
 void ProposeProject(int project)
 {
     s_proposed = project;
+    if (s_selector) // whose list hears of a new one first
+        QMetaObject::invokeMethod(s_selector, [project] { s_selector->Choose(project); }, Qt::QueuedConnection);
 }
 
 void AddSelectorSwitch(THostForm &form)
