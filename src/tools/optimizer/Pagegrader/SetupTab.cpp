@@ -22,12 +22,17 @@ QString WithKeywords(const QString &list, const QString &more)
 
 QString WithNewKeywords(const QString &list, const QStringList &keywords)
 {
-    QStringList added;
-    for (const QString &keyword : keywords) {
-        if (!list.contains(keyword, Qt::CaseInsensitive) && !added.contains(keyword, Qt::CaseInsensitive))
-            added += keyword;
+    QStringList all;
+    for (const QString &line : list.split(u'\n')) { // as loaded files have them
+        for (const QString &keyword : line.split(u','))
+            all += keyword.simplified();
     }
-    return WithKeywords(list, added.join(", "));
+    const qsizetype old = all.size();
+    for (const QString &keyword : keywords) {
+        if (!all.contains(keyword.simplified(), Qt::CaseInsensitive))
+            all += keyword.simplified();
+    }
+    return WithKeywords(list, all.mid(old).join(", "));
 }
 
 SetupTab::SetupTab(PageSheet &pages)
