@@ -299,14 +299,14 @@ TEST_F(MonitoringWindow, EditsContacts)
         answer("Error", QDialogButtonBox::Ok);
         press(dialog, QDialogButtonBox::Ok);
         control<QPushButton>(dialog, "btnRestoreDefault").click();
-        control<QPlainTextEdit>(dialog, "edBody0").setPlainText("\n<b>NAME</b> &amp; Söhne\n1 < 2");
+        control<QPlainTextEdit>(dialog, "edBody0").setPlainText("\n<b>NAME</b> &amp; Söhne <NAME> <ann@host.example>\n1 < 2");
         control<QPushButton>(dialog, "btnApllyAll").click();
         press(dialog, QDialogButtonBox::Ok);
     });
     click("acNewContact");
     ASSERT_EQ(atService().labels.size(), 2);
     for (const OnlineElement &label : std::as_const(atService().labels)) {
-        EXPECT_EQ(QByteArray::fromBase64(label.children[1]["ct_Text"].toLatin1()), "\r\nNAME & Söhne\r\n1 < 2");
+        EXPECT_EQ(QByteArray::fromBase64(label.children[1]["ct_Text"].toLatin1()), "\r\nNAME & Söhne NAME <ann@host.example>\r\n1 < 2");
         EXPECT_EQ(QByteArray::fromBase64(label.children[5]["ct_Text"].toLatin1()), "\r\nREPORT\r\n");
     }
 
