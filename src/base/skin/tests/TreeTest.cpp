@@ -10,6 +10,7 @@
 #include <QMenu>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTest>
 #include <QToolTip>
 #include <gmock/gmock.h>
@@ -179,6 +180,21 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     tree.Clear();
     EXPECT_THAT(told, ElementsAre(rows[1], rows[2], rows[0], nullptr));
     EXPECT_EQ(countRows(tree), 0);
+}
+
+TEST_F(Tree, TheFocusedRowStaysInSightWhenTheListGetsLower)
+{
+    for (int i = 0; i < 20; ++i)
+        tree.add({i});
+    tree.resize(300, 800);
+    tree.show();
+    TNode *row = *(tree.Root()->children().begin() + 12);
+    tree.SetNodeFocused(row);
+    tree.resize(300, 120);
+    EXPECT_TRUE(tree.viewport()->rect().contains(tree.visualRect(tree.currentIndex()).center()));
+    tree.verticalScrollBar()->setValue(0); // he looks elsewhere
+    tree.resize(300, 100);
+    EXPECT_EQ(tree.verticalScrollBar()->value(), 0);
 }
 
 TEST_F(Tree, AMenuClosesWhenItsRowLeaves)

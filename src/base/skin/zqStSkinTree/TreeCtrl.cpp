@@ -244,8 +244,14 @@ void TTree::selectionChanged(const QItemSelection &selected, const QItemSelectio
 
 void TTree::resizeEvent(QResizeEvent *event)
 {
+    const bool wasInSight = QRect({}, event->oldSize()).intersects(visualRect(currentIndex()));
     QTreeView::resizeEvent(event);
     m_header->fill();
+    if (wasInSight) { // else the row that is worked on would hide when other parts of the window need room
+        const int left = horizontalScrollBar()->value();
+        scrollTo(currentIndex());
+        horizontalScrollBar()->setValue(left);
+    }
 }
 
 void TTree::contextMenuEvent(QContextMenuEvent *event)
