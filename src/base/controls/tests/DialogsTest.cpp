@@ -246,6 +246,12 @@ TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)
     edit->paste();
     QApplication::processEvents();
     EXPECT_EQ(folder, "/home/ann/My site 100%");
+
+    edit->clear();
+    edit->insert("~/"); // else a folder of that name would be made
+    QApplication::processEvents();
+    edit->insert("maps");
+    EXPECT_EQ(folder, QDir::homePath() + "/maps");
 }
 
 TEST(FileDialogs, OnlyAShorterFileIsResumed)

@@ -3,6 +3,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>
+#include <QDir>
 #include <QFileDialog>
 #include <QUrl>
 
@@ -16,10 +17,12 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
             edit->setText(chosen);
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));
-    // What was copied in a file manager is pasted as an address. Queued, since others are told of it first.
+    // What was copied in a file manager is pasted as an address, and only shells know "~". Queued, since others are told of it first.
     const auto takeAddress = [edit](const QString &text) {
         if (text.startsWith(u"file:///"))
             edit->setText(QUrl(text).toLocalFile());
+        else if (text.startsWith(u"~/"))
+            edit->setText(QDir::homePath() + text.sliced(1));
     };
     QObject::connect(edit, &QLineEdit::textEdited, edit, takeAddress, Qt::QueuedConnection);
     return edit;

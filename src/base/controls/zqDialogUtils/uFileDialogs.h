@@ -1,5 +1,5 @@
 #pragma once
-// Line edits that a dialog can fill, opened by their button or F4. What was typed counts as much as what was chosen.
+// Line edits for a path on this computer that a dialog can fill, opened by their button or F4. What was typed counts as much as what was chosen.
 //
 //     field(tr("Logo"), fileEdit(edited.logo, tr("Pictures (*.png *.jpg *.svg)")))
 #include <QString>

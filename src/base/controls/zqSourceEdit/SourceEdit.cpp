@@ -2,6 +2,7 @@
 #include "zqSourceEdit/PlainText.h"
 #include "zqStSkins/cssColors.h"
 #include <QFontDatabase>
+#include <QMimeData>
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
@@ -243,6 +244,14 @@ void SourceEdit::keyPressEvent(QKeyEvent *event)
     } else {
         QPlainTextEdit::keyPressEvent(event);
     }
+}
+
+// Qt's own makes plain blanks of those that don't break.
+QMimeData *SourceEdit::createMimeDataFromSelection() const
+{
+    auto copied = new QMimeData;
+    copied->setText(textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n'));
+    return copied;
 }
 
 int SourceEdit::numbersWidth() const

@@ -11,7 +11,6 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -249,7 +248,8 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
 
 int main(int argc, char **argv)
 {
-    platform::Application application(argc, argv, platform::Application::Console);
+    const QCoreApplication application(argc, argv);
+    std::signal(SIGPIPE, SIG_IGN); // the browser may end first
     const bool debug = option("debug").toInt() > 0;
     try {
         const QString input = option("input");

@@ -135,11 +135,10 @@ void JobStore::storeMessages()
     }
 }
 
-static void setExitCode(Transaction &transaction, int session, int job, int exitCode)
+static void setExitCode(Transaction &transaction, int session, int job, int exitCode, const TimeStamp &end)
 {
-    const TimeStamp now = TimeStamp::now();
     transaction.execute("UPDATE JOBSESSIONS SET END_DATE = :DAY, END_TIME = :TIME, EXIT_CODE = :CODE WHERE SESSION_ID = :ID",
-                        now.day(), now.milliseconds(), exitCode, session);
+                        end.day(), end.milliseconds(), exitCode, session);
     transaction.execute("UPDATE JOBS SET LAST_EXIT_CODE = :CODE WHERE JOB_ID = :ID", exitCode, job);
 }
 
@@ -147,7 +146,7 @@ void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
 {
     storeMessages(); // its last ones
     write([&](Transaction &transaction) {
-        setExitCode(transaction, session, job, exitCode);
+        setExitCode(transaction, session, job, exitCode, TimeStamp::now());
         const auto unlessEmpty = [](const QString &text) { return text.isEmpty() ? QVariant() : text; }; // an empty blob costs a read too
         transaction.execute("UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
                             " WHERE SESSION_ID = :ID",
@@ -163,7 +162,7 @@ void JobStore::closeLeftOpen()
             sessions.append({open.integer(0), open.integer(1)});
         for (const auto &[session, job] : sessions) {
             insertMessages(transaction, {{session, {.text = tr("The program ended before the task did."), .kind = 2}}});
-            setExitCode(transaction, session, job, core::FailedOrCancelled);
+            setExitCode(transaction, session, job, core::FailedOrCancelled, {}); // nobody knows when
         }
     });
 }

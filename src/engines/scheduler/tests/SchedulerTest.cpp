@@ -239,8 +239,8 @@ TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
     execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, EXIT_CODE)"
                     " VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2, 1)").arg(job).arg(today - 61));
     restart();
-    EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_LEVEL FROM JOBSESSIONS S LEFT JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"),
-              QStringList("4 2")); // and the old one is gone
+    EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_LEVEL, S.END_DATE FROM JOBSESSIONS S LEFT JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"),
+              QStringList("4 2 0")); // and the old one is gone
     EXPECT_EQ(m_jobs->ByJobId(job)->LastExitCode(), core::FailedOrCancelled);
 
     for (int i = 0; i < 3; ++i) {

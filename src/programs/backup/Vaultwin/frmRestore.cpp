@@ -236,7 +236,7 @@ private:
         auto list = LoadBackupList();
         for (BackupInfo backup : found) {
             const auto known = std::ranges::find(list, backup.fileName, &BackupInfo::fileName);
-            backup.parked = known != list.end() && known->parked;
+            backup.parked = known == list.end() || known->parked; // whoever looks for old backups doesn't want them deleted
             SetBackupListEntry(list, backup);
         }
         SaveBackupList(list);

@@ -3,6 +3,8 @@
 #include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
 #include "modal.h"
+#include "platform/system/Registry.h"
+#include "zqBase/Autobackup.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAction>
 #include <QCheckBox>
@@ -55,15 +57,17 @@ protected:
 
 } // namespace
 
-TEST_F(VaultWindows, ABackupOfABareNameIsFoundAgain)
+TEST_F(VaultWindows, ABackupWithoutAWholePathIsFoundAgain)
 {
-    inDialog("Sorvane Vaultry - Create", [](QDialog &dialog) {
-        control<QLineEdit>(dialog, "edFileName").setText("monday");
-        press(dialog, QDialogButtonBox::Ok);
-    });
-    const auto asking = config({{"storage_backup", ""}});
-    EXPECT_TRUE(Vaultwin::ShowMakeBackupDialog(asking));
-    EXPECT_EQ(asking->GetOptions()->GetValue("storage_backup").toString(), ExpandPathMacros("%BACKUPS%/monday.vfm"));
+    for (const QString name : {"monday", " 2026/monday"}) {
+        inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
+            control<QLineEdit>(dialog, "edFileName").setText(name);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+        const auto asking = config({{"storage_backup", ""}});
+        EXPECT_TRUE(Vaultwin::ShowMakeBackupDialog(asking));
+        EXPECT_EQ(asking->GetOptions()->GetValue("storage_backup").toString(), ExpandPathMacros("%BACKUPS%/" + name.trimmed() + ".vfm"));
+    }
 }
 
 TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
@@ -115,6 +119,24 @@ TEST_F(VaultWindows, OnlyASuccessClosesByItself)
     EXPECT_THAT(results, ElementsAre(Has("Data files restoring error")));
     EXPECT_EQ(Vaultwin::LastExitCode, Failed);
     EXPECT_EQ(state(), "saved|saved");
+}
+
+TEST_F(VaultWindows, FoundBackupsStayUntilTheUserDeletesThem)
+{
+    platform::Registry::setValue(zqBase::AutobackupKey(), "BackupHome", root.path());
+    const auto back = qScopeGuard([] { platform::Registry::removeValue(zqBase::AutobackupKey(), "BackupHome"); });
+    ASSERT_EQ(run(Backup, {{"delete_backups", "c=5"}}).error, "");
+    for (const bool parked : {false, true}) {
+        inRestoreWindow([](QDialog &dialog) {
+            answer("Folders for scanning", QDialogButtonBox::Ok);
+            control<QPushButton>(dialog, "btnFind").click();
+        });
+        const auto listed = LoadBackupList();
+        ASSERT_EQ(listed.size(), 1);
+        EXPECT_EQ(listed[0].fileName, backup);
+        EXPECT_EQ(listed[0].parked, parked) << "only one that the list knows keeps its mark";
+        SaveBackupList({});
+    }
 }
 
 TEST_F(VaultWindows, BackupsAreParkedAndDeleted)

@@ -163,6 +163,31 @@ TEST(PageLists, KeepTheirFolderWhenTheScanOfAnotherIsCancelled)
     EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{file, true}}));
 }
 
+TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
+{
+    const QTemporaryDir drive;
+    const QString site = drive.filePath(u"site"_s), file = site + u"/a.html"_s;
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, {{file, false}, {site + u"/b.html"_s, true}});
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, site);
+    frame->GetListData()->Table(u"selections"_s)->AddRow()->SetValue(u"value"_s, site + u"/en"_s);
+    const auto result = [&] {
+        const auto list = frame->GetListResult();
+        return pages(list).keys() + QStringList(list->Table(u"selections"_s)->FirstRow()->GetValue(u"value"_s).toString());
+    };
+    frame->CreateListFrame(&window);
+    const QStringList all{file, site + u"/b.html"_s, site + u"/en"_s};
+    EXPECT_EQ(result(), all);
+    window.findChild<QPushButton *>(u"RescanBtn"_s)->click();
+    EXPECT_EQ(result(), all);
+
+    QDir().mkpath(site + u"/en"_s);
+    platform::writeFile(file, "x");
+    frame->CreateListFrame(&window);
+    EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
+}
+
 TEST(PageLists, TakeFilesFromTheClipboard)
 {
     const QTemporaryDir site;

@@ -78,6 +78,16 @@ static QString withSlash(const QString &text)
     return text.isEmpty() || text.endsWith(u'/') ? text : text + u'/';
 }
 
+static bool areAllMissing(IjxData &data)
+{
+    const auto table = data.FindTable(u"data"_s);
+    auto row = table ? table->FirstRow() : nullptr;
+    const bool isEmpty = !row;
+    while (row && !QFileInfo::exists(row->GetValue(u"value"_s).toString()))
+        row = row->NextRow();
+    return !row && !isEmpty;
+}
+
 TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<IjxData> &data)
     : m_params(params), m_most(Param(*params, "c_attr_maxchecked", -1)), m_tree(named("CheckedTree", new TTree))
 {
@@ -93,7 +103,7 @@ TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<
 
     build();
     if (data)
-        load(*data);
+        load(*data, m_entries.kind == TEntries::Files && areAllMissing(*data));
     limitChecked();
     ShowChecked();
 }
@@ -235,7 +245,8 @@ bool TCheckLstFrame::add(const QString &entry, bool checked)
     return true;
 }
 
-void TCheckLstFrame::load(IjxData &data)
+// A list whose files are all missing stays whole: their drive may come back, and the tool forgets what it knows of pages that leave.
+void TCheckLstFrame::load(IjxData &data, bool isMissing)
 {
     if (m_entries.kind == TEntries::Files) {
         if (m_rows.empty()) {
@@ -244,11 +255,12 @@ void TCheckLstFrame::load(IjxData &data)
             m_mask = Param(*data.Params(), "filemask", m_mask);
         }
         Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), true);
-        m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
+        if (!isMissing)
+            m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
         if (m_selections.isEmpty() && QFileInfo(m_entries.root).isDir())
             m_selections.insert(QDir::cleanPath(m_entries.root), true);
     }
-    const bool asTheyAre = !Param(*m_params, "c_attr_needcheck_input", true);
+    const bool asTheyAre = isMissing || !Param(*m_params, "c_attr_needcheck_input", true);
     const TTree::TUpdate update(*m_tree);
     const auto table = data.FindTable(u"data"_s);
     for (auto row = table ? table->FirstRow() : nullptr; row; row = row->NextRow()) {
@@ -496,6 +508,8 @@ void TCheckLstFrame::scanFolders(QString root, QString mask, Gradecommon::Checke
                    .stop = [&] { return bool(stopped); }});
     if (!work.frameLives() || stopped)
         return;
+    if (found.isEmpty() && !QFileInfo::exists(root))
+        return warn(tr("Folder %1 does not exist.").arg(root));
     m_entries.root = std::move(root);
     m_mask = std::move(mask);
     m_selections = std::move(selections);

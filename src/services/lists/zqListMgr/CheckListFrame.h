@@ -39,7 +39,7 @@ private:
 
     const QString &entry(const TNode &row) const { return *reinterpret_cast<const QString *>(row.data); }
     bool add(const QString &entry, bool checked);
-    void load(jxFactory::IjxData &data);
+    void load(jxFactory::IjxData &data, bool isMissing = false);
     void remove(const Nodes &rows);
     Nodes chosen() const;
 

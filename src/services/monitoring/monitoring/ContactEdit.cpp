@@ -157,6 +157,15 @@ void TfmContactEdit::showTags(int kind)
         m_tags->add({TCell{.text = tag, .style = "green_bold"}, m_defaults.Description(tag)});
 }
 
+// A tag in angle brackets, as the dialog's own hint writes it, is no markup.
+QString TfmContactEdit::bodyOf(int kind) const
+{
+    QString body = m_messages[kind].body->toPlainText();
+    for (const QString &tag : m_defaults.Tags(kind))
+        body.replace(u'<' + tag + u'>', tag);
+    return WithoutMarkup(body);
+}
+
 bool TfmContactEdit::checkFields()
 {
     const auto isGiven = [](const QString &value) { return !value.isEmpty(); };
@@ -177,7 +186,7 @@ bool TfmContactEdit::checkWeekReport()
     const Message &report = m_messages[WeekReport];
     if (!report.wanted->isChecked())
         return true;
-    if (!WithoutMarkup(report.body->toPlainText()).contains(QRegularExpression("\\bREPORT\\b"))) {
+    if (!bodyOf(WeekReport).contains(QRegularExpression("\\bREPORT\\b"))) {
         QMessageBox::critical(this, tr("Error"), tr("The \"Weekly monitoring report\" template is missing the REPORT tag.\r\nIf you choose to send Weekly "
             "monitoring reports, you must include this\r\ntag. Please revise your template and make sure it is present there."));
         m_templates->setCurrentIndex(WeekReport);
@@ -206,7 +215,7 @@ void TfmContactEdit::writeContact()
     for (int kind = 0; kind < m_messages.size(); ++kind) {
         const Message &message = m_messages[kind];
         service.SetAttrValue(MessageKinds[kind].Switch, message.wanted->isChecked() ? "1" : "0");
-        WriteTemplate(m_contact, kind, {message.subject->toPlainText(), WithoutMarkup(message.body->toPlainText())});
+        WriteTemplate(m_contact, kind, {message.subject->toPlainText(), bodyOf(kind)});
     }
     m_contact.SetValue("modified", "1");
 }

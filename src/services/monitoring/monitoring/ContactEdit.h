@@ -29,6 +29,7 @@ private:
     QLayout *addMessage(int kind);
     void showTemplate(int kind, const TMessageTemplate &message);
     void showTags(int kind);
+    QString bodyOf(int kind) const;
     bool checkFields();
     bool checkWeekReport();
     void writeContact();

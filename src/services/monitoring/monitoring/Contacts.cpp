@@ -1,6 +1,7 @@
 #include "monitoring/Contacts.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
+#include <QRegularExpression>
 
 using Watchmgr::FindChild, zqxml::TXmlDocument, zqxml::TXmlNode;
 
@@ -62,8 +63,11 @@ QString WithoutMarkup(const QString &body)
 {
     if (!body.contains(u'<') && !body.contains(u'&'))
         return body;
+    // Addresses stand in such brackets too.
+    static const QRegularExpression noElement(R"(<(?!!|/?[a-z][a-z0-9]*[\s/>]))", QRegularExpression::CaseInsensitiveOption);
+    const QByteArray html = QString(body).replace(noElement, "&lt;").toUtf8();
     // The sign in front keeps empty lines at the beginning.
-    return zqxml::THtmlDocument::CreateFromMemory("<pre>." + body.toUtf8(), "utf-8").GetRootNode().GetContent().mid(1);
+    return zqxml::THtmlDocument::CreateFromMemory("<pre>." + html, "utf-8").GetRootNode().GetContent().mid(1);
 }
 
 TDefaultTemplates::TDefaultTemplates() : m_document(TXmlDocument::CreateFromFile(platform::programFile("Templates/monitoring/templates.xml"))) {}

@@ -245,6 +245,10 @@ TEST_F(MonitoringWindow, KeepsEditsUntilTheServiceHasThem)
     manager->CheckAnswer({"s_mntControl_crc=1"});
     ASSERT_TRUE(soon([&] { return contacts() == "Ann Other;Owner|Bob Smith;Bob"; }));
     EXPECT_TRUE(the("cbPOP3").isChecked());
+    for (const auto button : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
+        answer("Confirm", button);
+        EXPECT_EQ(window->CloseQuery(), button == QDialogButtonBox::Yes);
+    }
 
     service.next("mntControl", {.status = 5, .delay = 100ms});
     the("acApplyServices").click();
@@ -299,14 +303,14 @@ TEST_F(MonitoringWindow, EditsContacts)
         answer("Error", QDialogButtonBox::Ok);
         press(dialog, QDialogButtonBox::Ok);
         control<QPushButton>(dialog, "btnRestoreDefault").click();
-        control<QPlainTextEdit>(dialog, "edBody0").setPlainText("\n<b>NAME</b> &amp; Söhne\n1 < 2");
+        control<QPlainTextEdit>(dialog, "edBody0").setPlainText("\n<b>NAME</b> &amp; Söhne <NAME> <ann@host.example>\n1 < 2");
         control<QPushButton>(dialog, "btnApllyAll").click();
         press(dialog, QDialogButtonBox::Ok);
     });
     click("acNewContact");
     ASSERT_EQ(atService().labels.size(), 2);
     for (const OnlineElement &label : std::as_const(atService().labels)) {
-        EXPECT_EQ(QByteArray::fromBase64(label.children[1]["ct_Text"].toLatin1()), "\r\nNAME & Söhne\r\n1 < 2");
+        EXPECT_EQ(QByteArray::fromBase64(label.children[1]["ct_Text"].toLatin1()), "\r\nNAME & Söhne NAME <ann@host.example>\r\n1 < 2");
         EXPECT_EQ(QByteArray::fromBase64(label.children[5]["ct_Text"].toLatin1()), "\r\nREPORT\r\n");
     }
 

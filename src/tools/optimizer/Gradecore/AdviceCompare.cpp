@@ -295,7 +295,7 @@ void TAdviceCompareThread::fillListOfPages(TWideTemplateParser &parser, int keyw
     for (const int rank : Ranks.isEmpty() ? QList{0} : Ranks) {
         const auto found = std::ranges::find(competitors, rank, &TCompetitor::Rank);
         const TPageSource *page = found == competitors.end() ? nullptr : found->Page;
-        QString cell = page ? PageLinkCell(page->URL, page->URL) : tr("The search engine names no page at this rank.");
+        QString cell = page ? PageCell(*page, page->URL) : tr("The search engine names no page at this rank.");
         if (page && page->HasError())
             cell += u"<small class=\"down\">%1</small>"_s.arg(HtmlEscape(page->ErrorDetail));
         list += {columnName(rank), cell};

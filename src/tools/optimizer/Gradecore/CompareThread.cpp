@@ -168,7 +168,7 @@ void TCompareThread::writeReport()
     TTemplateParser parser;
     LoadReportConfig(parser, configFile());
     parser.TemplFileName = templateFile();
-    parser.VariableList = {u"V_REPORT_TITLE="_s + HtmlEscape(ReportTitle()), u"V_PAGE_LINK="_s + PageLinkCell(PageUrl, PageUrl),
+    parser.VariableList = {u"V_REPORT_TITLE="_s + HtmlEscape(ReportTitle()), u"V_PAGE_LINK="_s + PageCell(page, PageUrl),
                            u"V_KEYWORDS="_s + HtmlEscape(keywords), u"V_ERRFILE="_s + ErrorHelpLink(page.ErrorText),
                            u"V_ERRTEXT="_s + HtmlEscape(page.ErrorDetail)};
     FillCommonTemplateVariables(parser);

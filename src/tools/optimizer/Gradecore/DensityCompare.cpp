@@ -48,8 +48,8 @@ void TKeywordDensityCompareThread::Analyse()
 static QStringList totalsOf(const TPageSource &page, const QString &shown)
 {
     if (page.HasError())
-        return {PageLinkCell(page.URL, shown), ErrorCell(page.ErrorText), ErrorCell(page.ErrorText)};
-    return {PageLinkCell(page.URL, shown), QString::number(page.Density.TotalWordCount), QString::number(page.Density.StopWordCount)};
+        return {PageCell(page, shown), ErrorCell(page.ErrorText), ErrorCell(page.ErrorText)};
+    return {PageCell(page, shown), QString::number(page.Density.TotalWordCount), QString::number(page.Density.StopWordCount)};
 }
 
 static void addPhrases(TReportRows &rows, const std::vector<const TDensityRList *> &lists)

@@ -269,6 +269,7 @@ bool ReadDensityCache(TAnCache &cache, TPageSource &page, const TDensitySettings
             density.Areas.at(fields[0].toUInt()).at(fields[1].toUInt()).push_back({fields[2], fields[3].toInt(), fields[4].toDouble()});
         }
         page.Density = std::move(density);
+        page.LoadedURL = item.ReadString(Section, u"Page URL"_s);
         logRead(u"Density results for: "_s + page.URL);
         return true;
     });
@@ -287,6 +288,7 @@ void WriteDensityCache(TAnCache &cache, const TPageSource &page, const TDensityS
                     lines += QStringList{QString::number(area), QString::number(length), result.Phrase, QString::number(result.Quantity),
                                          QString::number(result.Density, 'g', 17)}.join(u'\t');
         item.WriteString(Section, u"Settings"_s, described(settings));
+        item.WriteString(Section, u"Page URL"_s, page.LoadedURL);
         item.WriteInteger(Section, u"Total number of words"_s, page.Density.TotalWordCount);
         item.WriteInteger(Section, u"Possible stop words"_s, page.Density.StopWordCount);
         return item.WriteStrings(Section, u"Phrases"_s, lines);

@@ -1,4 +1,5 @@
 #include "Gradecore/ReportText.h"
+#include "Gradecore/PageSource.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -48,6 +49,14 @@ QString PageLinkCell(const QString &address, const QString &shown)
         return BreakableText(shown);
     const QString target = isWeb ? address : QUrl::fromLocalFile(address).toString(QUrl::FullyEncoded);
     return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), BreakableText(shown));
+}
+
+QString PageCell(const TPageSource &page, const QString &shown)
+{
+    const QString cell = PageLinkCell(page.URL, shown), &loaded = page.LoadedURL;
+    if (loaded.isEmpty() || page.Local || TPageSource{page.URL}.IsAt(loaded))
+        return cell;
+    return cell + u"<small>"_s + tr("It redirects to %1.").arg(PageLinkCell(loaded, loaded)) + u"</small>"_s;
 }
 
 QString ErrorHelpLink(const QString &code)

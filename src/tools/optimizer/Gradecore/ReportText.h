@@ -4,12 +4,15 @@
 
 namespace Gradecore {
 
+struct TPageSource;
+
 // Anybody's text, also for an attribute: in a report it is neither markup nor a token.
 QString HtmlEscape(QStringView text);
 QString BreakableText(QStringView text); // the same, not for an attribute: long words may break, and don't widen their table
 
 QString LastPathSegment(const QString &address); // "/" when it ends with one
 QString PageLinkCell(const QString &address, const QString &shown); // takes plain texts; only web addresses and paths are links
+QString PageCell(const TPageSource &page, const QString &shown);    // also tells where the page has led: the figures are from there
 QString ErrorHelpLink(const QString &code);                         // escaped
 QString ErrorCell(const QString &code);                             // "Error 404", leading to its help
 

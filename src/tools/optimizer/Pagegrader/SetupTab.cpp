@@ -1,7 +1,8 @@
 #include "Pagegrader/SetupTab.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
-#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/PageViewer.h"
 #include <QFileDialog>
@@ -22,12 +23,17 @@ QString WithKeywords(const QString &list, const QString &more)
 
 QString WithNewKeywords(const QString &list, const QStringList &keywords)
 {
-    QStringList added;
-    for (const QString &keyword : keywords) {
-        if (!list.contains(keyword, Qt::CaseInsensitive) && !added.contains(keyword, Qt::CaseInsensitive))
-            added += keyword;
+    QStringList all;
+    for (const QString &line : list.split(u'\n')) { // as loaded files have them
+        for (const QString &keyword : line.split(u','))
+            all += keyword.simplified();
     }
-    return WithKeywords(list, added.join(", "));
+    const qsizetype old = all.size();
+    for (const QString &keyword : keywords) {
+        if (!all.contains(keyword.simplified(), Qt::CaseInsensitive))
+            all += keyword.simplified();
+    }
+    return WithKeywords(list, all.mid(old).join(", "));
 }
 
 SetupTab::SetupTab(PageSheet &pages)
@@ -99,7 +105,8 @@ void SetupTab::loadKeywords()
     if (file.isEmpty())
         return;
     saveList();
-    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, zqUTF::PageToUnicode(platform::readFile(file))); });
+    const QString keywords = zqUtils::TextColumn(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, keywords); });
     m_list->setPlainText(m_pages.page()->KeywordList);
 }
 

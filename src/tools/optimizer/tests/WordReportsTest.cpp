@@ -75,6 +75,18 @@ TEST_F(WordReports, TakesACompetitorFromTheCacheOnlyForTheSameSettings)
     EXPECT_THAT(rows(density({.Areas = 1 << daTitle, .Lengths = 0b11}, "/cached")), HasSubstr("|new cups|1|"));
 }
 
+TEST_F(WordReports, TellWhereAPageHasLed)
+{
+    serve("/green-tea.HTML", "<title>Tea</title>");
+    serve("/new", "<title>Cups</title>");
+    m_server.set("/old", {.status = 301, .lines = {"Location: /new"}});
+    for (const char *from : {"the web", "the cache"}) {
+        const std::string report = rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/old"));
+        EXPECT_THAT(report, HasSubstr("/oldIt redirects to " + m_server.url("/new").toStdString() + ".|1|0\n")) << from;
+        EXPECT_EQ(report.find("redirects"), report.rfind("redirects")) << from;
+    }
+}
+
 TEST_F(WordReports, ShowsWhatASpiderReads)
 {
     serve("/green-tea.HTML", "<title>The Green Tea</title><p>A cup of tea, SE_URL <a href='action://x?%3Cscript%3E'></a><img src=a.png alt='Green'>");

@@ -5,19 +5,45 @@ namespace Headedit {
 
 namespace {
 
-bool isInside(const QString &page, const QString &tag, int place)
+struct Element // places in the page; beyond its end for what has no end tag
 {
-    const QRegularExpression tags("<!--.*?-->|<(/?)" + tag + "(?:\\s[^<>]*)?>",
+    int from, inner, innerEnd, to;
+    bool isPlain; // has no attributes
+
+    bool holds(int place) const { return inner <= place && place < to; }
+};
+
+// By the tags that end no later than that.
+std::vector<Element> elementsOf(const QString &page, const QString &tag, int last = INT_MAX)
+{
+    const QRegularExpression tags("<!--.*?-->|<(/?)" + tag + "(\\s[^<>]*)?>",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    int depth = 0;
+    std::vector<Element> elements;
+    std::vector<size_t> open;
     for (auto matches = tags.globalMatch(page); matches.hasNext();) {
         const QRegularExpressionMatch match = matches.next();
-        if (match.capturedEnd() > place)
+        const int from = int(match.capturedStart()), to = int(match.capturedEnd()), beyond = int(page.size()) + 1;
+        if (to > last)
             break;
-        if (!match.captured().startsWith("<!--"))
-            depth = match.capturedLength(1) ? std::max(depth - 1, 0) : depth + 1;
+        if (match.captured().startsWith("<!--"))
+            continue;
+        if (!match.capturedLength(1)) {
+            open.push_back(elements.size());
+            elements.push_back({from, to, beyond, beyond, !match.capturedLength(2)});
+        } else if (open.empty()) {
+            elements.push_back({from, from, from, to, true});
+        } else {
+            elements[open.back()].innerEnd = from;
+            elements[open.back()].to = to;
+            open.pop_back();
+        }
     }
-    return depth > 0;
+    return elements;
+}
+
+bool isInside(const QString &page, const QString &tag, int place)
+{
+    return std::ranges::any_of(elementsOf(page, tag, place), [place](const Element &each) { return each.holds(place); });
 }
 
 } // namespace
@@ -34,20 +60,43 @@ bool IsFormatTagAt(const QString &page, const QString &tag, int from, int to)
 
 TextChange ToggleFormatTag(const QString &page, const QString &tag, int from, int to, bool wanted)
 {
-    const QString open = '<' + tag + '>', close = "</" + tag + '>';
-    for (const QString &each : {open, close}) {
-        if (QStringView(page).left(from).endsWith(each, Qt::CaseInsensitive))
-            from -= int(each.size());
+    const std::vector<Element> elements = elementsOf(page, tag);
+    // One with attributes may be an icon, and goes only with the letters that it formats.
+    const auto goes = [wanted](const Element &each) { return each.isPlain || (!wanted && each.inner < each.innerEnd); };
+    const auto extend = [&](int &place, int Element::*edge, int Element::*other) {
+        const auto beside = std::ranges::find_if(elements, [&](const Element &each) { return each.*edge == place && goes(each); });
+        if (beside != elements.end())
+            place = (*beside).*other;
+    };
+    extend(from, &Element::inner, &Element::from);
+    extend(from, &Element::to, &Element::innerEnd);
+    extend(to, &Element::from, &Element::inner);
+    extend(to, &Element::innerEnd, &Element::to);
+
+    QString text = page.mid(from, to - from), open = '<' + tag + '>';
+    const QString close = "</" + tag + '>';
+    std::vector<std::pair<int, int>> needless;
+    bool before = false, after = false;
+    for (const Element &each : elements) {
+        before |= each.holds(from);
+        after |= each.holds(to);
+        if (!goes(each) && from <= each.from && each.to <= to)
+            continue;
+        if (from <= each.from && each.inner <= to)
+            needless.emplace_back(each.from, each.inner);
+        if (from <= each.innerEnd && each.to <= to)
+            needless.emplace_back(each.innerEnd, each.to);
     }
-    for (const QString &each : {open, close}) {
-        if (QStringView(page).mid(to).startsWith(each, Qt::CaseInsensitive))
-            to += int(each.size());
-    }
-    QString text = page.mid(from, to - from);
-    text.remove(open, Qt::CaseInsensitive).remove(close, Qt::CaseInsensitive);
+    std::ranges::sort(needless, std::greater());
+    for (const auto &[start, end] : needless)
+        text.remove(start - from, end - start);
+
     const int letters = int(text.size());
-    const bool before = isInside(page, tag, from), after = isInside(page, tag, to);
     const QString start = wanted == before ? QString() : wanted ? open : close;
+    for (const Element &each : elements) {
+        if (each.holds(to) && !each.isPlain)
+            open = page.mid(each.from, each.inner - each.from);
+    }
     const QString end = wanted == after ? QString() : wanted ? close : open;
     const int first = from + int(start.size());
     return {from, to - from, start + text + end, first, first + letters};

@@ -45,6 +45,10 @@ TEST(FormatTags, AreSetAndTakenAway)
         {"it begins bold", "<B>big [world</B> map]", true, "<B>big [world map]</B>"},
         {"it ends bold", "[big <B>world] map</B>", true, "<B>[big world] map</B>"},
         {"it ends bold, and shall not be", "[big <B>world] map</B>", false, "[big world]<B> map</B>"},
+        {"around an icon", "[big <b class=x></b> world] map", true, "<B>[big <b class=x></b> world]</B> map"},
+        {"behind an icon", "<b class=x></b>[world] map", true, "<b class=x></b><B>[world]</B> map"},
+        {"with attributes", "[big <b class=x>world]</b> map", false, "[big world] map"},
+        {"the rest keeps its attributes", "<b class=x>[big] world</b>", false, "[big]<b class=x> world</b>"},
     };
     for (const auto &c : cases) {
         auto [page, from, to] = Part(c.page);
@@ -69,6 +73,18 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     EXPECT_EQ(edit.source(), "");
     edit.undo();
     edit.undo();
+    EXPECT_EQ(edit.source(), page);
+}
+
+TEST(SourceEdit, PastesWhatWasCut)
+{
+    const QString page = "<p>10\u00a0000 \u00ab\u00a0tea\u00a0\u00bb\r\n<p>";
+    SourceEdit edit;
+    edit.setSource(page);
+    edit.selectAll();
+    edit.cut();
+    EXPECT_EQ(edit.source(), "");
+    edit.paste();
     EXPECT_EQ(edit.source(), page);
 }
 

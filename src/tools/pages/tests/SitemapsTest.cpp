@@ -1,7 +1,9 @@
 #include "Coreforms/Plugform.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
+#include "core/Events.h"
 #include "core/Jobs.h"
+#include "core/Log.h"
 #include "modal.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
@@ -243,6 +245,10 @@ TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
 {
     auto *priority = find<QRadioButton>("rbtnPriorityOn");
     ASSERT_TRUE(QTest::qWaitFor([&] { return priority->isChecked(); }, 20'000)) << "the first page's";
+    find<QComboBox>("cbPriority")->setCurrentText("0.9");
+    find<QPushButton>("btnSave")->click();
+    EXPECT_EQ(m_data.Pages(m_site, false)[0].priority, 8);
+    EXPECT_FALSE(m_data.Pages(m_site, false)[0].modified.isValid()) << "the server hasn't told it yet";
     find<QPushButton>("btnSelectAll")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !priority->isChecked(); }, 20'000));
     priority->click();
@@ -304,6 +310,22 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     answer("Sitemaps settings", QDialogButtonBox::Ok);
     find<QPushButton>("btnExploreOptions")->click();
     EXPECT_TRUE(m_frame->findChild<QStatusBar *>()->currentMessage().startsWith("Generated sitemaps will be saved to")) << "other files, perhaps elsewhere";
+}
+
+TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksAndReadsTitlesForARorFileAlone)
+{
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    m_data.SaveSettings(m_site, {.inXML = 0, .inTXT = 0, .inROR = true, .inHTML = false, .folder = m_folder.path()});
+    std::vector<TPage> pages = m_data.Pages(m_site, false);
+    for (TPage &page : pages)
+        page.modifiedMode = Left;
+    m_data.SaveParameters(pages);
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    EXPECT_TRUE(file("ror.xml").contains("<title>Home</title>"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("/gone (404"); }));
+    EXPECT_FALSE(told.contains("/new"));
 }
 
 TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)

@@ -15,8 +15,6 @@ namespace {
 
 void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 {
-    if (found.CheckState != Crawlopsintf::csChecked || found.RespCode < 200 || found.RespCode > 299)
-        return;
     if (page.modifiedMode == FromServer)
         page.modified = found.LastModified.isValid() ? found.LastModified.toLocalTime() : QDateTime::currentDateTime();
     page.title = found.Title;
@@ -25,7 +23,7 @@ void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 
 } // namespace
 
-void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread)
+QStringList ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread)
 {
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = Crawlvstore::CreateVPageStorage(scanner);
@@ -51,10 +49,17 @@ void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGro
             scanner->Stop();
     }
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
+    QStringList missing;
     for (size_t i = 0; i < pages.size(); ++i) {
-        if (const auto found = store->Page(ids.value(qsizetype(i))))
+        const auto found = store->Page(ids.value(qsizetype(i)));
+        if (!found || found->CheckState != Crawlopsintf::csChecked)
+            continue;
+        if (found->RespCode / 100 == 2)
             takeOver(pages[i], *found);
+        else
+            missing += pages[i].url + " (" + found->CondPhrase + ')';
     }
+    return missing;
 }
 
 } // namespace zqSitemaps

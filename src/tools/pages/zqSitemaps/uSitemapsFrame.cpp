@@ -201,7 +201,7 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
     std::vector<TPage> pages;
     if (settings.inXML || settings.inROR || settings.inHTML)
         pages = data.Pages(project.id, true);
-    if (!settings.inHTML)
+    if (!settings.inHTML && !settings.inROR) // which have titles
         std::erase_if(pages, [](const TPage &page) { return page.modifiedMode != FromServer; });
     if (!pages.empty()) {
         if (constexpr char hint[] = "SitemapLongProcessNeeded"; Coreforms::DSAIdentsGetState(hint)) {
@@ -209,8 +209,11 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
             zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane to connect to the Site (\"Use server's "
                 "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation | core::HidesByItself);
         }
-        ReadPages(pages, project.url, jobGroup, thread);
+        const QStringList missing = ReadPages(pages, project.url, jobGroup, thread);
         data.SaveResponses(pages, [&] { return thread.GetStopped(); });
+        if (!missing.isEmpty() && !thread.GetStopped())
+            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("These pages could not be read. The sitemaps name them all the same, with what was known "
+                "of them before:\n%1").arg(missing.mid(0, 20).join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
     }
     return !thread.GetStopped();
 }

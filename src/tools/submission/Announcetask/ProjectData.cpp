@@ -299,8 +299,10 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
             state.LastDate = last.ADate, state.LastResult = last.Result;
     }
     state.Pending = int(state.Ready.size());
-    if (rules.ResubmitVal != 0)
+    if (rules.ResubmitVal != 0) { // who waits longest goes first, or the last pages of a long list would never have their turn
+        std::ranges::stable_sort(state.Ready, {}, [&](const TPage &page) { return records.value(page.Address).ADate; });
         state.Ready.resize(std::clamp(rules.MaxVal - state.Today, 0, state.Pending));
+    }
     return state;
 }
 

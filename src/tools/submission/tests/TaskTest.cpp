@@ -107,6 +107,18 @@ TEST(Submission, KeepsToTheRules)
     EXPECT_EQ(ready("A"), 1);
 }
 
+TEST(Submission, ReachesEachPageInTheEnd)
+{
+    SubmittedShop shop;
+    shop.setEngines({shop.plainEngine("A", "1,0,2,0,0,0,0,0,0")});
+    shop.fillIn({"A"}, 4);
+    for (int day = 0; day < 4; ++day) {
+        shop.run();
+        shop.letDaysPass(1);
+    }
+    EXPECT_EQ(shop.data().History().All()["A"].size(), 4);
+}
+
 TEST(Submission, StopsInTheMiddleAndGoesOnLater)
 {
     SubmittedShop shop;

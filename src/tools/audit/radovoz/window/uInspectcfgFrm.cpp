@@ -8,6 +8,7 @@
 #include "radovoz/window/FTPdirSelect.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqVaxoNav/SettingsPages.h"
+#include "zqctrls/uSTComboEdits.h"
 #include <QFileDialog>
 #include <QKeyEvent>
 
@@ -157,17 +158,19 @@ QWidget *TInspectcfgFrm::ftpGroup()
     password->setEchoMode(QLineEdit::Password);
     auto *user = named("OFftpUser", editor(o.User_Name));
     auto *passive = named("cbxPASV", editor(o.PassiveMode, tr("Use passive &mode (PASV)")));
-    m_ftpStartDir = named("OFftpStartDir", zqDialogUtils::dialogEdit(o.FTPStartDir, tr("Browse"), [=, this](const QString &) {
+    m_ftpStartDir = named("OFftpStartDir", editor(o.FTPStartDir));
+    const auto browse = [=, this] {
         const auto chosen = SelectFtpFolder(m_edited);
         if (!chosen)
-            return QString();
+            return;
         m_ftpServer->setText(chosen->Host_Name);
         port->setText(chosen->Host_Port);
         user->setText(chosen->User_Name);
         password->setText(chosen->Pass);
         passive->setChecked(chosen->PassiveMode);
-        return chosen->FTPStartDir;
-    }));
+        m_ftpStartDir->setText(chosen->FTPStartDir);
+    };
+    zqctrls::editButton(m_ftpStartDir, "main/folders/browse", tr("Browse"), browse, QKeySequence(Qt::Key_F4));
     m_ftpStartFrom = named("OFftpStartFrom", editor(o.ftpStartFrom, QStringLiteral("http://")));
     auto *useInitial = named("OFftpCheckAll", editor(o.ftpCheckAll, tr("Use &initial URL")));
     if (o.ftpCheckAll)
