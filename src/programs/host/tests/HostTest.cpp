@@ -15,6 +15,7 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/window/Help.h"
 #include "zqVaxoKrnl/window/HostMessages.h"
 #include "zqVaxoKrnl/tools/LastSession.h"
@@ -609,6 +610,23 @@ TEST_F(Host, ShowsMessages)
     EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Testtool");
     m_form->UpdateCommands();
     EXPECT_TRUE(m_form->Command("acNotificationHistory")->isEnabled());
+}
+
+TEST_F(Host, TellsErrorsOverADialogThatHidesTheLog)
+{
+    QDialog dialog;
+    QString told;
+    inDialog("Sorvane", [&](QDialog &box) {
+        told = static_cast<QMessageBox &>(box).text();
+        box.accept();
+        dialog.accept();
+    });
+    QTimer::singleShot(0, &dialog, [] {
+        for (const char *error : {"This is no text file.", "another"})
+            AppException(Exception(error));
+    });
+    dialog.exec();
+    EXPECT_EQ(told, "This is no text file.");
 }
 
 TEST_F(Host, KeepsThePlaceOfItsMessages)
