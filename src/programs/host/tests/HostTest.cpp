@@ -1,6 +1,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
+#include "zqVaxoCtrls/uProjectsBox.h"
 #include "Timetabstub/Scheduler.h"
 #include "framework/contracts/Host.h"
 #include "modal.h"
@@ -389,6 +390,7 @@ TEST_F(Host, HasTheToolInFrontThatWasThereInTheLastSession)
     const auto opened = core::PluginFormManager()->Helpers();
     ASSERT_EQ(opened.size(), 2);
     EXPECT_EQ(active(), opened[0]->GetForm()->GetWindow());
+    EXPECT_EQ(std::ranges::count(m_form->findChildren<zqVaxoCtrls::TProjectsBox *>(), false, &QWidget::isHidden), 1);
 }
 
 TEST_F(Host, ComesBackWhereItWas)
