@@ -141,7 +141,7 @@ qsizetype TSetupPage::focusedContact() const
     return row && row->data < m_contacts.size() ? row->data : -1;
 }
 
-bool TSetupPage::hasEdits() const
+bool TSetupPage::HasEdits() const
 {
     return m_servicesEdited || std::ranges::any_of(m_contacts, isModified);
 }
@@ -163,9 +163,9 @@ void TSetupPage::showState()
     m_refresh->setVisible(isApplying);
     for (QWidget *each : std::initializer_list<QWidget *>{m_services, m_highlight, m_contactsSheet})
         each->setEnabled(!isApplying);
-    m_apply->setEnabled(hasEdits() && !isApplying);
-    m_cancel->setEnabled(hasEdits());
-    if (!hasEdits())
+    m_apply->setEnabled(HasEdits() && !isApplying);
+    m_cancel->setEnabled(HasEdits());
+    if (!HasEdits())
         m_unsent->hide();
     const qsizetype focused = focusedContact();
     m_edit->setEnabled(focused >= 0);

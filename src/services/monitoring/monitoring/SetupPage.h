@@ -26,6 +26,7 @@ public:
     void Refresh() override;
     void ShowProject() override;
     QString Activity() const override;
+    bool HasEdits() const;
     bool HasUnsent() const; // the last changes that were sent have not been taken
 
 protected:
@@ -36,7 +37,6 @@ private:
     QGroupBox *contactsSheet();
     void fillContacts(qsizetype focused);
     qsizetype focusedContact() const; // -1: none
-    bool hasEdits() const;
     void showState();
 
     void editContact(qsizetype index, const Watchmgr::TmonObject &contact); // -1: a new one

@@ -16,6 +16,7 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
 #include <QApplication>
+#include <QMessageBox>
 #include <QShortcut>
 
 using namespace zqStSkinCtrls;
@@ -46,7 +47,8 @@ void TfmMonitoring::StartUp()
     m_commands = new zqVaxoCtrls::TjxReportMgr(this, [this] { return query<IInterface>(activePage()->GetReport()); });
     connect(m_tabs, &QTabWidget::currentChanged, this, &TfmMonitoring::showState);
     new QShortcut(Qt::Key_F5, this, this, [this] { refresh(); });
-    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this, [this](int, bool &allow) { allow = !isSending(); });
+    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
+            [this](int, bool &allow) { allow = !isSending() && mayDropEdits(); });
     // Not in the middle of a dialog of one of the pages that would go.
     auto *recheck = new QTimer(this);
     recheck->callOnTimeout(this, [this, recheck] {
@@ -222,6 +224,15 @@ bool TfmMonitoring::isSending() const
     return m_setup && !m_setup->Activity().isEmpty();
 }
 
+bool TfmMonitoring::mayDropEdits()
+{
+    if (!m_setup || !m_setup->HasEdits())
+        return true;
+    m_tabs->setCurrentWidget(m_setup->parentWidget());
+    return QMessageBox::warning(this, tr("Confirm"), tr("You haven't applied your changes on this page. Do you want to drop them?"),
+                                QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+}
+
 void TfmMonitoring::refresh()
 {
     if (m_loadFailed)
@@ -258,9 +269,14 @@ void TfmMonitoring::showState()
 // Only changes that are on their way are waited for; all else ends with its page.
 bool TfmMonitoring::CloseQuery()
 {
-    if (!isSending())
+    if (isSending()) {
+        closeWhenDone();
+        showState();
+        return false;
+    }
+    if (mayDropEdits())
         return true;
-    closeWhenDone();
+    KeepHostOpen();
     showState();
     return false;
 }

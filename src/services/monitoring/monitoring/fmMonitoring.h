@@ -48,6 +48,7 @@ private:
     zqxml::TXmlNode uiState(const char *name) const;
     TmonPage *activePage() const;
     bool isSending() const;
+    bool mayDropEdits();
     void refresh();
     void showState();
 

@@ -245,6 +245,10 @@ TEST_F(MonitoringWindow, KeepsEditsUntilTheServiceHasThem)
     manager->CheckAnswer({"s_mntControl_crc=1"});
     ASSERT_TRUE(soon([&] { return contacts() == "Ann Other;Owner|Bob Smith;Bob"; }));
     EXPECT_TRUE(the("cbPOP3").isChecked());
+    for (const auto button : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
+        answer("Confirm", button);
+        EXPECT_EQ(window->CloseQuery(), button == QDialogButtonBox::Yes);
+    }
 
     service.next("mntControl", {.status = 5, .delay = 100ms});
     the("acApplyServices").click();
