@@ -6,6 +6,7 @@
 #include "framework/contracts/Hubcfg.h"
 #include "framework/contracts/UpdaterTest.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Pipe.h"
 #include "zqBase/Updates.h"
@@ -24,6 +25,7 @@ struct TAttempt
 {
     TErrorKind kind = NoError;
     QString message{};
+    QString elsewhere{}; // the host that the answer leads to, if it is another one
 };
 
 TAttempt askService(bool secure, std::stop_token stop)
@@ -54,9 +56,11 @@ TAttempt askSite(QUrl site, bool secure, const platform::Connection &connection,
         .stopped = [&] { return stop.stop_requested(); }});
     if (!answer.status || answer.error)
         return {ConnectionError, answer.text};
-    // Whatever else the site says, it has been reached. These come from a proxy that hasn't.
-    const bool isGateway = answer.status == 407 || (answer.status >= 502 && answer.status <= 504);
-    return {isGateway ? UnexpectedAnswer : NoError, QString("%1 %2").arg(answer.status).arg(answer.text)};
+    // Whatever else the site says, it has been reached. These come from a proxy or a network that has not.
+    const bool isGateway = answer.status == 407 || answer.status == 511 || (answer.status >= 502 && answer.status <= 504);
+    const QString next = site.resolved(QUrl(answer.head.location())).host();
+    return {isGateway ? UnexpectedAnswer : NoError, QString("%1 %2").arg(answer.status).arg(answer.text),
+            platform::withoutWww(next) == platform::withoutWww(site.host()) ? QString() : next};
 }
 
 TCheckerTexts texts()
@@ -100,12 +104,14 @@ private:
         const platform::Connection connection = Hubcfg::UserConnection();
         int overall = NoError;
         QStringList reached;
+        QString elsewhere;
         for (const bool secure : {false, true}) {
             const QString protocol = secure ? "HTTPS" : "HTTP";
             int kinds = NoError;
+            TAttempt attempt;
             for (int number = 1; number <= 3 && (number == 1 || kinds); ++number) {
                 BeginStep(tr("Testing %1 queries to the server").arg(protocol), number);
-                const TAttempt attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, connection, stop);
+                attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, connection, stop);
                 if (stop.stop_requested())
                     return;
                 kinds = attempt.kind ? kinds | attempt.kind : NoError;
@@ -120,9 +126,13 @@ private:
             overall |= kinds;
             if (!kinds)
                 reached += protocol;
+            if (!secure)
+                elsewhere = attempt.elsewhere;
             SetProgress(1 + secure);
         }
-        if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
+        if (overall == ConnectionError && !elsewhere.isEmpty()) {
+            LogLine(tr("Over HTTP one is sent to %1. Many public networks do so until you have logged in there with a web browser.").arg(elsewhere));
+        } else if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
             LogLine(tr("The site answers over %1 only, as its address says. The connection to the Internet works.").arg(reached.first()));
             overall = NoError;
         }
