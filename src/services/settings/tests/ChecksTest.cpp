@@ -1,4 +1,5 @@
 #include "MailServer.h"
+#include "NewProject.h"
 #include "StandIn.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
@@ -93,7 +94,8 @@ TEST_F(Checks, TellAWorkingProxyFromADeadOne)
 {
     struct MainWindow : Object<core::IHost>
     {
-        int currentProject() override { return 1; }
+        int currentProject() override { return nearby->GetId(); }
+        const Ref<core::ISiteGeneric> nearby = newProject(); // which tells nothing of the Internet
     };
     const StandIn<MainWindow> host("host");
     const auto useProxy = [](int mode, const QString &address) {
