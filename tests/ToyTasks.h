@@ -21,7 +21,7 @@
 namespace toys {
 
 inline QStringList calls;
-inline int descriptions = 0; // how often one was asked for
+inline int descriptions = 0, validations = 0; // how often they were asked for
 
 struct Settings
 {
@@ -54,7 +54,11 @@ public:
         ++descriptions;
         return "report=Toys;profile=" + TaskConfig().name;
     }
-    bool IsValid() override { return !TaskConfig().name.isEmpty(); }
+    bool IsValid() override
+    {
+        ++validations;
+        return !TaskConfig().name.isEmpty();
+    }
     QString GetInvalidationMessage() override { return IsValid() ? "" : "Toys need a name."; }
 
     QString getAvailReports() override { return TaskConfig().reports; }

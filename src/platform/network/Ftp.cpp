@@ -143,12 +143,19 @@ std::optional<QByteArray> FtpClient::listOf(const QByteArray &folder, bool hidde
     return listing({.commands = {"CWD " + folder}, .where = whereOf(folder)}, hidden);
 }
 
-std::optional<QByteArray> FtpClient::listing(Request request, bool hidden)
+std::optional<QByteArray> FtpClient::listing(const Request &folder, bool hidden)
+{
+    const auto lines = linesOf(folder, hidden ? "LIST -a" : "LIST");
+    const bool isTakenForName = hidden && (lines ? lines->trimmed().isEmpty() : m_replyCode >= 450); // as some servers do with the option
+    return isTakenForName ? linesOf(folder, "LIST") : lines;
+}
+
+std::optional<QByteArray> FtpClient::linesOf(Request request, const char *command)
 {
     QBuffer lines;
     lines.open(QIODevice::WriteOnly);
     request.data = &lines;
-    request.listCommand = hidden ? "LIST -a" : "LIST";
+    request.listCommand = command;
     if (!perform(request))
         return {};
     // The library takes every 450 for an empty folder, and servers tell some failures as success.

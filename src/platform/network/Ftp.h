@@ -61,7 +61,8 @@ private:
     int transfer(const Request &request);
     void heard(const QByteArray &line);
     bool fail(const QString &why);
-    std::optional<QByteArray> listing(Request request, bool hidden);
+    std::optional<QByteArray> listing(const Request &folder, bool hidden);
+    std::optional<QByteArray> linesOf(Request request, const char *command);
     void watchSockets();
     void shutSockets(int how);
 

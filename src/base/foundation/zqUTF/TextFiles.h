@@ -5,6 +5,7 @@
 namespace zqUTF {
 
 // Reads it in the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
+// Throws when it is no text, but a workbook, say.
 QString TextOfFile(const QByteArray &content);
 
 } // namespace zqUTF

@@ -23,10 +23,13 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QListWidget>
+#include <QMenu>
 #include <QMessageBox>
 #include <QPainter>
+#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
 #include <QSignalSpy>
 #include <QStyle>
 #include <QSpinBox>
@@ -470,6 +473,24 @@ TEST_F(Skins, DialogsFitOnTheScreen)
     dialog.resize(5000, 5000);
     dialog.show();
     EXPECT_EQ(dialog.size().boundedTo(dialog.screen()->availableSize()), dialog.size());
+}
+
+TEST_F(Skins, APageMayCloseWhileAMenuIsOpenOnIt)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPointer page = new QScrollArea;
+    page->setContextMenuPolicy(Qt::ActionsContextMenu);
+    page->addAction("Copy");
+    page->show();
+    QTimer::singleShot(50, [&] {
+        const auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        EXPECT_TRUE(menu && menu->actions() == page->actions());
+        delete page;
+    });
+    QContextMenuEvent event(QContextMenuEvent::Mouse, {}, page->mapToGlobal(QPoint(5, 5)));
+    QApplication::sendEvent(page->viewport(), &event);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !page; }));
+    EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
 TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)

@@ -5,6 +5,7 @@
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QAbstractButton>
+#include <QAbstractScrollArea>
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCalendarWidget>
@@ -17,6 +18,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMdiArea>
+#include <QMenu>
 #include <QPainter>
 #include <QPushButton>
 #include <QRadioButton>
@@ -334,8 +336,24 @@ static bool takeEnter(QObject *watched, QKeyEvent &key)
     return true;
 }
 
+// The menu of a widget's actions. Qt would wait for it on the stack, where it would be deleted twice when the widget's page closes meanwhile.
+static bool showActions(QWidget *widget, QPoint place)
+{
+    if (auto *area = qobject_cast<QAbstractScrollArea *>(widget->parentWidget()); area && area->viewport() == widget)
+        widget = area;
+    if (widget->contextMenuPolicy() != Qt::ActionsContextMenu || widget->actions().isEmpty())
+        return false;
+    auto *menu = new QMenu(widget);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addActions(widget->actions());
+    menu->popup(place);
+    return true;
+}
+
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::ContextMenu)
+        return showActions(static_cast<QWidget *>(watched), static_cast<QContextMenuEvent *>(event)->globalPos());
     if (event->type() == QEvent::KeyPress && takeEnter(watched, *static_cast<QKeyEvent *>(event)))
         return true;
     if (event->type() == QEvent::Wheel) {

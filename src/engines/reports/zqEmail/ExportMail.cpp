@@ -76,7 +76,7 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
 
 bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window, const TLetter &letter)
 {
-    QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}};
+    QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}, {"about", report.Name}};
     if (!letter.Subject.isEmpty())
         params.insert({{"subject", letter.Subject}, {"body", letter.Body}});
     return hasPage(report) && send(report, params, Ask::Receiver, window);

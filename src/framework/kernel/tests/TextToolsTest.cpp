@@ -133,6 +133,9 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
         {"keywords alone, as we write them", "\"Keywords\"\r\n\"road bikes\"\r\n\"tyres, \"\"cheap\"\"\"\r\n", "road bikes\ntyres, \"cheap\""},
         {"keywords without a figure", "\"Keyword\",\"Bing\"\r\n\"tea\",\"-\"\r\n", "tea"},
+        {"figures without captions", "green tea;1.000;0,5\noolong;;1,5", "green tea\noolong"},
+        {"behind their numbers", "1,tea\n2,oolong", "tea\noolong"},
+        {"pages with commas", "/tea,1\n/tea,2", "/tea,1\n/tea,2"},
         {"exact phrases", "\"green tea\"\n\"oolong\"", "\"green tea\"\n\"oolong\""},
         {"with tabs, below a title", "Keywords 2026-12-28\r\nMay 1, 2025 - April 30, 2026\r\nKeyword\tCurrency\tSearches\tBid\r\n"
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},

@@ -102,19 +102,27 @@ QString CsvAsCopied(const QString &file)
         return copied.join(u'\n');
     }
     const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
-    for (const QChar delimiter : {u',', u';', u'\t'}) {
-        const QList<QStringList> rows = csvRows(lines, delimiter);
-        for (qsizetype column = 0; rows.size() > 1 && column < rows[0].size(); ++column) {
-            QString figures; // a list of phrases with commas has no column of them
-            for (const QStringList &row : rows.sliced(1))
-                figures += row[column];
-            const bool hasCaption = hasLetters(rows[0][column]) && !lines[0].contains(u"://"); // addresses may end in ",12"
-            if (!hasCaption || hasLetters(figures) || std::ranges::none_of(figures, [](QChar c) { return c.isDigit(); }))
+    // A list of phrases with commas has no column of figures.
+    const auto hasFigures = [&](const QList<QStringList> &rows, qsizetype column) {
+        QString figures;
+        for (const QStringList &row : rows)
+            figures += row[column];
+        return !hasLetters(figures) && std::ranges::any_of(figures, [](QChar c) { return c.isDigit(); });
+    };
+    for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
+        const QList<QStringList> all = csvRows(lines, delimiter);
+        for (const bool hasCaptions : {true, false}) {
+            if (all.size() < 2 || lines[0].contains(hasCaptions ? u"://" : u"/")) // addresses may end in ",12"
                 continue;
-            QStringList copied;
-            for (const QStringList &row : rows.sliced(1))
-                copied += row.join(u'\t');
-            return copied.join(u'\n');
+            const QList<QStringList> rows = all.sliced(hasCaptions);
+            for (qsizetype column = 0; column < all[0].size(); ++column) {
+                if (hasLetters(all[0][column]) != hasCaptions || !hasFigures(rows, column))
+                    continue;
+                QStringList copied;
+                for (const QStringList &row : rows)
+                    copied += row.join(u'\t');
+                return copied.join(u'\n');
+            }
         }
     }
     return file;

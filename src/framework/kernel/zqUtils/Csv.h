@@ -12,7 +12,7 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter);
 // Rows that were copied from a table become lines with their first text each, without the figures beside it, and without the
 // captions above addresses. Other lines stay.
 QString TextColumn(const QString &copied);
-// A CSV file with figures and captions as its rows would be copied from the table, without the captions. Other texts stay.
+// A CSV file with figures as its rows would be copied from the table, without the captions. Other texts stay.
 QString CsvAsCopied(const QString &file);
 
 } // namespace zqUtils

@@ -82,7 +82,7 @@ class IJournalTask : public virtual IJournalIdent
 {
 public:
     static constexpr Iid<IJournalTask> iid{"{66E257B1-53BA-4349-B0D7-B7E94DAE2C1A}"};
-    virtual void Finish(const Moment &now) = 0; // writes it, if it is long enough
+    virtual void Finish(const Moment &now) = 0; // writes it as long as it is by now, if that is long enough
     virtual TimeStamp GetStartTime() const = 0;
 };
 
@@ -94,6 +94,7 @@ public:
     virtual void StartTask(const IJournalEventInfo &info) = 0; // the first start stands
     virtual void FinishTask(const IJournalEventInfo &info) = 0;
     virtual void FinishAll(const Moment &now) = 0;
+    virtual void SaveAll(const Moment &now) = 0; // they go on, and a program that is killed doesn't lose them whole
     virtual Ref<IJournalTask> FindTask(const IJournalEventInfo &info) const = 0;
     virtual bool IsTaskRunning(const IJournalEventInfo &info) const = 0;
     virtual QList<Ref<IJournalTask>> GetTasks() const = 0;

@@ -2,6 +2,8 @@
 #include "Logbookmgr/Recording.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "platform/system/Remember.h"
+#include <QTimer>
 #include <atomic>
 #include <chrono>
 
@@ -106,6 +108,8 @@ public:
             if (code == ConfigChanged)
                 loadConfig();
         });
+        m_saving.callOnTimeout([this] { platform::attempt([this] { m_tasks->SaveAll(m_clock()); }); });
+        m_saving.start(std::chrono::minutes(15));
         try {
             loadConfig();
         } catch (const Exception &) { // inactive until the settings are saved
@@ -199,6 +203,7 @@ private:
     Ref<IJournalTaskManager> m_tasks;
     Ref<IJournalNotesManager> m_notes;
     std::atomic<bool> m_active = false, m_logsTasks = true, m_ignoresPauses = false, m_notesComments = true;
+    QTimer m_saving;
     std::vector<core::Subscription> m_listeners;
 };
 

@@ -29,15 +29,24 @@ public:
         if (wholeSeconds(spent) < std::max<qint64>(m_limits->least, 1))
             return;
         const TimeStamp start = m_start.wall, finish = stampOf(millisecondsOf(start) + spent);
-        platform::execute(*JournalDatabase(),
-                          "INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
-                          " VALUES (:PROJECT, :PLUGIN, :KIND, :SD, :ST, :FD, :FT)",
-                          {{"PROJECT", GetProjectId()}, {"PLUGIN", GetPluginName()}, {"KIND", int(GetTaskType())}, {"SD", start.day()},
-                           {"ST", start.milliseconds()}, {"FD", finish.day()}, {"FT", finish.milliseconds()}});
+        const auto database = JournalDatabase();
+        platform::Transaction transaction(*database);
+        int row = m_row;
+        transaction.run([&] {
+            if (m_row)
+                transaction.execute("UPDATE JOBS SET FINISH_DATE = ?, FINISH_TIME = ? WHERE JOB_ID = ?", finish.day(), finish.milliseconds(), m_row);
+            else
+                row = transaction.execute("INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
+                                          " VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING JOB_ID",
+                                          GetProjectId(), GetPluginName(), GetTaskType(), start.day(), start.milliseconds(), finish.day(),
+                                          finish.milliseconds()).integer(0);
+        });
+        m_row = row;
     }
 
 private:
     const Moment m_start;
+    int m_row = 0; // none yet
     const std::shared_ptr<const TimeLimits> m_limits;
 };
 
@@ -75,6 +84,12 @@ public:
         for (const auto &task : std::exchange(m_open, {}))
             m_ended.append({task, now});
         writeEnded();
+    }
+    void SaveAll(const Moment &now) override
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &task : std::as_const(m_open))
+            task->Finish(now);
     }
     Ref<IJournalTask> FindTask(const IJournalEventInfo &info) const override
     {

@@ -33,6 +33,19 @@ TEST_F(Journal, RecordsWindowsOncePerProject)
     EXPECT_THAT(records(), ElementsAre("Ranking 2 1 5000", "Audit -1 1 7000", "Ranking 3 1 7000"));
 }
 
+TEST_F(Journal, SavesOpenRecordsForAProgramThatIsKilled)
+{
+    const auto window = ToolWindow::open("Ranking", Alder);
+    for (const char *saved : {"Ranking 2 1 2000", "Ranking 2 1 4000"}) {
+        pass(2000);
+        m_journal->GetTaskManager()->SaveAll(m_now);
+        EXPECT_THAT(records(), ElementsAre(saved));
+    }
+    pass(1000);
+    window->close();
+    EXPECT_THAT(records(), ElementsAre("Ranking 2 1 5000"));
+}
+
 TEST_F(Journal, KeepsToItsLimits)
 {
     const struct { JournalConfig config; int spent, written; } cases[] = {

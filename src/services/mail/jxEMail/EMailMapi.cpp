@@ -78,7 +78,7 @@ void SendByMapi(const core::InamedValues &params, const AttachmentList &attachme
     for (const MailAddress &bcc : ReadAddresses(value("email::bcc")))
         add("--bcc", bcc.address);
     add("--subject", value("email::subject"));
-    if (!params.GetValue("email::Embedded").toBool())
+    if (!params.GetValue("email::Embedded").toBool() || attachments.size() > 1) // as the dialog shows it
         add("--body", value("email::body"));
     removeOldCopies();
     QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/eml_XXXXXX"));

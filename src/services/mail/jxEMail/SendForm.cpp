@@ -156,7 +156,6 @@ TfrmSendEMail::TfrmSendEMail(
         file.isReport = true;
     load();
     m_format->setEnabled(bool(m_render));
-    showFiles();
     connect(m_format, &QComboBox::currentIndexChanged, this, &TfrmSendEMail::chooseFormat);
     chooseFormat();
     resize(640, 740);
@@ -174,6 +173,10 @@ TfrmSendEMail::~TfrmSendEMail()
 LayoutItem TfrmSendEMail::addresses()
 {
     connect(m_to, &QComboBox::activated, this, [this](int index) { m_name->setText(m_names.value(index)); });
+    connect(m_to, &QComboBox::editTextChanged, this, [this](const QString &to) {
+        if (!m_name->isModified()) // else another receiver would be called by the last one's name
+            m_name->setText(m_names.value(placeOf(to)));
+    });
     m_cc->setToolTip(tr("List of comma-separated e-mail addresses"));
     return group(tr("Sending Info"), column({
         field(tr("Use this &account to send the email:"), m_account), m_accountInfo,
@@ -261,7 +264,7 @@ void TfrmSendEMail::load()
     m_name->setText(firstOf({param("toname"), m_names.value(placeOf(to))}));
     offer(m_cc, SplitCommaText(remembered("CC").toString()), firstOf({param("cc"), remembered("LastCC")}));
     offer(m_subject, SplitCommaText(remembered("SubjectList").toString()),
-          firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject")}));
+          firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject"), param("about")}));
     m_body->setPlainText(firstOf({param("body"), remembered("Body"), remembered("DefaultBody")}));
 }
 
@@ -289,7 +292,7 @@ void TfrmSendEMail::chooseAccount()
 
 void TfrmSendEMail::chooseFormat()
 {
-    m_bodyPlace->setCurrentIndex(m_format->currentIndex() == EmbeddedHtml);
+    showFiles();
     const Guid renderer = rendererOf(m_format->currentIndex());
     if (!m_render || renderer == m_rendered) {
         m_lastFormat = m_format->currentIndex();
@@ -334,6 +337,8 @@ void TfrmSendEMail::setBusy(bool busy)
 
 void TfrmSendEMail::showFiles()
 {
+    // Beside further files an embedded report is attached, and the text is sent: nobody shall send one unseen.
+    m_bodyPlace->setCurrentIndex(m_format->currentIndex() == EmbeddedHtml && m_files.size() < 2);
     m_list->clear();
     qint64 sum = 0;
     for (const Attachment &file : std::as_const(m_files)) {

@@ -55,7 +55,7 @@ struct SendForm : testing::Test
             throw Exception("No table");
         const QString name = folder.filePath(format == IreportRendererMHT::iid ? "report.mht" : "report.csv");
         platform::writeFile(name, "0123456789");
-        return {name};
+        return QStringList(name) + further;
     }
     bool show(const Ref<IjxEMail> &mail, const std::function<void(QDialog *)> &user)
     {
@@ -71,6 +71,7 @@ struct SendForm : testing::Test
         core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->NewAccount();
     const QTemporaryDir folder;
     QList<Guid> asked;
+    QStringList further; // files of the report
 };
 
 } // namespace
@@ -132,6 +133,37 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         answer("Confirmation", QDialogButtonBox::Yes);
         form->reject(); // while the report is being made
     }));
+}
+
+TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
+{
+    const auto mail = [this](const QString &about) {
+        const auto made = newMail();
+        made->GetParams()->SetValue("email::projectid", 12);
+        made->GetParams()->SetValue("email::about", about);
+        return made;
+    };
+    EXPECT_TRUE(show(mail("Rankings"), [&](QDialog *form) {
+        waitUntilRendered(form);
+        EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Rankings");
+        EXPECT_FALSE(form->findChild<QPlainTextEdit *>("memBody")->isVisible()) << "the report is the text";
+        form->findChild<QComboBox *>("cbTo")->setEditText("ann@c.test");
+        form->findChild<QLineEdit *>("edName")->setText("Ann");
+        form->findChild<QPlainTextEdit *>("memBody")->setPlainText("Don't tell Bob");
+        form->findChild<QComboBox *>("cbSubject")->setEditText("For you");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
+    further << folder.filePath("added.txt");
+    const auto second = mail("Rankings");
+    EXPECT_TRUE(show(second, [&](QDialog *form) {
+        waitUntilRendered(form);
+        EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "For you");
+        EXPECT_TRUE(form->findChild<QPlainTextEdit *>("memBody")->isVisible()) << "beside several files it is sent";
+        EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Ann");
+        form->findChild<QComboBox *>("cbTo")->setEditText("bob@c.test");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
+    EXPECT_EQ(second->GetParams()->GetValue("email::toname"), "");
 }
 
 TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)

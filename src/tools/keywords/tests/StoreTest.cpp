@@ -168,6 +168,8 @@ TEST_F(Baskets, AreFilledFromFilesOfAnyEncoding)
     platform::writeFile(folder.filePath("exported.csv"), "\"Keywords\"\r\n\"tea, green\"\r\n\"oolong\"\r\n");
     EXPECT_EQ(ReadKeywordFile(folder.filePath("exported.csv")), (QStringList{"tea, green", "oolong"}));
     EXPECT_NE(errorOf([&] { ReadKeywordFile(folder.filePath("none.txt")); }), "");
+    platform::writeFile(folder.filePath("list.xlsx"), QByteArray("PK\3\4\x14\0\6\0\xC3\n[Content_Types].xml", 30));
+    EXPECT_TRUE(errorOf([&] { ReadKeywordFile(folder.filePath("list.xlsx")); }).contains("no text file"));
 }
 
 TEST_F(Baskets, GoToOtherToolsAndBack)

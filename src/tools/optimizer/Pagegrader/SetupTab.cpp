@@ -1,7 +1,8 @@
 #include "Pagegrader/SetupTab.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
-#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/PageViewer.h"
 #include <QFileDialog>
@@ -104,7 +105,8 @@ void SetupTab::loadKeywords()
     if (file.isEmpty())
         return;
     saveList();
-    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, zqUTF::PageToUnicode(platform::readFile(file))); });
+    const QString keywords = zqUtils::TextColumn(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, keywords); });
     m_list->setPlainText(m_pages.page()->KeywordList);
 }
 

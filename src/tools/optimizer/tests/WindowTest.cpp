@@ -160,7 +160,8 @@ TEST_F(AnalyserWindow, ShowsWholeAddressesAsSoonAsTheSettingsSaySo)
 TEST_F(AnalyserWindow, LoadsKeywordsFromFilesOfAnyEncoding)
 {
     const QTemporaryDir folder;
-    for (const QByteArray &bytes : {QByteArray("th\xE9\r\n"), QByteArray("th\xC3\xA9"), QByteArray("\xFF\xFEt\0h\0\xE9\0", 8)}) {
+    for (const QByteArray &bytes : {QByteArray("th\xE9\r\n"), QByteArray("th\xC3\xA9"), QByteArray("\xFF\xFEt\0h\0\xE9\0", 8),
+                                    QByteArray("Word,Visits\nthe,2\n")}) {
         platform::writeFile(folder.filePath("words.txt"), bytes);
         inDialog("Choose file with keywords", [&](QDialog &dialog) {
             dialog.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("words.txt"));
@@ -168,7 +169,7 @@ TEST_F(AnalyserWindow, LoadsKeywordsFromFilesOfAnyEncoding)
         });
         get("btnLoadKeywords").click();
     }
-    EXPECT_EQ(stored().KeywordList, "thé, thé, thé");
+    EXPECT_EQ(stored().KeywordList, "thé, thé, thé, the");
 }
 
 TEST_F(AnalyserWindow, KeepsTheChoicesOfEachPageWithinTheirLimits)

@@ -1,4 +1,5 @@
 #include "Headedit/FindReplace.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
 #include "zqSourceEdit/PlainText.h"
@@ -35,6 +36,11 @@ static QPlainTextEdit *memo(const QString &hint)
     return made;
 }
 
+static QString aboutExpressions()
+{
+    return tr("Without \"Exact match\" the text is a regular expression: characters such as [ ] ( ) ? and * don't stand for themselves.");
+}
+
 TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<ReplacePages()> pages)
     : m_group(group), m_pages(std::move(pages)),
       m_find(named("edFindText",
@@ -42,7 +48,7 @@ TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<Replace
       m_with(named("edReplaceText",
           memo(tr("Enter the exact HTML code with which you want to replace found matches,\n"
                   "e.g. <b>My Very Best Product</b> with a <i>whopping discount!</i>")))),
-      m_exact(named("cbMatchWord", new QCheckBox(tr("Exact match ( site <> sites )")))),
+      m_exact(named("cbMatchWord", hinted(aboutExpressions(), new QCheckBox(tr("Exact match ( site <> sites )"))))),
       m_case(named("cbMatchCase", new QCheckBox(tr("Match case ( SITE <> site )")))),
       m_stepwise(named("btnStepByStepReplace", button(tr("Replace step-by-step"), [this] { start(true); }))),
       m_all(named("btnReplaceAllGlobal", mainButton(tr("Replace All"), [this] { start(false); }))),
@@ -125,8 +131,10 @@ void TFindReplacePanel::start(bool stepwise)
         tellWrong(m_find, error.text());
         return;
     }
-    if (!stepwise && QMessageBox::question(this, window()->windowTitle(),
-            tr("This operation cannot be undone.\nAre you sure you want to replace all matches?")) != QMessageBox::Yes)
+    static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
+    const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
+    if (!stepwise && QMessageBox::question(this, window()->windowTitle(), (isExpression ? aboutExpressions() + "\n\n" : QString())
+            + tr("This operation cannot be undone.\nAre you sure you want to replace all matches?")) != QMessageBox::Yes)
         return;
 
     const auto run = std::make_shared<Run>();

@@ -548,8 +548,7 @@ void THeadediterForm::openAddress(const QString &address)
         return;
     if (answer->status / 100 != 2) {
         m_downloads->forgetFailed();
-        QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
-        return;
+        return askInFront(this, [this, address] { QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address)); });
     }
     showPage(url, zqUTF::PageToUnicode(answer->body, answer->head.charset()), answer->url);
 }

@@ -1,6 +1,7 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
+#include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "core/Sites.h"
@@ -448,6 +449,38 @@ TEST_F(EditorWindow, AsksNothingWhileTheUserIsInAnotherTool)
     press({QKeySequence::Save});
     EXPECT_EQ(askedBehind, 0);
     EXPECT_GT(asked, 0);
+    delete other;
+}
+
+TEST_F(EditorWindow, TellsOfAMissingCompetitorWhenTheUserIsBack)
+{
+    WebServer rival;
+    rival.set("/", {.status = 404, .delay = std::chrono::milliseconds(500)});
+    Headedit::TmtDat data;
+    data.open(m_site);
+    data.setCompetitors({{rival.url("/")}});
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site));
+    auto *area = m_host.findChild<QMdiArea *>();
+    auto *editor = static_cast<QMdiSubWindow *>(m_window->parentWidget());
+    control<QAbstractButton>("rbtnCompetitorsSettings").click();
+    QMdiSubWindow *other = area->addSubWindow(new QWidget);
+    other->show();
+    area->setActiveSubWindow(other);
+
+    int toldBehind = 0, told = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (auto *shown = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+            ++(area->currentSubWindow() == editor ? told : toldBehind);
+            shown->reject();
+        }
+    });
+    answer.start(20);
+    QTest::qWait(1500);
+    EXPECT_EQ(rival.requests().size(), 1);
+    area->setActiveSubWindow(editor);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told == 1; }));
+    EXPECT_EQ(toldBehind, 0);
     delete other;
 }
 

@@ -1,8 +1,11 @@
 #include "Headedit/FindReplace.h"
+#include "modal.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QAbstractButton>
+#include <QCheckBox>
 #include <QMdiArea>
+#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QTest>
@@ -156,6 +159,23 @@ TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
     click("btnCancelReplace");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
     m_panel.setParent(nullptr);
+}
+
+TEST_F(ReplacePanel, WarnsBeforeAnExpressionReplacesEverywhere)
+{
+    const struct { const char *text; bool exact, warns; } cases[] = {{"[old]", false, true}, {"[old]", true, false}, {"old.htm", false, false}};
+    for (const auto &c : cases) {
+        find<QPlainTextEdit>("edFindText")->setPlainText(c.text);
+        find<QCheckBox>("cbMatchWord")->setChecked(c.exact);
+        QString asked;
+        inDialog({}, [&](QDialog &question) {
+            asked = static_cast<QMessageBox &>(question).text();
+            press(question, QDialogButtonBox::No);
+        });
+        click("btnReplaceAllGlobal");
+        EXPECT_TRUE(asked.contains("cannot be undone"));
+        EXPECT_EQ(asked.contains("regular expression"), c.warns) << c.text << c.exact;
+    }
 }
 
 TEST_F(ReplacePanel, StopsWhenTold)

@@ -245,6 +245,10 @@ TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
 {
     auto *priority = find<QRadioButton>("rbtnPriorityOn");
     ASSERT_TRUE(QTest::qWaitFor([&] { return priority->isChecked(); }, 20'000)) << "the first page's";
+    find<QComboBox>("cbPriority")->setCurrentText("0.9");
+    find<QPushButton>("btnSave")->click();
+    EXPECT_EQ(m_data.Pages(m_site, false)[0].priority, 8);
+    EXPECT_FALSE(m_data.Pages(m_site, false)[0].modified.isValid()) << "the server hasn't told it yet";
     find<QPushButton>("btnSelectAll")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !priority->isChecked(); }, 20'000));
     priority->click();

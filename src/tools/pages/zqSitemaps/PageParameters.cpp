@@ -91,7 +91,8 @@ void TPageParameters::ApplyTo(TPage &page) const
     }
     if (m_time.checkedId() > 0) {
         page.modifiedMode = m_time.checkedId();
-        page.modified = QDateTime(m_date, m_clock);
+        if (page.modifiedMode == Fixed)
+            page.modified = QDateTime(m_date, m_clock);
     }
     if (m_priority.checkedId() > 0) {
         page.priorityMode = m_priority.checkedId();

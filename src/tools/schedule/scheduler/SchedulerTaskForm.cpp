@@ -80,7 +80,7 @@ private:
     bool m_recurring, m_active, m_hasStored = false;
     Schedule m_before;
     const bool m_wasDue;
-    QString m_comments;
+    QString m_comments, m_taskProblem;
 
     QTabWidget *m_tabs = nullptr;
     MailPage *m_mail = nullptr;
@@ -241,11 +241,14 @@ void TfrmTaskConfig::changeRecurring()
 void TfrmTaskConfig::openGeneralSettings()
 {
     core::Host()->showSettings("scheduler", "General");
-    applyAndValidate();
+    followTask();
 }
 
+// Asks the task what it lacks. That may take long, so not with each letter that is typed here.
 void TfrmTaskConfig::followTask()
 {
+    const auto validation = query<core::ITaskValidation>(m_task);
+    m_taskProblem = validation && !validation->IsValid() ? validation->GetInvalidationMessage() : QString();
     if (m_mail)
         m_mail->followTask();
     if (m_publish)
@@ -290,8 +293,8 @@ QStringList TfrmTaskConfig::problems() const
     QStringList problems;
     if (nextRun().isNull() && !hasFallenDue()) // then it can still be kept from starting
         problems << tr("The task has been scheduled for an unavailable period of time.");
-    if (const auto validation = query<core::ITaskValidation>(m_task); validation && !validation->IsValid())
-        problems << validation->GetInvalidationMessage();
+    if (!m_taskProblem.isEmpty())
+        problems << m_taskProblem;
     return m_mail ? problems + m_mail->problems() : problems;
 }
 
@@ -361,7 +364,7 @@ void TfrmTaskConfig::refreshSummary()
 
 void TfrmTaskConfig::accept()
 {
-    applyAndValidate(); // the start may have passed meanwhile
+    followTask(); // the start may have passed meanwhile
     if (!problems().isEmpty())
         return;
     if (m_definition->TaskStatus() != core::Stopped) {

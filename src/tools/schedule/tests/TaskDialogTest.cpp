@@ -58,7 +58,9 @@ TEST_F(TaskDialog, SavesAWeeklyTaskWithItsMail)
         click(dialog, "stbNext");
         EXPECT_TRUE(in(dialog, "stPanelEmailing").isEnabled()) << "what is only published is made in the same way";
         click(dialog, "cbMail");
+        const int asked = toys::validations;
         in<QComboBox>(dialog, "edMailTo").setEditText("a@a.test, wrong");
+        EXPECT_EQ(toys::validations, asked) << "which may take long";
         EXPECT_THAT(problems(dialog), HasSubstr("Invalid e-mail address"));
         EXPECT_FALSE(okButton(dialog).isEnabled());
         shoot(dialog, "task-mail");

@@ -48,6 +48,28 @@ TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)
     EXPECT_EQ(names(here()), ".. a.htm server");
 }
 
+TEST_F(Nodes, AskNothingOfASharesServer)
+{
+    const int connection = ::open("/dev/fuse", O_RDWR | O_CLOEXEC); // nobody answers there
+    const QByteArray options = "fd=" + QByteArray::number(connection) + ",rootmode=40000,user_id=0,group_id=0";
+    if (unshare(CLONE_NEWNS) || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr)
+        || mount("nas:", "/mnt", "fuse.sshfs", 0, options.constData()))
+        GTEST_SKIP() << "only root can mount";
+    const auto unmount = qScopeGuard([&] { umount2("/mnt", MNT_DETACH); });
+    std::atomic<bool> isThrough = false;
+    std::jthread rescue([&] {
+        for (int i = 0; i < 1000 && !isThrough; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_TRUE(isThrough) << "the window would hang";
+        close(connection);
+    });
+    put(local, {{"a.htm", "1"}});
+    EXPECT_TRUE(GoNodeFromPath(localRoot, local.path()));
+    EXPECT_EQ(names(here()), ".. a.htm");
+    EXPECT_EQ(names(FindFromThisNode(localRoot->RootList[sv_VMyComp], "Network devices")), ".. /mnt");
+    isThrough = true;
+}
+
 TEST_F(Nodes, LeadUpWhenTheirFolderIsGone)
 {
     put(local, {{"50% #1/b/c/", ""}, {"stays", ""}});

@@ -81,6 +81,21 @@ TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
     EXPECT_EQ(contents(remote), (Files{{".htaccess", "older"}}));
 }
 
+TEST_F(Operations, AskAboutFilesOfAServerThatTakesOptionsForNames)
+{
+    put(local, {{"page", "new"}});
+    put(remote, {{"page", "older"}});
+    for (const bool refuses : {false, true}) {
+        server.intercept([refuses](Session &s) { return s.verb == "LIST" && s.argument == "-a" && (refuses ? s.say("550 -a: No such file") : s.deliver({})); });
+        open();
+        EXPECT_EQ(names(there()), "page");
+        answers = {"Skip", "OK"};
+        EXPECT_TRUE(upload());
+        EXPECT_EQ(contents(remote), (Files{{"page", "older"}}));
+        ftp->Disconnect();
+    }
+}
+
 TEST_F(Operations, TakeWhatIsFilteredAndChecked)
 {
     put(local, {{"a/x.htm", "12"}, {"a/y.htm", "345"}, {"a/z.gif", ""}, {"b/c/z.gif", ""}, {"empty/", ""}});

@@ -6,10 +6,11 @@
 #include <QDir>
 #include <QFileSystemWatcher>
 #include <QStandardPaths>
-#include <QStorageInfo>
 #include <dirent.h>
 #include <fcntl.h>
+#include <mntent.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -49,28 +50,36 @@ bool holdsFocus(const TVNode &node)
     return focused;
 }
 
-bool isShare(const QStorageInfo &volume)
+bool isShare(const QByteArray &kind)
 {
     static const QByteArrayList kinds{"nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
-    return kinds.contains(volume.fileSystemType());
+    return kinds.contains(kind);
 }
 
-bool isSystems(const QStorageInfo &volume)
+bool isSystems(const QString &path, const QByteArray &kind)
 {
     static const QByteArrayList kinds{"tmpfs", "devtmpfs", "ramfs", "squashfs", "overlay", "efivarfs"};
     static const QStringList places{"/boot/", "/dev/", "/efi/", "/etc/", "/proc/", "/run/", "/snap/", "/sys/", "/tmp/", "/usr/", "/var/lib/", "/var/snap/"};
-    const QString path = WithSlash(volume.rootPath());
-    return kinds.contains(volume.fileSystemType()) || !QFileInfo(path).isDir()
-        || (!path.startsWith(u"/run/media/") && std::ranges::any_of(places, [&](const QString &place) { return path.startsWith(place); }));
+    return kinds.contains(kind)
+        || (!path.startsWith(u"/run/media/") && std::ranges::any_of(places, [&](const QString &place) { return WithSlash(path).startsWith(place); }));
+}
+
+bool holdsFiles(const char *path)
+{
+    struct statvfs disk;
+    return !statvfs(path, &disk) && disk.f_blocks && QFileInfo(path).isDir();
 }
 
 // Drives are named like their paths.
 QList<TFileEntry> drives(TDriveType type)
 {
     QStringList paths = type == dtFixed ? QStringList{"/", QDir::homePath()} : QStringList();
-    for (const QStorageInfo &volume : QStorageInfo::mountedVolumes()) {
-        if (isShare(volume) == (type == dtNetwork) && !isSystems(volume))
-            paths += volume.rootPath();
+    // A share isn't asked anything: while its server is away, that would hold the whole program.
+    const std::unique_ptr<FILE, int (*)(FILE *)> table(setmntent("/proc/self/mounts", "re"), endmntent);
+    for (const mntent *each; table && (each = getmntent(table.get()));) {
+        const QString path = TextOf(each->mnt_dir);
+        if (isShare(each->mnt_type) == (type == dtNetwork) && !isSystems(path, each->mnt_type) && (type == dtNetwork || holdsFiles(each->mnt_dir)))
+            paths += path;
     }
     QList<TFileEntry> entries;
     for (const QString &path : std::as_const(paths))

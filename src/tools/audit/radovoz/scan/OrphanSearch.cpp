@@ -75,9 +75,7 @@ public:
 
     std::optional<QList<Entry>> entries() override
     {
-        auto listing = m_client.list(true);
-        if (!listing || listing->isEmpty()) // some servers take the option for a name
-            listing = m_client.list();
+        const auto listing = m_client.list(true);
         if (!answered(listing.has_value()))
             return {};
         QList<Entry> found;
