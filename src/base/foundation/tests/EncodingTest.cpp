@@ -140,6 +140,14 @@ TEST_F(Encodings, CharacterReferences)
     EXPECT_EQ(EncodeAmpersand(u"é 一"_s, 20127, false), u"&eacute; &#x4E00;"_s);
 }
 
+TEST_F(Encodings, AddressesAreReadable)
+{
+    const QString cases[][2] = {{u"http://a.test/gr%C3%BCner%20tee?q=%D1%87%D0%B0%D0%B9"_s, u"http://a.test/grüner tee?q=чай"_s},
+        {u"/m%FCller.html"_s, u"/m%FCller.html"_s}, {u"/100%.html"_s, u"/100%.html"_s}, {u"/x"_s, u"/x"_s}};
+    for (const auto &[url, readable] : cases)
+        EXPECT_EQ(ReadableUrl(url), readable) << qPrintable(url);
+}
+
 static QByteArray page(const QByteArray &head, const QByteArray &body = "plain")
 {
     return "<!DOCTYPE html><html><head><title>T</title>" + head + "</head><body>" + body + "</body></html>";

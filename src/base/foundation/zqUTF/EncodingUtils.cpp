@@ -179,4 +179,12 @@ QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal)
     return result;
 }
 
+QString ReadableUrl(const QString &url)
+{
+    if (!url.contains(u'%'))
+        return url;
+    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(url.toUtf8()));
+    return readable.contains(QChar::ReplacementCharacter) ? url : readable;
+}
+
 } // namespace zqUTF

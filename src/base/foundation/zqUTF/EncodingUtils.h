@@ -1,5 +1,5 @@
 #pragma once
-// HTML's character references.
+// HTML's character references, and the escapes of addresses.
 #include <QString>
 
 namespace zqUTF {
@@ -11,5 +11,8 @@ QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);
 
 char16_t EntityCode(QStringView name); // exact case; 0xFFFF: HTML has no such name
 QString EntityName(char32_t character, bool decimal); // "eacute", else "#x4E00" or "#19968"
+
+// An address with readable letters. It stays as it is where they are of another character set than UTF-8.
+QString ReadableUrl(const QString &url);
 
 } // namespace zqUTF

@@ -1,5 +1,6 @@
 #include "zqListMgr/Entries.h"
 #include "platform/network/Urls.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QDir>
 #include <QFileInfo>
 
@@ -76,11 +77,7 @@ QString TEntries::Relative(const QString &entry) const
 
 QString TEntries::Shown(const QString &entry) const
 {
-    const QString text = Relative(entry);
-    if (kind == Files || !text.contains(u'%'))
-        return text;
-    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(text.toUtf8()));
-    return readable.contains(QChar::ReplacementCharacter) ? text : readable;
+    return kind == Files ? Relative(entry) : zqUTF::ReadableUrl(Relative(entry));
 }
 
 } // namespace zqListMgr

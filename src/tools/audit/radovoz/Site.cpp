@@ -7,8 +7,8 @@
 #include "radovoz/scan/ScanRun.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QDir>
-#include <QUrl>
 
 namespace radovoz {
 
@@ -85,11 +85,7 @@ QString TSite::URLPresentation(const QString &url) const
     std::unique_lock lock(m_guard);
     const QString home = m_home;
     lock.unlock();
-    const QString shown = isShort && url.startsWith(home) && QStringView(url).sliced(home.size()).startsWith(u'/') ? url.sliced(home.size()) : url;
-    if (!shown.contains(u'%'))
-        return shown;
-    const QString decoded = QUrl::fromPercentEncoding(shown.toUtf8());
-    return decoded.contains(QChar::ReplacementCharacter) ? shown : decoded; // of another character set
+    return zqUTF::ReadableUrl(isShort && url.startsWith(home) && QStringView(url).sliced(home.size()).startsWith(u'/') ? url.sliced(home.size()) : url);
 }
 
 void TSite::findHome()

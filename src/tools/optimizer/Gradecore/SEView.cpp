@@ -3,10 +3,10 @@
 #include "Gradecore/ReportRows.h"
 #include "Gradecore/ReportText.h"
 #include "platform/objects/Text.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqwtool/Grammarengine.h"
 #include "zqwtool/Uwordtool.h"
 #include <QRegularExpression>
-#include <QUrl>
 
 using namespace Gradecommon;
 using namespace Qt::StringLiterals;
@@ -74,15 +74,10 @@ QString TSEViewThread::seText(const QString &text) const
     return IsStopped() ? QString() : SuperColorKW(wordsOf(text), m_marked, ExactMatch);
 }
 
-static QString readable(const QString &address)
-{
-    return QUrl::fromPercentEncoding(address.toUtf8());
-}
-
 static QString addressText(const QString &address)
 {
     static const QRegularExpression noWords(uR"(^[a-z]+://|\.(?:s?html?|aspx?|php)\b)"_s);
-    return readable(address).toLower().remove(noWords);
+    return zqUTF::ReadableUrl(address).toLower().remove(noWords);
 }
 
 void TSEViewThread::Analyse()
@@ -131,9 +126,10 @@ void TSEViewThread::FillReport(TWideTemplateParser &parser)
         rows.addArea(label);
         rows.add(pairs.empty() ? TReportRows::Nothing : TReportRows::Heads, heads);
         for (const auto &[address, text] : pairs) {
-            const QString shown = address.size() <= LongestAddress ? address
-                : address.left(LongestAddress - address[LongestAddress - 1].isHighSurrogate()) + u'…';
-            rows.add(TReportRows::Normal, {BreakableText(readable(shown)), text.isEmpty() ? u"&nbsp;"_s : text});
+            const QString whole = zqUTF::ReadableUrl(address);
+            const QString shown = whole.size() <= LongestAddress ? whole
+                : whole.left(LongestAddress - whole[LongestAddress - 1].isHighSurrogate()) + u'…';
+            rows.add(TReportRows::Normal, {BreakableText(shown), text.isEmpty() ? u"&nbsp;"_s : text});
         }
     };
 

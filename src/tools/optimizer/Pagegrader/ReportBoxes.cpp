@@ -2,12 +2,12 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
 #include <QShortcut>
-#include <QUrl>
 #include <algorithm>
 
 namespace Pagegrader {
@@ -231,7 +231,7 @@ void TArchiveBox::ShowNewest()
     std::ranges::reverse(pages);
     QHash<QString, TNode *> groups;
     for (const QString &page : pages) {
-        groups[page] = m_tree->add({TCell{.text = QUrl::fromPercentEncoding(page.toUtf8()),
+        groups[page] = m_tree->add({TCell{.text = page.contains("://") ? zqUTF::ReadableUrl(page) : page,
                                           .pictures = {zqStSkins::icon("main/mimetypes/file2")}}});
     }
     const TReport *newest = nullptr; // of the first kind that there is

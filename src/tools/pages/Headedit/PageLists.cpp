@@ -2,6 +2,7 @@
 #include "Headedit/KeywordTable.h"
 #include "zqSitemaps/QuickUpload.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QMenu>
 
 namespace Headedit {
@@ -31,7 +32,7 @@ PageLists::PageLists(TmtDat &data)
     });
     m_lists[1]->setColumns({{.caption = tr("Competitors list"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
         const QString &address = m_data.competitors()[size_t(row.data)].url;
-        cell.text = QUrl::fromPercentEncoding(address.toUtf8());
+        cell.text = zqUTF::ReadableUrl(address);
         if (address.startsWith("https://", Qt::CaseInsensitive))
             cell.pictures = {zqStSkins::icon("editor/dw-locked")};
     }}});

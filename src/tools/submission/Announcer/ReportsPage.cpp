@@ -5,6 +5,7 @@
 #include "framework/contracts/Report.h"
 #include "jxReportTree/Sources.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqdlgs/Dialogs.h"
 #include <QStackedWidget>
@@ -87,7 +88,7 @@ TReportsPage::TReportsPage(TSession &session, QWidget &window)
         if (report == &m_summary)
             report->tree->setColumns({name, column("Last submitted", 160, date), status, pages, notes});
         else
-            report->tree->setColumns({name, column("Page", -260, [](const TReportRow &row) { return TCell{.text = ReadableUrl(row.Page)}; }), status,
+            report->tree->setColumns({name, column("Page", -260, [](const TReportRow &row) { return TCell{.text = zqUTF::ReadableUrl(row.Page)}; }), status,
                                       column("Submission date", 160, date), notes});
         report->tree->setIndentation(0);
     }

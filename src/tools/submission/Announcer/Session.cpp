@@ -1,6 +1,7 @@
 #include "Announcer/Session.h"
 #include "platform/system/Application.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqcommon/uNoises.h"
@@ -187,7 +188,7 @@ void TSessionPage::catchUp()
 TCell PageCell(const TPagePath &page, const QString &text)
 {
     static const QList<QIcon> lock{zqStSkins::icon("main/list-manager/the-lock")};
-    return {.text = ReadableUrl(text), .pictures = page.Secure ? lock : QList<QIcon>()};
+    return {.text = zqUTF::ReadableUrl(text), .pictures = page.Secure ? lock : QList<QIcon>()};
 }
 
 TCell DateCell(TDateTime date, const QString &none)

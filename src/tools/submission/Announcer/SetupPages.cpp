@@ -1,4 +1,5 @@
 #include "Announcer/SetupPages.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqdlgs/Dialogs.h"
 #include <QKeyEvent>
 
@@ -63,7 +64,7 @@ QWidget *NewPagesMemo(const QList<TPage> &pages)
 {
     QStringList lines;
     for (const TPage &page : pages)
-        lines += ReadableUrl(page.Path.Url);
+        lines += zqUTF::ReadableUrl(page.Path.Url);
     auto memo = new QPlainTextEdit(lines.join(u'\n'));
     memo->setReadOnly(true);
     memo->setTabChangesFocus(true);

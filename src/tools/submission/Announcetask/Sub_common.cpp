@@ -6,7 +6,6 @@
 #include "zqScanUtils/PageFetcher.h"
 #include "zqUTF/uHTMLEntities.h"
 #include <QRegularExpression>
-#include <QUrl>
 
 namespace Announcetask {
 
@@ -78,11 +77,6 @@ std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl)
     if (!page.startsWith(base, Qt::CaseInsensitive) || !(path.isEmpty() || path[0] == u'/' || path[0] == u'?'))
         return {};
     return TPagePath{path.startsWith(u'/') ? path : u'/' + path, HomePagePath(url).Secure};
-}
-
-QString ReadableUrl(const QString &url)
-{
-    return url.contains(u'%') ? QUrl::fromPercentEncoding(url.toUtf8()) : url;
 }
 
 QString NotPassByRules()

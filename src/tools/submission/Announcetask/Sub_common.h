@@ -36,7 +36,6 @@ QString BuildFullUrl(const QString &siteUrl, const TPagePath &page);
 TPagePath HomePagePath(const QString &siteUrl);
 inline QString HomePageUrl(const QString &siteUrl) { return BuildFullUrl(siteUrl, HomePagePath(siteUrl)); }
 std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl); // none: it is no page of that site
-QString ReadableUrl(const QString &url);                                         // without percent escapes
 
 QString NotPassByRules();
 QString DemoNotSubmittable();
