@@ -249,8 +249,9 @@ TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)
 
     edit->clear();
     edit->insert("~/"); // else a folder of that name would be made
+    edit->insert("ma");
     QApplication::processEvents();
-    edit->insert("maps");
+    edit->insert("ps");
     EXPECT_EQ(folder, QDir::homePath() + "/maps");
 }
 
