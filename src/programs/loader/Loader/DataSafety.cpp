@@ -5,6 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
@@ -75,6 +76,11 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
         && !Confirms("Sorvane", tr("You have chosen to be reminded to create a backup of your data files.\r\nDo you want to run Vaultry now before "
                         "starting Sorvane?")))
         return;
+    if (settings.Operation == TAutobackup::CheckAndBackup && !platform::responds(BackupHome())) {
+        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
+                         tr("The folder of your backups, %1, doesn't answer, so no backup is made now. The next start will try again.").arg(BackupHome()));
+        return;
+    }
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
     if (maintainData(settings.Command() + switches << "-auto", switches))
         platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));
