@@ -261,6 +261,11 @@ TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
     }
 }
 
+TEST_F(SitemapTab, ItsFieldsFitIntoHalfAScreen)
+{
+    EXPECT_LE(find<QWidget>("cbDateModification")->parentWidget()->minimumSizeHint().width(), 660) << "or they lie on each other";
+}
+
 TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
 {
     find<QPushButton>("btnGenerate")->click();

@@ -5,10 +5,10 @@ using namespace zqStSkinCtrls;
 
 namespace zqSitemaps {
 
-static QRadioButton *radio(QButtonGroup &group, int mode, const char *name, const QString &text)
+static QRadioButton *radio(QButtonGroup &group, int mode, const char *name, const QString &text, int narrowest = 0)
 {
     auto button = named(name, new QRadioButton(text));
-    button->setMinimumHeight(28); // in line with the fields beside it
+    button->setMinimumSize(narrowest, 28); // in line with the fields beside it
     group.addButton(button, mode);
     return button;
 }
@@ -42,16 +42,16 @@ TPageParameters::TPageParameters(std::function<void()> save)
     auto written = radio(m_frequency, Written, "rbtnPageChangesOn", {});
     written->setAccessibleName(tr("Update frequency:"));
     const auto title = [](const QString &text) { return styled("bold", new QLabel(text)); };
-    auto dateLine = row({radio(m_time, Fixed, "rbtnTimeModificationOn", tr("Use date")), m_dateEdit, tr("and time"), m_timeEdit, stretch});
+    auto dateLine = row({radio(m_time, Fixed, "rbtnTimeModificationOn", tr("Use date"), 50), m_dateEdit, tr("and time"), m_timeEdit, stretch});
     auto fields = row({
-        column({title(tr("Update frequency:")), radio(m_frequency, Left, "rbtnPageChangesOff", leftOut), row({written, m_frequencies, stretch}),
+        column({title(tr("Update frequency:")), radio(m_frequency, Left, "rbtnPageChangesOff", leftOut, 150), row({written, m_frequencies, stretch}),
                 stretch}),
         stretch,
-        column({title(tr("Last modified:")), radio(m_time, Left, "rbtnTimeModificationOff", leftOut),
+        column({title(tr("Last modified:")), radio(m_time, Left, "rbtnTimeModificationOff", leftOut, 150),
                 radio(m_time, FromServer, "rbtnTimeModificationServer", tr("Use server’s response")),
                 dateLine}),
         stretch,
-        column({title(tr("Priority:")), radio(m_priority, Left, "rbtnPriorityOff", leftOut),
+        column({title(tr("Priority:")), radio(m_priority, Left, "rbtnPriorityOff", leftOut, 150),
                 row({radio(m_priority, Written, "rbtnPriorityOn", tr("Use priority:")), m_priorities, stretch}), stretch}),
     });
     for (QBoxLayout *tight : {dateLine, fields}) // for a narrow window
