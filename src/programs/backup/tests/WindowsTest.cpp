@@ -59,7 +59,7 @@ protected:
 
 TEST_F(VaultWindows, ABackupWithoutAWholePathIsFoundAgain)
 {
-    for (const QString name : {"monday", " 2026/monday"}) {
+    for (const QString name : {"monday", " 2026/monday", "100% of monday"}) {
         inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
             control<QLineEdit>(dialog, "edFileName").setText(name);
             press(dialog, QDialogButtonBox::Ok);
