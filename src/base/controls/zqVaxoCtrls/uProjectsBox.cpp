@@ -30,6 +30,7 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
     });
     SetPopupSize(ReadProjectBoxOptions().popup);
     new QShortcut(openKeys, this, [this] { OpenPopup(); }); // Tab stays in the tool's window
+    hide(); // of several tools that open in a row, only the last becomes active
     connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, &QWidget::show);
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
     connect(&window, &QObject::destroyed, this, [this] {

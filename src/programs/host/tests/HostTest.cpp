@@ -1,6 +1,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
+#include "zqVaxoCtrls/uProjectsBox.h"
 #include "Timetabstub/Scheduler.h"
 #include "framework/contracts/Host.h"
 #include "modal.h"
@@ -15,6 +16,7 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/window/Help.h"
 #include "zqVaxoKrnl/window/HostMessages.h"
 #include "zqVaxoKrnl/tools/LastSession.h"
@@ -388,6 +390,7 @@ TEST_F(Host, HasTheToolInFrontThatWasThereInTheLastSession)
     const auto opened = core::PluginFormManager()->Helpers();
     ASSERT_EQ(opened.size(), 2);
     EXPECT_EQ(active(), opened[0]->GetForm()->GetWindow());
+    EXPECT_EQ(std::ranges::count(m_form->findChildren<zqVaxoCtrls::TProjectsBox *>(), false, &QWidget::isHidden), 1);
 }
 
 TEST_F(Host, ComesBackWhereItWas)
@@ -609,6 +612,23 @@ TEST_F(Host, ShowsMessages)
     EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Testtool");
     m_form->UpdateCommands();
     EXPECT_TRUE(m_form->Command("acNotificationHistory")->isEnabled());
+}
+
+TEST_F(Host, TellsErrorsOverADialogThatHidesTheLog)
+{
+    QDialog dialog;
+    QString told;
+    inDialog("Sorvane", [&](QDialog &box) {
+        told = static_cast<QMessageBox &>(box).text();
+        box.accept();
+        dialog.accept();
+    });
+    QTimer::singleShot(0, &dialog, [] {
+        for (const char *error : {"This is no text file.", "another"})
+            AppException(Exception(error));
+    });
+    dialog.exec();
+    EXPECT_EQ(told, "This is no text file.");
 }
 
 TEST_F(Host, KeepsThePlaceOfItsMessages)

@@ -11,6 +11,7 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QProcess>
+#include <QTimer>
 
 using platform::Registry;
 using namespace zqBase;
@@ -28,10 +29,16 @@ static bool runBackupTool(const QStringList &arguments)
     if (!tool.waitForStarted(-1))
         throw Exception(tr("Cannot start %1: %2").arg(tool.program(), tool.errorString()));
     tool.waitForFinished(-1);
-    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding())
-        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
-                         tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
-                            "was made. You can start Vaultry again when Sorvane is closed."));
+    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding()) {
+        Patchcommon::ShowBox([](QMessageBox &box) {
+            box.setIcon(QMessageBox::Warning);
+            box.setWindowTitle("Sorvane");
+            box.setText(tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
+                           "was made. You can start Vaultry again when Sorvane is closed.\r\n\r\nSorvane goes on in a minute."));
+            QTimer::singleShot(std::chrono::minutes(1), &box, &QDialog::accept); // for the night's tasks, when nobody is there
+            box.exec();
+        });
+    }
     return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 

@@ -67,6 +67,7 @@ TEST_F(Nodes, AskNothingOfASharesServer)
     EXPECT_TRUE(GoNodeFromPath(localRoot, local.path()));
     EXPECT_EQ(names(here()), ".. a.htm");
     EXPECT_EQ(names(FindFromThisNode(localRoot->RootList[sv_VMyComp], "Network devices")), ".. /mnt");
+    EXPECT_FALSE(Responds("/mnt/site", std::chrono::milliseconds(50)));
     isThrough = true;
 }
 

@@ -277,7 +277,7 @@ void Tfrm_Main::openProject()
     m_ftp->Forget();
     applySettings();
     for (const QString &folder : {m_settings.LocalStartDir, Pagelists::HomeFolder(m_config.Params().Project), QDir::homePath()}) {
-        if (QFileInfo(folder).isDir()) {
+        if (Responds(folder) && QFileInfo(folder).isDir()) {
             m_local->GoTo(folder);
             break;
         }

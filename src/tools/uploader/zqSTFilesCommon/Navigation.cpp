@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QMimeDatabase>
+#include <thread>
 #include <unistd.h>
 
 using namespace zqStSkinBaseControl;
@@ -68,6 +69,17 @@ bool isReadable(const TVNode &node)
 
 } // namespace
 
+bool Responds(const QString &path, std::chrono::milliseconds patience)
+{
+    // The system's answer can't be given up: a thread of its own may wait on.
+    const auto answered = std::make_shared<platform::Event>(platform::Event::Manual);
+    std::thread([answered, path] {
+        std::ignore = LocalEntry(path);
+        answered->set();
+    }).detach();
+    return platform::waitFor(*answered, patience, platform::Serve::Nothing);
+}
+
 bool GoNodeFromPath(TVNode *node, const QString &path)
 {
     const auto root = node ? dynamic_cast<TRootFiles *>(node->GetOwner()->GetRoot()) : nullptr;
@@ -75,7 +87,7 @@ bool GoNodeFromPath(TVNode *node, const QString &path)
         return false;
     TRootFTPFiles *const server = FTPRootOf(root);
     if (!server)
-        return Execute(findLocalNode(*root, path));
+        return Responds(path) && Execute(findLocalNode(*root, path));
     return server->GetConnected() && !server->IsBusy() && Execute(quietly([&] { return server->FindFolder(node, path); }));
 }
 

@@ -23,7 +23,9 @@
 #include "zqVaxoKrnl/window/TaskBar.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QMenu>
+#include <QMessageBox>
 #include <QScopedValueRollback>
 
 namespace zqVaxoKrnl {
@@ -39,6 +41,20 @@ TOnlineSession *OnlineSession()
     return s_session;
 }
 
+// The message log lies behind a modal dialog.
+static void tellOverDialog(const QString &text)
+{
+    static QPointer<QMessageBox> box;
+    static QElapsedTimer sinceLast; // an error that comes again and again leaves time to close the dialog
+    QWidget *const dialog = QApplication::activeModalWidget();
+    if (!dialog || box || (sinceLast.isValid() && !sinceLast.hasExpired(1000)))
+        return;
+    box = new QMessageBox(QMessageBox::Warning, "Sorvane", text, QMessageBox::Ok, dialog);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(box, &QDialog::finished, [] { sinceLast.start(); });
+    box->open();
+}
+
 void AppException(const Exception &error)
 {
     const auto *numbered = dynamic_cast<const ESessionError *>(&error);
@@ -47,8 +63,10 @@ void AppException(const Exception &error)
         zqBase::CreateReport(error.text());
     if (numbered)
         Sessionxml::LogSessionError("Main", -1, *numbered);
-    else if (isFault)
-        zqVaxoUtils::MessageToMeX("Main", -1, error.text(), core::MessageWindow);
+    if (!isFault)
+        return;
+    zqVaxoUtils::MessageToMeX("Main", -1, error.text(), core::MessageWindow);
+    tellOverDialog(error.text());
 }
 
 namespace {
