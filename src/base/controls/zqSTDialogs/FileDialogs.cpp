@@ -62,7 +62,6 @@ void remember(const QString &text, QStringList *history)
 bool askText(QWidget *parent, QString &text, const QString &caption, const QString &label, const QString &shown, const QString &prompt,
     QStringList *history)
 {
-    constexpr int longest = 300; // else a pasted page makes the dialog higher than any screen
     QDialog dialog(parent);
     dialog.setWindowTitle(caption);
     dialog.setMinimumWidth(416);
@@ -70,7 +69,7 @@ bool askText(QWidget *parent, QString &text, const QString &caption, const QStri
     box->setObjectName("edName");
     QList<LayoutItem> lines{field(prompt, box)};
     if (!label.isEmpty())
-        lines.prepend(row({label, grow(zqStSkinCtrls::text(plain(shown.size() > longest ? shown.left(longest) + u'…' : shown), "bold"))}));
+        lines.prepend(row({label, grow(zqStSkinCtrls::text(plain(shown), "bold"))}));
     dialog.setLayout(dialogLayout(nullptr, column(lines),
         {stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, 8000)}));
     box->setFocus();
