@@ -229,6 +229,7 @@ void MailPage::editCopies()
     remember("BCC", "LastBCC", m_mail.bcc = bcc->currentText());
     saveRemembered();
     update();
+    m_copies->setFocus(); // Enter leads on
 }
 
 void MailPage::update()
