@@ -104,6 +104,7 @@ private:
             profiles->addItem(JXSECmn::ImageToLocal(m_task.ProfileMark(code, id)), name, id);
         profiles->setCurrentIndex(std::max(0, profiles->findData(config().ProfileId(code))));
         profiles->setFixedWidth(200);
+        profiles->setPlaceholderText(tr("none yet"));
         profiles->setAccessibleName(tr("Profile of %1").arg(kind.Name));
         config().SetProfileId(code, profiles->currentData().toInt());
         choice->setChecked(code == config().Kind().Code);

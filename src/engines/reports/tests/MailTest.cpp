@@ -226,7 +226,7 @@ TEST(ToolsMail, RemembersTheUsersSubjectForTheSameReport)
 {
     Post post;
     const auto subjectOf = [&](const QString &report) {
-        EXPECT_TRUE(zqEmail::SendReport({.Name = report, .Html = "<p>T</p>", .Project = 7}, "radovoz"));
+        EXPECT_TRUE(zqEmail::SendReport({.Name = report, .Project = 7, .Html = "<p>T</p>"}, "radovoz"));
         return post.sent.last().params["subject"].toString();
     };
     post.dialog = [](core::InamedValues &mail) { return mail.SetValue("email::subject", "Links in May"), true; };

@@ -60,7 +60,7 @@ protected:
 
 TEST_F(VaultWindows, ABackupWithoutAWholePathIsFoundAgain)
 {
-    for (const QString name : {"monday", " 2026/monday"}) {
+    for (const QString name : {"monday", "before 50% off", " 2026/monday"}) {
         inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
             control<QLineEdit>(dialog, "edFileName").setText(name);
             press(dialog, QDialogButtonBox::Ok);

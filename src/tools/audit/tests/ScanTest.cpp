@@ -296,6 +296,30 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
+{
+    WebServer server;
+    std::atomic<bool> isDown = false;
+    const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
+        server.serve(path, [&isDown, links](const WebRequest &) {
+            return isDown ? WebAnswer{.status = GetParam()} : SampleSite::html({SampleSite::links(links)});
+        });
+    };
+    serve("/", {"a"});
+    serve("/a", {"b"});
+    serve("/b", {});
+    Audit audit(server.url());
+    audit.scan();
+    for (const QString path : {"/a", "/b"})
+        audit->MarkForRescan(audit.page(path).ID);
+    isDown = true;
+    EXPECT_TRUE(audit.scan(TScanMode::Selected).unreachable);
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    isDown = false;
+    EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
+    EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
+}
+
 TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
 {
     WebServer server, one, other;
@@ -623,7 +647,7 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         audit->MarkForRescan(audit.page("/docs/").ID);
         audit.scan(TScanMode::Selected);
         audit.reopen(true);
-        EXPECT_EQ(audit->Notice(), notice) << "of most pages";
+        EXPECT_TRUE(audit->Notice().startsWith(notice)) << "of most pages";
     }
 }
 

@@ -1,10 +1,10 @@
 // From a path to its node, and from a node to what it opens.
+#include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqSTFilesCommon/Steps.h"
 #include <QApplication>
 #include <QDir>
 #include <QMimeDatabase>
-#include <thread>
 #include <unistd.h>
 
 using namespace zqStSkinBaseControl;
@@ -69,17 +69,6 @@ bool isReadable(const TVNode &node)
 
 } // namespace
 
-bool Responds(const QString &path, std::chrono::milliseconds patience)
-{
-    // The system's answer can't be given up: a thread of its own may wait on.
-    const auto answered = std::make_shared<platform::Event>(platform::Event::Manual);
-    std::thread([answered, path] {
-        std::ignore = LocalEntry(path);
-        answered->set();
-    }).detach();
-    return platform::waitFor(*answered, patience, platform::Serve::Nothing);
-}
-
 bool GoNodeFromPath(TVNode *node, const QString &path)
 {
     const auto root = node ? dynamic_cast<TRootFiles *>(node->GetOwner()->GetRoot()) : nullptr;
@@ -87,7 +76,7 @@ bool GoNodeFromPath(TVNode *node, const QString &path)
         return false;
     TRootFTPFiles *const server = FTPRootOf(root);
     if (!server)
-        return Responds(path) && Execute(findLocalNode(*root, path));
+        return platform::responds(path) && Execute(findLocalNode(*root, path));
     return server->GetConnected() && !server->IsBusy() && Execute(quietly([&] { return server->FindFolder(node, path); }));
 }
 

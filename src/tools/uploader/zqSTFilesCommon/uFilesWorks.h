@@ -30,7 +30,6 @@ bool CanDelete(const TVNode *node); // also: rename, change, copy
 bool CanMakeFolder(const TVNode *node);
 
 // Finding one's way. What leads nowhere gives false, and leaves the focus.
-bool Responds(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5)); // false: a share whose server is away
 bool GoNodeFromPath(TVNode *node, const QString &path); // `node`: any of the panel; on a server a relative path begins there
 bool Execute(TVNode *node);                             // opens a folder, "..", a link; hands a local file to the desktop
 bool CanUpLevel(const TVirtualTree &tree);

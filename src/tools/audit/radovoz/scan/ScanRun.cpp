@@ -288,7 +288,7 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { rescanBadPages(thread); });
     if (!thread.GetStopped())
         attempt([&] { scanUnaskedPages(thread); });
-    if (isWhole() && !m_options->IsLocalScan && !thread.GetStopped())
+    if (!m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
 }
 
