@@ -318,7 +318,7 @@ static QString sessionDescription(core::ITask &task)
 
 int Scheduler::start(const RunRef &run)
 {
-    const auto &[definition, task, lock, session, phase] = *run;
+    const auto &[definition, task, lock, session, phase, sending] = *run;
     try {
         // First of all, so that a task that brings the program down isn't repeated at each start.
         definition->passNextRun();
