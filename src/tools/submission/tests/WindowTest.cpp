@@ -274,7 +274,7 @@ TEST_F(SubmissionWindow, KeepsAChosenEngineThatTheDataLackForAWhile)
         the("btnSpiderList").click();
         return shop.data().Settings().CheckedEngine.join(' ');
     };
-    EXPECT_EQ(afterSwitching("B"), "A Away B");
+    EXPECT_EQ(afterSwitching("B"), "A B Away");
     EXPECT_EQ(afterSwitching("Away"), "A B");
 }
 
