@@ -165,6 +165,7 @@ void TScanRun::OnContinue(IScanner &)
     store.ResetCheckStates();
     if (m_outcome.mode == TScanMode::Continue) {
         m_storage.DeleteLinksOfUncheckedPages();
+        tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
