@@ -57,12 +57,13 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
 {
     struct Page
     {
+        QString url;
         QStringList keywords;
         QList<TPageRequest> links;
     };
     TFetchSettings settings = UserFetchSettings();
     settings.AskLogin = true;
-    QSet<QString> seen;
+    QSet<QString> seen, counted; // several addresses can lead to one page
     const qsizetype before = keywords.size();
     bool isRead = false;
     const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
@@ -84,7 +85,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
             const bool counts = page.Error.isEmpty() && !leadsAway;
             Page read;
             if (counts)
-                read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
+                read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
             return [&, counts, read, index = page.Index] {
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
@@ -95,6 +96,9 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
         });
         QList<TPageRequest> links;
         for (const Page &page : std::as_const(pages)) {
+            if (counted.contains(page.url))
+                continue;
+            counted += page.url;
             add(page.keywords, keywords);
             links += page.links;
         }

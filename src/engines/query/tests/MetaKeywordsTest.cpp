@@ -17,8 +17,9 @@ TEST(MetaKeywords, AreCountedByPage)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html; charset=utf-8"},
-                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=mailto:a@b.test>mail</a><a href='httpx://a.test/'>x</a>"});
+                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=/old>old</a><a href=mailto:a@b.test>mail</a><a href='httpx://a.test/'>x</a>"});
     server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
+    server.set("/old", {.status = 301, .lines = {"Location: /b"}});
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
 
     QStringList read;

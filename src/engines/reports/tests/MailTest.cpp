@@ -213,6 +213,7 @@ TEST(ToolsMail, HasThePageWithItsPictures)
     ASSERT_TRUE(zqEmail::SendReport(page, "radovoz"));
     EXPECT_EQ(post.sent[0].files, QStringList("Links_ a.mht"));
     EXPECT_EQ(post.sent[0].params["projectid"], "7");
+    EXPECT_EQ(post.sent[0].params["about"], "Links: a");
     EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr("Content-ID: <cx25_0.png>"));
     EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr(QByteArray("picture").toBase64().toStdString()));
     post.dialog = [](core::InamedValues &) { return false; };

@@ -254,6 +254,18 @@ TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
     EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible());
 }
 
+TEST_F(SubmissionWindow, KeepsAWithdrawnCategory)
+{
+    shop.fillIn({});
+    shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.Info["Category"] = "Astrology", settings.Info["Subcategory"] = "Tea leaves"; });
+    open();
+    showTab(0);
+    the<QLineEdit>("edPhone").setText("2");
+    the("acAcceptProperties").click();
+    const auto info = shop.data().Settings().Info;
+    EXPECT_EQ(info["Phone"] + ' ' + info["Category"] + ' ' + info["Subcategory"], "2 Astrology Tea leaves");
+}
+
 TEST_F(SubmissionWindow, ShowsAHostileAnswerHarmlessly)
 {
     shop.setEngines({shop.plainEngine("A")});

@@ -165,6 +165,7 @@ void TScanRun::OnContinue(IScanner &)
     store.ResetCheckStates();
     if (m_outcome.mode == TScanMode::Continue) {
         m_storage.DeleteLinksOfUncheckedPages();
+        tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
@@ -290,7 +291,7 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { rescanBadPages(thread); });
     if (!thread.GetStopped())
         attempt([&] { scanUnaskedPages(thread); });
-    if (isWhole() && !m_options->IsLocalScan && !thread.GetStopped())
+    if (!m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
 }
 
