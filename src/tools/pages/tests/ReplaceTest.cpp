@@ -160,6 +160,20 @@ TEST_F(ReplacePanel, TakesADoubleClickForOneAnswer)
     EXPECT_EQ(page(0), "<p>new shop</p>\n<p>old\u00a0times of the old shop</p>\n");
 }
 
+TEST_F(ReplacePanel, KeepsWhatAnotherProgramWritesMeanwhile)
+{
+    m_panel.show();
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p>new shop</p>");
+    platform::writeFile(m_pages.files[0], "<p>corrected</p>");
+    click("btnReplaceAll");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<p>corrected</p>");
+    EXPECT_EQ(m_changed, m_pages.files.mid(1));
+}
+
 TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
 {
     find<QPlainTextEdit>("edFindText")->setPlainText("old");
