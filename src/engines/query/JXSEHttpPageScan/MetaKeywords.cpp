@@ -14,6 +14,14 @@ namespace JXSEHttpPageScan {
 
 namespace {
 
+// Some pages put semicolons between them, or nothing but blanks.
+QStringList split(const QString &keywords)
+{
+    constexpr int longestPhrase = 80;
+    const QChar between = keywords.contains(u',') ? u',' : keywords.contains(u';') ? u';' : keywords.size() > longestPhrase ? u' ' : u',';
+    return keywords.split(between);
+}
+
 QStringList keywordsOf(const QString &html)
 {
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -21,7 +29,7 @@ QStringList keywordsOf(const QString &html)
     QStringList keywords;
     for (const auto *meta : parser.Root.GetTags(u"meta")) {
         if (meta->GetParam(u"name").trimmed().compare(u"keywords", Qt::CaseInsensitive) == 0)
-            keywords += zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).split(u',');
+            keywords += split(zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).simplified());
     }
     return keywords;
 }

@@ -41,6 +41,19 @@ TEST(MetaKeywords, AreCountedByPage)
     EXPECT_EQ(read, QStringList());
 }
 
+TEST(MetaKeywords, NeedNoCommas)
+{
+    const struct { QByteArray content; qsizetype count; } cases[] = {
+        {"green tea", 1}, {"green tea; black tea", 2}, {"loose green tea and black tea of the first harvest with pots and cups made by hand in small runs", 18}};
+    for (const auto &c : cases) {
+        WebServer server;
+        server.set("/", {.body = "<meta name=keywords content='" + c.content + "'>"});
+        QList<TMetaKeyword> keywords;
+        DoMetaKeywordScan({server.url()}, false, keywords, [](const QString &) {}, {});
+        EXPECT_EQ(keywords.size(), c.count) << c.content.toStdString();
+    }
+}
+
 TEST(MetaKeywords, AreOnlyThoseOfTheSite)
 {
     WebServer server;

@@ -758,6 +758,15 @@ TEST(Scan, ErrorAtItsEndIsNoSuccess)
     EXPECT_TRUE(audit.messages().value(0).startsWith("Unexpected error"));
 }
 
+TEST(Scan, TellsTheReasonOfAnInternalError)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit->Scanner().GetOptions()->SetValue("http_Accept", "two\nlines");
+    EXPECT_TRUE(audit.scan().failed);
+    EXPECT_TRUE(audit.messages().value(0).contains("A line of the request has a line break")) << qPrintable(audit.messages().join(u'|'));
+}
+
 TEST(Child, DISABLED_ScansUntilKilled)
 {
     Audit audit(childArgument().section(u' ', 0, 0), childArgument().section(u' ', 1).toInt());
