@@ -131,6 +131,8 @@ void HttpClient::start(const HttpExchange &exchange)
         curl_easy_setopt(m_easy, CURLOPT_POSTFIELDS, m_exchange.body->constData());
         curl_easy_setopt(m_easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(m_exchange.body->size()));
     }
+    // Where an open connection turns out to be closed, the library sends all again; nobody knows whether the form had arrived.
+    curl_easy_setopt(m_easy, CURLOPT_FRESH_CONNECT, m_exchange.body ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_NOBODY, m_exchange.method == "HEAD" ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_CUSTOMREQUEST, m_exchange.method.constData());
     curl_slist_free_all(m_lines);

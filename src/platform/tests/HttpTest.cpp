@@ -60,6 +60,16 @@ TEST(Http, KeepsItsConnection)
     EXPECT_EQ(server.requests().last().connection, server.requests().first().connection);
 }
 
+TEST(Http, SendsAFormOnce)
+{
+    WebServer server;
+    server.set("/", {.body = "x"});
+    server.set("/order", {.raw = "H"});
+    fetch({.url = server.url()});
+    EXPECT_EQ(fetch({.url = server.url("/order"), .body = "tea=1"}).outcome, HttpOutcome::NetworkError);
+    EXPECT_EQ(server.requests().size(), 2);
+}
+
 TEST(Http, SendsWhatIsAskedFor)
 {
     WebServer server;

@@ -228,6 +228,17 @@ TEST(FileDialogs, NamesAreRememberedOnce)
     EXPECT_EQ(history, QStringList({"new", "old"}));
 }
 
+TEST(FileDialogs, AHugeMaskLeavesTheButtonsOnTheScreen)
+{
+    QString mask(30'000, u'x');
+    inDialog([&](QWidget &dialog) {
+        EXPECT_LT(dialog.height(), 500);
+        click<QPushButton>(dialog, "OK");
+    });
+    EXPECT_TRUE(TFrm_Filter(nullptr, mask));
+    EXPECT_EQ(mask.size(), 30'000);
+}
+
 TEST(FileDialogs, AFolderIsNoLongerThanCanBeStored)
 {
     QString folder;
@@ -249,8 +260,9 @@ TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)
 
     edit->clear();
     edit->insert("~/"); // else a folder of that name would be made
+    edit->insert("ma");
     QApplication::processEvents();
-    edit->insert("maps");
+    edit->insert("ps");
     EXPECT_EQ(folder, QDir::homePath() + "/maps");
 }
 

@@ -18,7 +18,8 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));
     // What was copied in a file manager is pasted as an address, and only shells know "~". Queued, since others are told of it first.
-    const auto takeAddress = [edit](const QString &text) {
+    const auto takeAddress = [edit] {
+        const QString text = edit->text(); // a fast typist is further on
         if (text.startsWith(u"file:///"))
             edit->setText(QUrl(text).toLocalFile());
         else if (text.startsWith(u"~/"))

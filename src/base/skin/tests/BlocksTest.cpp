@@ -135,6 +135,14 @@ TEST_F(Blocks, AWrongFieldIsToldUntilTheNextKey)
     EXPECT_EQ(hint(), edit) << "both hints are gone";
 }
 
+TEST_F(Blocks, OfABookOnlyTheBeginningIsTold)
+{
+    auto edit = new QLineEdit;
+    show({new QLineEdit, edit});
+    tellWrong(edit, plain(QString(10'000'000, u'x')) + " is no domain.");
+    EXPECT_LT(window.findChildren<QWidget *>(Qt::FindDirectChildrenOnly).last()->height(), 1000);
+}
+
 TEST_F(Blocks, AnEmptyListSaysHowToFillIt)
 {
     auto list = new QListWidget;

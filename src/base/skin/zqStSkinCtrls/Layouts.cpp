@@ -367,7 +367,9 @@ QWidget *panel(QLayout *layout, const QString &skin)
 // Without a tag, labels and tool tips would show "&amp;".
 QString plain(const QString &text)
 {
-    return text.isEmpty() ? QString() : "<span>" + text.toHtmlEscaped().replace(u'\n', "<br>") + "</span>";
+    constexpr qsizetype longest = 1000; // a book that was pasted into a field would make the window higher than any screen
+    const QString shown = text.size() > longest ? text.left(longest) + u'…' : text;
+    return text.isEmpty() ? QString() : "<span>" + shown.toHtmlEscaped().replace(u'\n', "<br>") + "</span>";
 }
 
 QString plainLinks(const QString &html)

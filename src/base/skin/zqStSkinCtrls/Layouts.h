@@ -120,7 +120,7 @@ template <class Widget> Widget *explained(const QString &title, const QString &h
 
 // A text that wraps, may hold HTML and can be copied. Its links call `link` with their address, or else open in the browser.
 QLabel *text(const QString &text, const char *style = "", std::function<void(const QString &address)> link = {});
-// A stranger's text or an error's as HTML that shows it as it is: alone or as part of a text, message or tool tip.
+// A stranger's text or an error's as HTML that shows it as it is, or its beginning: alone or as part of a text, message or tool tip.
 QString plain(const QString &text);
 // HTML whose links aren't underlined, for what is set later.
 QString plainLinks(const QString &html);

@@ -1,5 +1,6 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/network/Http.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "zqUTF/EncodingUtils.h"
@@ -189,6 +190,29 @@ QStringList ReadRobots(const QString &content)
 {
     static const QRegularExpression colon("\\s*:\\s*"), separators("[,;\\s]+");
     return content.toLower().replace(colon, ":").split(separators, Qt::SkipEmptyParts);
+}
+
+QString RobotsHeader(const platform::HttpHead &head)
+{
+    QString values;
+    for (const QByteArray &line : head.lines) {
+        if (line.toLower().startsWith("x-robots-tag:"))
+            values += QString::fromLatin1(line).section(u':', 1) + u'\n';
+    }
+    return values;
+}
+
+QStringList ReadRobotsHeader(const QString &lines, const QString &robot)
+{
+    // A line is for all robots, unless it begins with the name of one.
+    static const QRegularExpression forRobot(R"(^\s*(?!max-|unavailable_after)([\w-]+)\s*:(.*))");
+    QStringList orders;
+    for (const QString &line : lines.toLower().split(u'\n', Qt::SkipEmptyParts)) {
+        const auto named = forRobot.match(line);
+        if (!named.hasMatch() || named.captured(1) == robot)
+            orders += ReadRobots(named.hasMatch() ? named.captured(2) : line);
+    }
+    return orders;
 }
 
 } // namespace JXHtmlLib

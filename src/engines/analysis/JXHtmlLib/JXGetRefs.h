@@ -3,6 +3,10 @@
 #include "platform/objects/Interface.h"
 #include <vector>
 
+namespace platform {
+struct HttpHead;
+}
+
 namespace JXHtmlLib {
 
 class TjxWideTagNode;
@@ -43,6 +47,10 @@ PageRefresh ReadRefresh(const QString &content);
 
 // The orders of a <meta name=robots>, in lower case. "max-image-preview: none" is a single one, not "none".
 QStringList ReadRobots(const QString &content);
+
+// The values of a server's X-Robots-Tag, a line for each, and what they order all robots and the one of that name.
+QString RobotsHeader(const platform::HttpHead &head);
+QStringList ReadRobotsHeader(const QString &lines, const QString &robot);
 
 class IjxWideGetListReferences : public virtual IInterface
 {

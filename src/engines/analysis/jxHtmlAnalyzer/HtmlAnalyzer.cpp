@@ -55,13 +55,15 @@ bool isNofollow(const QString &rel)
     return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
 }
 
-bool forbidsToFollow(const TjxWideTagNode &root)
+bool forbidsToFollow(const TjxWideTagNode &root, const platform::HttpHead &answer)
 {
-    return std::ranges::any_of(root.GetTags(u"meta"), [](const TjxWideTagNode *meta) {
+    QStringList orders = ReadRobotsHeader(RobotsHeader(answer), u"googlebot"_qs);
+    for (const TjxWideTagNode *meta : root.GetTags(u"meta")) {
         const QString robot = meta->GetParam(u"name").trimmed().toString().toLower();
-        const QStringList orders = ReadRobots(meta->GetParam(u"content").toString());
-        return (robot == u"robots" || robot == u"googlebot") && (orders.contains(u"nofollow") || orders.contains(u"none"));
-    });
+        if (robot == u"robots" || robot == u"googlebot")
+            orders += ReadRobots(meta->GetParam(u"content").toString());
+    }
+    return orders.contains(u"nofollow") || orders.contains(u"none");
 }
 
 QString siteOf(const QString &url)
@@ -83,7 +85,7 @@ int TPageAnalysis::OutboundCount() const
     return int(std::ranges::count(Refs, false, &TPageRef::IsInbound));
 }
 
-TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
+TPageAnalysis Analyze(const QString &page, const QString &pageUrl, const platform::HttpHead &answer)
 {
     const auto references = GetListReferencesObject();
     references->Init(page, pageUrl);
@@ -95,7 +97,7 @@ TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
 
     TPageAnalysis analysis{headOf(parser.Root)};
     const QString site = siteOf(pageUrl);
-    const bool followsNone = forbidsToFollow(parser.Root);
+    const bool followsNone = forbidsToFollow(parser.Root, answer);
     for (const TjxWideRecordOfRef &link : links) {
         if (platform::isWebUrl(link.LinkURL))
             analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), followsNone || isNofollow(link.Rel), siteOf(link.LinkURL) == site};

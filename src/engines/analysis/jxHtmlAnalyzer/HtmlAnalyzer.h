@@ -1,6 +1,7 @@
 #pragma once
 // What a web page says of itself, and where it links to. Any text is read, on any thread.
 #include "JXHtmlLib/JXGetRefs.h"
+#include "platform/network/Http.h"
 
 namespace jxHtmlAnalyzer {
 
@@ -15,7 +16,7 @@ struct TPageRef
     QString Url; // whole; http or https
     JXHtmlLib::TjxWideTypeRefs Type = JXHtmlLib::trString;
     QString Text{};
-    bool Nofollow = false;  // its rel has the word nofollow, sponsored or ugc, or the page's robots tag forbids to follow any
+    bool Nofollow = false;  // its rel has the word nofollow, sponsored or ugc, or the page's robots tag or its server forbids to follow any
     bool IsInbound = false; // to the page's own host, with or without "www."; a subdomain is another site
 };
 
@@ -24,6 +25,6 @@ struct TPageAnalysis : TPageHead
     QList<TPageRef> Refs{};
     int OutboundCount() const;
 };
-TPageAnalysis Analyze(const QString &page, const QString &pageUrl);
+TPageAnalysis Analyze(const QString &page, const QString &pageUrl, const platform::HttpHead &answer = {});
 
 } // namespace jxHtmlAnalyzer

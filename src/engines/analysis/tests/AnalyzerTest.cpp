@@ -34,3 +34,15 @@ TEST(HtmlAnalyzer, TellsLinksApart)
         EXPECT_EQ(found.toStdString(), c.expected) << c.html;
     }
 }
+
+TEST(HtmlAnalyzer, HeedsTheServersRobotsTag)
+{
+    const struct { const char *line; bool nofollow; } cases[] = {
+        {"x-robots-tag: noindex, NoFollow", true},
+        {"X-Robots-Tag: googlebot: none", true},
+        {"X-Robots-Tag: otherbot: nofollow", false},
+        {"X-Robots-Tag: max-image-preview: none", false},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(Analyze("<a href='http://b.test/'>B</a>", "http://a.test/", {{"HTTP/1.1 200 OK", c.line}}).Refs.value(0).Nofollow, c.nofollow) << c.line;
+}

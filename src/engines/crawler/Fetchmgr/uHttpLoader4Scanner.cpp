@@ -182,7 +182,8 @@ TLoadResult HttpLoad::run()
         const auto start = std::chrono::steady_clock::now();
         TLoadResult result = attempt();
         const bool isCutOff = m_options.longest.count() && std::chrono::steady_clock::now() - start >= m_options.longest;
-        const int most = std::max(result.code == 10060 ? 1 : 2, m_options.connection.retries);
+        const bool mayHaveArrived = result.code == 10053 || result.code == 10054 || result.code == 10060; // the connection broke off
+        const int most = m_request.body && mayHaveArrived ? 1 : std::max(result.code == 10060 ? 1 : 2, m_options.connection.retries);
         if (result.state != rsFailed || result.code == 10013 || isCutOff || attempts >= most) { // 10013: a private address, now and ever
             if (result.state == rsFailed && m_options.logFailures)
                 zqVaxoUtils::MessageToMeX(m_options.plugName, m_options.siteId, result.text, core::LogError | core::GoesWhenClicked,

@@ -167,6 +167,14 @@ TEST(Loader, PausesBetweenAttemptsUntilItIsStopped)
     EXPECT_EQ(server.requests().size(), 2 + 1);
 }
 
+TEST(Loader, SendsNoFormAgainThatMayHaveArrived)
+{
+    WebServer server;
+    server.set("/", {.body = "broken", .breakAfter = 1});
+    EXPECT_EQ(LoadManager()->Load({.url = server.url(), .body = "tea=1", .options = cached({})}).state, rsFailed);
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
 TEST(Loader, CountsConnectionsAndCanGoOffline)
 {
     const int good = platform::GetCountSocketConnectGood(), failed = platform::GetCountSocketConnectFail();

@@ -44,6 +44,7 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
                                                          .stopped = [&] { return stop.stop_requested(); },
                                                          .onHead = isWebPage});
     page.FinalUrl = answer.url;
+    page.Head = answer.head;
     page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;
     const bool isCut = !wantsPage && answer.outcome == HttpOutcome::LimitReached && answer.status / 100 != 3;
     if (!otherType.isEmpty())

@@ -40,6 +40,7 @@ struct TFetchedPage
     int Code = 0;         // the HTTP status; from 1000 up a connection failure
     QString Error{}, Detail{}; // empty when a whole web page has come, with a status of success
     QString Html{};
+    platform::HttpHead Head{};
 };
 
 // `read` runs on the loading threads, several at a time; the function that it returns, if any, then runs on the caller's. Returns

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Responds.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
@@ -185,7 +186,9 @@ QString ExpandPathMacros(const QString &text, const Ref<InamedValues> &options)
 QString DefaultBackupFileName(const Ref<InamedValues> &options)
 {
     const QString date = zqFileUtils::SafeFileName(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)).replace(u'.', u'_');
-    const QString base = ExpandPathMacros(u"%BACKUPS%"_s, options) + "/sorvane_db_" + date;
+    const QString folder = ExpandPathMacros(u"%BACKUPS%"_s, options), base = folder + "/sorvane_db_" + date;
+    if (!platform::responds(folder))
+        throw Exception(tr("The folder of your backups, %1, doesn't answer.").arg(folder));
     QString name = base + ".vfm";
     for (int count = 1; QFile::exists(name); ++count)
         name = base + u"_%1.vfm"_s.arg(count);

@@ -51,7 +51,7 @@ public:
         };
         if (m_fileName.trimmed().isEmpty())
             return tellWrong(edFileName, tr("No file name specified"));
-        if (QDir::isRelativePath(m_fileName.trimmed()) && !m_fileName.contains(u'%')) // or it would lie wherever the program was started
+        if (QDir::isRelativePath(m_fileName.trimmed()) && !m_fileName.trimmed().startsWith(u'%')) // or it would lie wherever the program was started
             edFileName->setText(Vaultcommon::ExpandPathMacros("%BACKUPS%/" + m_fileName.trimmed()));
         if (!m_fileName.trimmed().endsWith(".vfm", Qt::CaseInsensitive)) // the restore window finds no others
             edFileName->setText(m_fileName.trimmed() + ".vfm");

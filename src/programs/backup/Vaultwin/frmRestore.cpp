@@ -3,7 +3,7 @@
 #include "Vaultwin/Windows.h"
 #include "core/Coreinst.h"
 #include "platform/system/Application.h"
-#include "zqDialogUtils/uSplashFactory.h"
+#include "zqDialogUtils/Waiting.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqSelector/ShellSelect.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -226,8 +226,7 @@ private:
         scanner->GetAttrs()->SetValue("c_attr_usethread", true);
         QList<BackupInfo> found;
         {
-            const zqDialogUtils::Closed closed(findChildren<QWidget *>(Qt::FindDirectChildrenOnly));
-            const zqDialogUtils::Splash splash(tr("Searching for backup files..."), tr("Cancel"), [&] { scanner->Stop(); }, this);
+            const zqDialogUtils::TWaiting waiting(*this, tr("Searching for backup files..."), tr("Cancel"), [&] { scanner->Stop(); });
             scanner->Scan({.found = [&](const zqSelector::ShellItem &file) {
                 if (const auto backup = ReadBackupInfo(file.path))
                     found << *backup;

@@ -114,6 +114,9 @@ TEST(Console, MovesAllToAnotherHome)
                                             "Software\\Sorvane\\User": {"Name": "Somebody"}})");
     writeFile(from.file("BIN/useragents.txt"), "Mine/1.0");
     writeFile(from.file("Templates/mine.css"), "/* mine */");
+    QDir().mkpath(from.file("Locale/de/LC_MESSAGES"));
+    for (const char *own : {"Templates/mine.svg", "Locale/de/LC_MESSAGES/report.mo"})
+        writeFile(from.file(own), "mine");
     writeFile(from.file("Templates/default.css"), "/* of another version */");
     QDir().mkpath(from.file("Reports/Radovoz/2/Reports"));
     writeFile(from.file("Reports/Radovoz/2/Reports/Redirects.xml"), "<report/>");
@@ -133,6 +136,8 @@ TEST(Console, MovesAllToAnotherHome)
     EXPECT_EQ(QDir(to.file("DB")).entryList(), QDir(from.file("DB")).entryList());
     EXPECT_EQ(readFile(to.file("BIN/useragents.txt")), "Mine/1.0");
     EXPECT_EQ(readFile(to.file("Templates/mine.css")), "/* mine */");
+    for (const char *own : {"Templates/mine.svg", "Locale/de/LC_MESSAGES/report.mo"})
+        EXPECT_EQ(readFile(to.file(own)), "mine") << own;
     EXPECT_NE(readFile(to.file("Templates/default.css")), "/* of another version */");
     EXPECT_EQ(readFile(to.file("Reports/Radovoz/2/Reports/Redirects.xml")), "<report/>");
     const int knowledge = rowsOf(to.file("DB/sekb.qdb"), "SELECT VARVALUE FROM VARS WHERE VARNAME = 'DBRevision'").toInt();

@@ -11,6 +11,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <filesystem>
 
 namespace {
 
@@ -59,7 +60,7 @@ protected:
 
 TEST_F(VaultWindows, ABackupWithoutAWholePathIsFoundAgain)
 {
-    for (const QString name : {"monday", " 2026/monday"}) {
+    for (const QString name : {"monday", "before 50% off", " 2026/monday"}) {
         inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
             control<QLineEdit>(dialog, "edFileName").setText(name);
             press(dialog, QDialogButtonBox::Ok);
@@ -137,6 +138,19 @@ TEST_F(VaultWindows, FoundBackupsStayUntilTheUserDeletesThem)
         EXPECT_EQ(listed[0].parked, parked) << "only one that the list knows keeps its mark";
         SaveBackupList({});
     }
+
+    constexpr int many = 10000;
+    for (int i = 0; i < many; ++i)
+        std::filesystem::create_hard_link(backup.toStdString(), root.filePath(QString("%1.vfm").arg(i)).toStdString());
+    inRestoreWindow([](QDialog &dialog) {
+        answer("Folders for scanning", QDialogButtonBox::Ok);
+        auto &find = control<QPushButton>(dialog, "btnFind");
+        QTimer leaving;
+        leaving.callOnTimeout([&] { find.isEnabled() ? void() : dialog.reject(); });
+        leaving.start(1);
+        find.click();
+    });
+    EXPECT_LT(LoadBackupList().size(), many) << "a closed window doesn't search on";
 }
 
 TEST_F(VaultWindows, BackupsAreParkedAndDeleted)

@@ -14,6 +14,7 @@
 #include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/updates/ProgramUpdate.h"
 #include "zqVaxoKrnl/online/ServerSites.h"
+#include "zqVaxoKrnl/projects/ProjectCommands.h"
 #include "zqVaxoKrnl/projects/SitesOffline.h"
 #include "zqVaxoKrnl/online/Synchronizing.h"
 #include "zqVaxoKrnl/window/TaskBar.h"
@@ -188,6 +189,30 @@ TEST_F(Online, KeepsProjectsInStep)
     platform::execute(ProjectsDatabase(), "UPDATE SITES SET STAT_ACTIVATED = 4 WHERE DESCRIPTION = 'Mine'");
     OnlineSession()->Send("sites");
     EXPECT_EQ(rows("SELECT STAT_ACTIVATED FROM SITES ORDER BY ID_SITE"), "4;0") << "the demo project, which the service doesn't list";
+}
+
+TEST_F(Online, KeepsDeletedProjectsAway)
+{
+    projects->sites[5] = {{"site_url", "http://tea.test/"}};
+    start();
+    const auto listed = [] {
+        OnlineSession()->Send("sites");
+        return rows("SELECT SRV_ID_SITE, CLIENTS FROM VIEWPROJECTS_DESC");
+    };
+    const auto deleteIt = [] { DeleteProjectLocal(LinkedProject(5)); };
+    EXPECT_EQ(listed(), "5|0");
+    deleteIt();
+    EXPECT_EQ(listed(), "");
+    ApplySitesOffline({{"http://tea.test/", {}}}, 1);
+    EXPECT_EQ(listed(), "5|0") << "added again";
+    deleteIt();
+    projects->sites[5]["Clients"] = "1";
+    EXPECT_EQ(listed(), "5|1") << "another computer shares its reports";
+    projects->sites[5].remove("Clients");
+    deleteIt();
+    EXPECT_EQ(listed(), "");
+    announce("sites=d5");
+    EXPECT_EQ(listed(), "5|0") << "a new one of that number";
 }
 
 TEST_F(Online, EndsTrackingAndKeepsLinksThatOthersNeed)

@@ -5,12 +5,14 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
 #include <QCoreApplication>
 #include <QFile>
 #include <QProcess>
+#include <QTimer>
 
 using platform::Registry;
 using namespace zqBase;
@@ -28,10 +30,16 @@ static bool runBackupTool(const QStringList &arguments)
     if (!tool.waitForStarted(-1))
         throw Exception(tr("Cannot start %1: %2").arg(tool.program(), tool.errorString()));
     tool.waitForFinished(-1);
-    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding())
-        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
-                         tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
-                            "was made. You can start Vaultry again when Sorvane is closed."));
+    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding()) {
+        Patchcommon::ShowBox([](QMessageBox &box) {
+            box.setIcon(QMessageBox::Warning);
+            box.setWindowTitle("Sorvane");
+            box.setText(tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
+                           "was made. You can start Vaultry again when Sorvane is closed.\r\n\r\nSorvane goes on in a minute."));
+            QTimer::singleShot(std::chrono::minutes(1), &box, &QDialog::accept); // for the night's tasks, when nobody is there
+            box.exec();
+        });
+    }
     return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
@@ -68,6 +76,11 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
         && !Confirms("Sorvane", tr("You have chosen to be reminded to create a backup of your data files.\r\nDo you want to run Vaultry now before "
                         "starting Sorvane?")))
         return;
+    if (settings.Operation == TAutobackup::CheckAndBackup && !platform::responds(BackupHome())) {
+        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
+                         tr("The folder of your backups, %1, doesn't answer, so no backup is made now. The next start will try again.").arg(BackupHome()));
+        return;
+    }
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
     if (maintainData(settings.Command() + switches << "-auto", switches))
         platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -95,6 +96,16 @@ TEST_F(Starting, MakesOneBackupADayThatHasSucceeded)
     install("VaultconsoleW", 0);
     EXPECT_EQ(start(), backup);
     EXPECT_EQ(start(), "zqVaxoKrnl /slave");
+}
+
+TEST_F(Starting, TellsThatTheBackupsFolderIsSilent)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    TAutobackup{.AutoBackup = true, .Operation = TAutobackup::CheckAndBackup}.Write();
+    Registry::setValue(zqBase::AutobackupKey(), "BackupHome", "/mnt/backups");
+    EXPECT_EQ(start({"-skipdbident"}, 8000), "asks");
 }
 
 TEST_F(Starting, ChecksTheDataAfterACrash)

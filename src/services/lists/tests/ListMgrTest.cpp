@@ -291,18 +291,21 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 TEST(SiteScans, FindThePagesThatAreThere)
 {
     WebServer server;
-    server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a>"));
+    server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a><a href=hidden>h</a>"));
     server.set("/1", page("<a href=2>2</a>"));
     server.set("/2", page("<a href=3>3</a>"));
     server.set("/3", page("<meta name=robots content='max-image-preview:none'>"));
     server.set("/no", page("<meta name=ROBOTS content='NoIndex'>"));
+    WebAnswer hidden = page("x");
+    hidden.lines += "X-Robots-Tag: noindex";
+    server.set("/hidden", hidden);
     server.set("/secret/x", page("x"));
     server.set("/old", {.status = 301, .lines = {"Location: /new"}});
     server.set("/new", page("x"));
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = "x"});
     server.set("/robots.txt", {.body = "User-agent: GPTBot\nDisallow: /1\n\nUser-agent: *\nDisallow: /secret/"});
     const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
-        {"one level", 1, false, {u"/"_s, u"/1"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
+        {"one level", 1, false, {u"/"_s, u"/1"_s, u"/hidden"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
         {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},
     };
     for (const auto &c : cases) {

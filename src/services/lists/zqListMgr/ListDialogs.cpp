@@ -74,7 +74,7 @@ public:
         const QString typed = m_choice.url.trimmed();
         const auto url = m_offer.check ? m_offer.check(typed) : typed;
         if (!url)
-            return tellWrong(m_site, tr("Invalid URL: \"%1\". Please enter a valid one.").arg(typed));
+            return tellWrong(m_site, tr("Invalid URL: \"%1\". Please enter a valid one.").arg(plain(typed)));
         if (url->compare(typed, Qt::CaseInsensitive)
             && QMessageBox::warning(this, windowTitle(), tr("Invalid URL: \"%1\". Do you want to use \"%2\" instead?").arg(typed, *url),
                                     QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)

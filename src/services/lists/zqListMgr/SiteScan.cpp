@@ -45,7 +45,7 @@ public:
         if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
             return;
         const std::lock_guard lock(m_guard);
-        if (!isAllowed(*page)) {
+        if (!isAllowed(*page, result.head)) {
             ++m_counts.disallowed;
             return;
         }
@@ -61,12 +61,13 @@ private:
         return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
     }
 
-    bool isAllowed(const Crawlopsintf::TPage &page) const
+    bool isAllowed(const Crawlopsintf::TPage &page, const platform::HttpHead &answer) const
     {
         if (!m_settings.obeyRobots)
             return true;
         const QStringList orders = JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(page.Meta, u"robots") + u','
-                                                         + Crawlcommon::CommaTextValue(page.Meta, u"googlebot"));
+                                                         + Crawlcommon::CommaTextValue(page.Meta, u"googlebot"))
+            + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
         return m_robots.Allows(page.URL) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 

@@ -1,4 +1,5 @@
 #include "MailServer.h"
+#include "NewProject.h"
 #include "StandIn.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
@@ -93,7 +94,8 @@ TEST_F(Checks, TellAWorkingProxyFromADeadOne)
 {
     struct MainWindow : Object<core::IHost>
     {
-        int currentProject() override { return 1; }
+        int currentProject() override { return nearby->GetId(); }
+        const Ref<core::ISiteGeneric> nearby = newProject(); // which tells nothing of the Internet
     };
     const StandIn<MainWindow> host("host");
     const auto useProxy = [](int mode, const QString &address) {
@@ -101,10 +103,12 @@ TEST_F(Checks, TellAWorkingProxyFromADeadOne)
         for (const char *name : {"HTTP_Proxy", "HTTPS_Proxy"})
             platform::Registry::setValue(zqBase::RegDefaultProfileKey(), name, address);
     };
-    const WebServer proxy;
+    WebServer proxy;
     useProxy(platform::Connection::Manual, proxy.address());
     EXPECT_THAT(run(zqConnect::ConnectionTest), AllOf(HasSubstr("www.example.com|Testing HTTP queries to the server... OK|"),
                 HasSubstr("The site answers over HTTP only"), HasSubstr("working fine")));
+    proxy.set("http://www.example.com/", {.status = 302, .lines = {"Location: http://login.hotel.test/"}});
+    EXPECT_THAT(run(zqConnect::ConnectionTest), AllOf(HasSubstr("one is sent to login.hotel.test"), Not(HasSubstr("working fine"))));
     useProxy(platform::Connection::Manual, "127.0.0.1:1");
     const std::string dead = run(zqConnect::ConnectionTest);
     EXPECT_THAT(dead, HasSubstr("Testing HTTP queries to the server, attempt 3... failed|HTTP test failed. Connection error:"));

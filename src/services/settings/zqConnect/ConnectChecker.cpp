@@ -5,7 +5,9 @@
 #include "framework/contracts/Host.h"
 #include "framework/contracts/Hubcfg.h"
 #include "framework/contracts/UpdaterTest.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Pipe.h"
 #include "zqBase/Updates.h"
@@ -13,6 +15,7 @@
 #include "zqVaxoCtrls/uVServ.h"
 #include <QCoreApplication>
 #include <QProcess>
+#include <QRegularExpression>
 #include <QUrl>
 
 namespace zqConnect {
@@ -24,6 +27,7 @@ struct TAttempt
 {
     TErrorKind kind = NoError;
     QString message{};
+    QString elsewhere{}; // the host that the answer leads to, if it is another one
 };
 
 TAttempt askService(bool secure, std::stop_token stop)
@@ -44,6 +48,13 @@ TAttempt askService(bool secure, std::stop_token stop)
     return attempt;
 }
 
+// On this computer or in its network, so that it tells nothing of the Internet.
+bool isNearby(const QString &host)
+{
+    static const QRegularExpression names(QStringLiteral("^[^.]+$|\\.(localhost|local|lan|test)$"));
+    return platform::isIpv4(host) || host.contains(u':') ? !platform::isPublicAddress(host) : names.match(host).hasMatch();
+}
+
 TAttempt askSite(QUrl site, bool secure, const platform::Connection &connection, std::stop_token stop)
 {
     if (const QString scheme = secure ? "https" : "http"; site.scheme() != scheme) {
@@ -54,9 +65,11 @@ TAttempt askSite(QUrl site, bool secure, const platform::Connection &connection,
         .stopped = [&] { return stop.stop_requested(); }});
     if (!answer.status || answer.error)
         return {ConnectionError, answer.text};
-    // Whatever else the site says, it has been reached. These come from a proxy that hasn't.
-    const bool isGateway = answer.status == 407 || (answer.status >= 502 && answer.status <= 504);
-    return {isGateway ? UnexpectedAnswer : NoError, QString("%1 %2").arg(answer.status).arg(answer.text)};
+    // Whatever else the site says, it has been reached. These come from a proxy or a network that has not.
+    const bool isGateway = answer.status == 407 || answer.status == 511 || (answer.status >= 502 && answer.status <= 504);
+    const QString next = site.resolved(QUrl(answer.head.location())).host();
+    return {isGateway ? UnexpectedAnswer : NoError, QString("%1 %2").arg(answer.status).arg(answer.text),
+            platform::withoutWww(next) == platform::withoutWww(site.host()) ? QString() : next};
 }
 
 TCheckerTexts texts()
@@ -89,9 +102,9 @@ private:
         if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
             auto projects = core::SiteManager()->Projects();
             projects.prepend(core::SiteManager()->ById(core::Host()->currentProject()));
-            projects.removeAll(nullptr);
+            projects.removeIf([](const auto &each) { return !each || isNearby(QUrl::fromUserInput(each->GetUrl()).host()); });
             if (projects.isEmpty())
-                throw Exception(tr("The test asks the site of a project. Please add one first."));
+                throw Exception(tr("The test asks the site of a project on the Internet. Please add one first."));
             const auto own = std::ranges::find_if(projects, [](const auto &each) { return each->Value("STAT_ACTIVATED").toInt() != 4; });
             const auto project = own == projects.end() ? projects.first() : *own; // the demo project's only if there is no other
             site = QUrl::fromUserInput(project->GetUrl());
@@ -100,12 +113,14 @@ private:
         const platform::Connection connection = Hubcfg::UserConnection();
         int overall = NoError;
         QStringList reached;
+        QString elsewhere;
         for (const bool secure : {false, true}) {
             const QString protocol = secure ? "HTTPS" : "HTTP";
             int kinds = NoError;
+            TAttempt attempt;
             for (int number = 1; number <= 3 && (number == 1 || kinds); ++number) {
                 BeginStep(tr("Testing %1 queries to the server").arg(protocol), number);
-                const TAttempt attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, connection, stop);
+                attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, connection, stop);
                 if (stop.stop_requested())
                     return;
                 kinds = attempt.kind ? kinds | attempt.kind : NoError;
@@ -120,9 +135,13 @@ private:
             overall |= kinds;
             if (!kinds)
                 reached += protocol;
+            if (!secure)
+                elsewhere = attempt.elsewhere;
             SetProgress(1 + secure);
         }
-        if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
+        if (overall == ConnectionError && !elsewhere.isEmpty()) {
+            LogLine(tr("Over HTTP one is sent to %1. Many public networks do so until you have logged in there with a web browser.").arg(elsewhere));
+        } else if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
             LogLine(tr("The site answers over %1 only, as its address says. The connection to the Internet works.").arg(reached.first()));
             overall = NoError;
         }

@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "Gradecore/HtmlAnalyzer.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "core/Log.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -119,9 +120,7 @@ void Loader::download(TPageSource &page, TBaseThread &worker, const QString &sen
         page.Source = zqUTF::PageToUnicode(result.body, result.head.charset());
         page.SourceSizeKB = double(result.body.size()) / 1024;
         page.ModifiedDate = result.modified();
-        for (const QByteArray &line : result.head.lines)
-            if (line.toLower().startsWith("x-robots-tag:"))
-                page.RobotsHeader += QString::fromLatin1(line).section(u':', 1) + u'\n';
+        page.RobotsHeader = JXHtmlLib::RobotsHeader(result.head);
     }
 }
 

@@ -465,15 +465,8 @@ void THTMLAnaliser::Measurement::measureRobots()
         m_values[u"GEN_ROBOTS_ALLOW"_s] = text ? yesNo(!Graderobots::TRobotsRules(text->toUtf8()).Allows(m_html.m_url, robot)) : TIT_NOTFND;
     }
 
-    QStringList orders = m_html.meta(u"robots") + m_html.meta(robot);
-    // A line of the header is for all robots, unless it begins with the name of one.
-    static const QRegularExpression forRobot(uR"(^\s*(?!max-|unavailable_after)([\w-]+)\s*:(.*))"_s);
-    for (const QString &line : m_page.RobotsHeader.toLower().split(u'\n', Qt::SkipEmptyParts)) {
-        const auto named = forRobot.match(line);
-        if (!named.hasMatch() || named.captured(1) == robot)
-            orders += named.hasMatch() ? named.captured(2) : line;
-    }
-    const QStringList all = JXHtmlLib::ReadRobots(orders.join(u','));
+    const QStringList tags = m_html.meta(u"robots") + m_html.meta(robot);
+    const QStringList all = JXHtmlLib::ReadRobots(tags.join(u',')) + JXHtmlLib::ReadRobotsHeader(m_page.RobotsHeader, robot);
     m_values[u"MROB_ROBOTS_@TTL@"_s] = all.isEmpty() ? TAG_MISSING : TAG_PRESENT;
     for (const QString &directive : {u"none"_s, u"noindex"_s, u"noarchive"_s, u"nofollow"_s})
         m_values[u"MROB_"_s + directive.toUpper()] = yesNo(all.contains(directive));

@@ -162,7 +162,7 @@ void TCheckAgreement::checkMyUrl(size_t place, const TFetchedPage &page)
 {
     m_agreements[place].CheckData.first().MyPageIs = exists(page);
     if (exists(page) == Yes)
-        addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl), {.MyLink = true});
+        addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head), {.MyLink = true});
 }
 
 void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
@@ -170,7 +170,7 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
     TjxPartnerCheckData &seen = m_agreements[place].CheckData[agent];
     seen.PartnerPageIs = exists(page);
     if (seen.PartnerPageIs == Yes) {
-        const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl);
+        const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
         seen.PartnerPageTitle = analysis.Title;
         seen.OutboundLinks = analysis.OutboundCount();
         addLinks(place, analysis, {.AgentId = seen.Agent.Id});

@@ -86,7 +86,7 @@ TProfileSelector::TProfileSelector() : TNamedSelector(false)
 void TProfileSelector::EditActive()
 {
     const QString name = ActiveName().isEmpty() ? tr("Profile1") : ActiveName();
-    if (ActiveName().isEmpty())
+    if (!LoadProfile(m_project, name)) // the list may be older than the database
         CreateProfile(name, m_project, -1);
     AllyscoutProfile::ProfileEditorShell(name, m_project, this);
     SetProject(m_project, name);

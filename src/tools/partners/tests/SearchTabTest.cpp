@@ -64,6 +64,7 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
     tool->click("btnStart");
     EXPECT_FALSE(ProjectHasProfile(project.Id));
 
+    CreateProfile("Profile1", project.Id, -1); // the window doesn't hear of it
     inDialog("Search profile", [](QDialog &dialog) {
         auto &pages = control<QTabWidget>(dialog, "TabControl");
         control<QCheckBox>(dialog, "cbCompetitors").click();

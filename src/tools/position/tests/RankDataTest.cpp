@@ -125,6 +125,20 @@ TEST(RankData, DoesNotCallAPageNewThatEarlierScansDidNotReach)
         EXPECT_EQ(shown(loaded(shop, repMySite, {mode}).Rows()), "5<5 25<-") << mode;
 }
 
+TEST(RankData, CallsNoPageNewOrLostThatAnEngineMayHide)
+{
+    const TeaShop shop;
+    const THit page = TeaShop::hit(5, "/a"), hidden = TeaShop::hit(3, "shop.test");
+    shop.store.StoreResults(repMySite, shop.first, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {page}}, {TeaShop::Alpha, TeaShop::Black, 0, {}, {}}});
+    shop.store.StoreResults(repMySite, shop.second, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {hidden}}, {TeaShop::Alpha, TeaShop::Black, 0, {}, {hidden}}});
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) {
+        profile.Engines = {TeaShop::Alpha};
+        profile.Keywords = {TeaShop::Green, TeaShop::Black};
+        profile.FirstOnly = false;
+    });
+    EXPECT_EQ(shown(loaded(shop, repMySite).Rows()), "3<- -<5 3<0");
+}
+
 TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
 {
     const TeaShop shop;

@@ -138,8 +138,11 @@ void TSiteInfoPage::loadGeneralInfo(const TInfo &info)
 {
     for (const auto &[name, edit] : m_edits.asKeyValueRange())
         edit->setText(info[name]);
-    for (const auto &[name, list] : m_lists.asKeyValueRange())
+    for (const auto &[name, list] : m_lists.asKeyValueRange()) {
+        if (const QString value = info[name]; !value.isEmpty() && list->findText(value) < 0)
+            list->addItem(value); // the knowledge base no longer offers it
         list->setCurrentIndex(list->findText(info[name]));
+    }
     if (m_lists["Country"]->currentIndex() < 0)
         m_lists["Country"]->setCurrentText("United States of America");
     SetDirty(false);

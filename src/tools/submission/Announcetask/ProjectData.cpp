@@ -249,7 +249,7 @@ QStringList TProjectData::RequiredDetails(const TEngineData &engines) const
     QStringList required = PageDetailNames + RequiredInfoNames;
     required.removeIf([&](const QString &detail) {
         return std::ranges::none_of(engines.Engines, [&](const TSubData &engine) {
-            return m_settings.CheckedEngine.contains(engine.SENAME) && engine.Takes(detail);
+            return m_settings.Chooses(engine) && engine.Takes(detail);
         });
     });
     return required;
@@ -287,22 +287,23 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
     const TCliHistory::Records records = History().All().value(engine.SENAME);
     const TDateTime now = Now();
     TEngineSubmitState state{.Pages = int(pages.size())};
+    // Who waits longest goes first, or the last pages of a long list would never have their turn.
+    std::multimap<TDateTime, const TPage *> pending;
     for (const TPage &page : std::as_const(pages)) {
         const TStatistic last = records.value(page.Address);
         const bool wasAhead = last.ADate > now + 1; // the clock
         if (!last.Result || (rules.CanResubmit && (wasAhead || last.ADate + rules.ResubmitVal - leeway <= now)))
-            state.Ready += page;
+            pending.emplace(last.ADate, &page);
         state.Today += last.Result && std::abs(now - last.ADate) <= 1 - leeway;
         state.Ok += last.Result;
         state.Failed += !last.Result && last.ADate;
         if (last.ADate > state.LastDate)
             state.LastDate = last.ADate, state.LastResult = last.Result;
     }
-    state.Pending = int(state.Ready.size());
-    if (rules.ResubmitVal != 0) { // who waits longest goes first, or the last pages of a long list would never have their turn
-        std::ranges::stable_sort(state.Ready, {}, [&](const TPage &page) { return records.value(page.Address).ADate; });
-        state.Ready.resize(std::clamp(rules.MaxVal - state.Today, 0, state.Pending));
-    }
+    state.Pending = int(pending.size());
+    const int most = rules.ResubmitVal ? std::clamp(rules.MaxVal - state.Today, 0, state.Pending) : state.Pending;
+    for (auto page = pending.begin(); state.Ready.size() < most; ++page)
+        state.Ready += *page->second;
     return state;
 }
 

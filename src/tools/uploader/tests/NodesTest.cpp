@@ -1,4 +1,6 @@
+#include "SilentShare.h"
 #include "Site.h"
+#include "platform/system/Responds.h"
 #include <fcntl.h>
 #include <sys/mount.h>
 
@@ -50,23 +52,21 @@ TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)
 
 TEST_F(Nodes, AskNothingOfASharesServer)
 {
-    const int connection = ::open("/dev/fuse", O_RDWR | O_CLOEXEC); // nobody answers there
-    const QByteArray options = "fd=" + QByteArray::number(connection) + ",rootmode=40000,user_id=0,group_id=0";
-    if (unshare(CLONE_NEWNS) || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr)
-        || mount("nas:", "/mnt", "fuse.sshfs", 0, options.constData()))
+    std::optional<SilentShare> share(std::in_place);
+    if (!share->isMounted)
         GTEST_SKIP() << "only root can mount";
-    const auto unmount = qScopeGuard([&] { umount2("/mnt", MNT_DETACH); });
     std::atomic<bool> isThrough = false;
     std::jthread rescue([&] {
         for (int i = 0; i < 1000 && !isThrough; ++i)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         EXPECT_TRUE(isThrough) << "the window would hang";
-        close(connection);
+        share.reset();
     });
     put(local, {{"a.htm", "1"}});
     EXPECT_TRUE(GoNodeFromPath(localRoot, local.path()));
     EXPECT_EQ(names(here()), ".. a.htm");
     EXPECT_EQ(names(FindFromThisNode(localRoot->RootList[sv_VMyComp], "Network devices")), ".. /mnt");
+    EXPECT_FALSE(platform::responds("/mnt/site", std::chrono::milliseconds(50)));
     isThrough = true;
 }
 

@@ -2,6 +2,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
+#include "platform/system/Responds.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStSkinCtrls/Focus.h"
@@ -277,7 +278,7 @@ void Tfrm_Main::openProject()
     m_ftp->Forget();
     applySettings();
     for (const QString &folder : {m_settings.LocalStartDir, Pagelists::HomeFolder(m_config.Params().Project), QDir::homePath()}) {
-        if (QFileInfo(folder).isDir()) {
+        if (platform::responds(folder) && QFileInfo(folder).isDir()) {
             m_local->GoTo(folder);
             break;
         }

@@ -1,4 +1,5 @@
 // From a path to its node, and from a node to what it opens.
+#include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqSTFilesCommon/Steps.h"
 #include <QApplication>
@@ -75,7 +76,7 @@ bool GoNodeFromPath(TVNode *node, const QString &path)
         return false;
     TRootFTPFiles *const server = FTPRootOf(root);
     if (!server)
-        return Execute(findLocalNode(*root, path));
+        return platform::responds(path) && Execute(findLocalNode(*root, path));
     return server->GetConnected() && !server->IsBusy() && Execute(quietly([&] { return server->FindFolder(node, path); }));
 }
 

@@ -59,6 +59,8 @@ public:
             m_byUrl.insert(projects.text(0).toLower(), projects.integer(1));
         for (Query links(transaction, "SELECT SRV_ID_SITE, ID_SITE FROM SERVERSITES"); links.next();)
             m_links.insert(links.integer(0), links.integer(1));
+        for (Query deleted(transaction, "SELECT SRV_ID_SITE FROM STAMPS WHERE DTYPE = :KIND", int(DeletedHere)); deleted.next();)
+            m_deletedHere.insert(deleted.integer(0));
     }
 
     void write(int record, int serverSite)
@@ -73,6 +75,8 @@ public:
         if (url.isEmpty())
             return;
         int project = m_byUrl.value(url.toLower(), m_links.value(serverSite));
+        if (!project && m_deletedHere.contains(serverSite) && !number("stat_action") && !number("Clients"))
+            return; // until a service works for it again, or the user adds its address
         if (project) {
             bindColumns(m_update).bind("SITE", project).execute();
         } else {
@@ -154,6 +158,7 @@ private:
     int m_record = 0;
     QHash<QString, int> m_byUrl;
     QHash<int, int> m_links, m_folders, m_activations;
+    QSet<int> m_deletedHere;
     Query m_update{m_transaction,
         "UPDATE SITES SET URL = :URL, STAT_ACTIVATED = :ACTIVATED, STAT_PLAN = :STAT_PLAN, MAIN_PAGE = :PAGE, IP_FILTER = :IP,"
         " STAT_USER = :STAT_USER, STAT_LOCK = :STAT_LOCK, GUEST_PASS = :GUEST, COMMERCE_PASS = :COMMERCE, TZ_BIAS = :BIAS, W_DAY = :W_DAY,"

@@ -47,7 +47,8 @@ public:
         QStringList all = told + ids, done;
         all.removeDuplicates();
         for (const QString &id : std::as_const(all)) {
-            const auto project = core::SiteManager()->ById(LinkedProject(id.mid(1).trimmed().toInt()));
+            const int serverSite = id.mid(1).trimmed().toInt();
+            const auto project = core::SiteManager()->ById(LinkedProject(serverSite));
             if (project && IsSiteLocked(project->GetId())) {
                 m_waiting += id;
                 if (!told.contains(id))
@@ -56,6 +57,7 @@ public:
             }
             if (project)
                 DeleteProjectLocal(project->GetId());
+            platform::execute(ProjectsDatabase(), "DELETE FROM STAMPS WHERE SRV_ID_SITE = :SITE", {{"SITE", serverSite}}); // it may be shared anew
             done += id;
         }
         m_waiting.isEmpty() ? m_retry->stop() : m_retry->start();

@@ -153,7 +153,12 @@ void DeleteProjectLocal(int project)
 {
     const BusyCursor busy;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
+        QList<int> serverSites;
+        for (Query links(transaction, "SELECT SRV_ID_SITE FROM SERVERSITES WHERE ID_SITE = :SITE", project); links.next();)
+            serverSites += links.integer(0);
         transaction.execute("DELETE FROM SITES WHERE ID_SITE = :SITE", project);
+        for (const int serverSite : serverSites) // the service keeps them for the user's other computers, and would bring them back
+            transaction.execute("INSERT INTO STAMPS (SRV_ID_SITE, DTYPE) VALUES (:SITE, :KIND)", serverSite, int(DeletedHere));
     });
     platform::attempt([project] { removeSettings(project); });
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data

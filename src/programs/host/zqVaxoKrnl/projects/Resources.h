@@ -39,7 +39,7 @@ QString GetHistoryStamp(const QString &table);
 void SetHistoryStamp(const QString &table, const QVariant &stamp, platform::Transaction &transaction); // Null clears it
 
 // The service's stamps of a project's data, in the service's scrambled form when there is a key.
-enum StampKind { PageStamp = 1, GroupStamp = 2, TransactionStamp = 3 };
+enum StampKind { PageStamp = 1, GroupStamp = 2, TransactionStamp = 3, DeletedHere = 4 };
 QString ReadStamp(int serverSite, StampKind kind, const QByteArray &key = {});
 void WriteStamp(int serverSite, StampKind kind, const QString &value, const QByteArray &key = {});
 void DeleteStamps(StampKind kind);

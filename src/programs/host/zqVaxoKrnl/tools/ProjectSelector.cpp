@@ -56,8 +56,13 @@ TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<I
     s_selector = this;
     setWindowTitle(tr("Project Selector"));
     setProperty("helpContext", 20030);
+    const auto projects = core::SiteManager()->Projects();
+    QLabel *held = named("lbHeld", text(tr("Projects on which a scheduled task of this tool is at work are not listed."), "hint_text"));
+    held->setHidden(std::ranges::none_of(projects, [&](const auto &project) {
+        return zqVaxoCtrls::IsSiteLockedByExtention(project->GetId(), plugin, core::IPluginForm::iid);
+    }));
     setLayout(dialogLayout(banner(tr("%1 for...").arg(plugin->Info().longCaption), tr("Choose a project.")),
-                           column({m_demoChoice, m_lastChoice, m_listChoice, grow(m_list)}), {m_never, stretch, m_buttons, HelpButton()}));
+                           column({m_demoChoice, m_lastChoice, m_listChoice, grow(m_list), held}), {m_never, stretch, m_buttons, HelpButton()}));
     setMinimumSize(440, 364);
     resize(448, 560);
     m_list->SetProject(proposal);

@@ -101,6 +101,13 @@ void TBaseZaraziDocframe::ShowProfileManager()
         choose(*id);
 }
 
+QString TBaseZaraziDocframe::GetConfigureStatusString()
+{
+    if (m_selection.Engines.isEmpty() && !m_selection.Profile.Engines.isEmpty())
+        return tr("The knowledge base no longer offers this profile's search engines. Its results are kept. Press 'Configure' to choose others.");
+    return TBaseDocframe::GetConfigureStatusString();
+}
+
 std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)
 {
     Posiprofile::TProfEditOptions options = m_setup.Editor;

@@ -28,6 +28,7 @@ public:
     void StartScan() override;
     void DeStartUp() override;
     Ref<jxReport::IjxReport> CreateJXReport() override;
+    QString GetConfigureStatusString() override;
     bool CanPublish() const override;
     void Publish() override;
 

@@ -249,11 +249,22 @@ void TRankData::addOwnRows(TCmpData row, const Scanned &last, const Scanned &com
         m_all += rowOf(nullptr, nullptr);
         return;
     }
-    for (const Found &hit : last.hits)
-        m_all += rowOf(&hit, compared.find(hit.Subject));
+    const auto isHidden = [this](const Found &hit) { return !m_urls.getWideById(hit.Subject).contains(u'/'); };
+    const auto mayHave = [&](const Scanned &other, const Found &hit) { // a page that the engine hides may be any
+        return !other.hits.isEmpty() && (isHidden(hit) || std::ranges::any_of(other.hits, isHidden));
+    };
+    for (const Found &hit : last.hits) {
+        const Found *then = compared.find(hit.Subject);
+        m_all += rowOf(&hit, then);
+        if (!then && mayHave(compared, hit))
+            m_all.last().Compared = {};
+    }
     for (const Found &hit : compared.hits) {
-        if (!last.find(hit.Subject))
-            m_all += rowOf(nullptr, &hit);
+        if (last.find(hit.Subject))
+            continue;
+        m_all += rowOf(nullptr, &hit);
+        if (mayHave(last, hit))
+            m_all.last().Current = {};
     }
 }
 

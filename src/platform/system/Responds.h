@@ -1,0 +1,10 @@
+#pragma once
+#include <QString>
+#include <chrono>
+
+namespace platform {
+
+// False: the path lies on a share whose server is away. To touch it would hold a thread until that is back.
+bool responds(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5));
+
+} // namespace platform
