@@ -94,10 +94,10 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
             Page read;
             if (counts)
                 read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
-            return [&, counts, read, index = page.Index] {
+            return [&, counts, read, index = page.Index, error = page.Error] {
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
-                    *unread += requests[index].Url;
+                    *unread += requests[index].Url + ": " + error;
                 pages[index] = read;
                 tellOf(index + 1);
             };

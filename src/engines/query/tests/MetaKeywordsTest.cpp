@@ -33,7 +33,9 @@ TEST(MetaKeywords, AreCountedByPage)
     EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, {}), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 2", "grüner Tee 1"}));
 
-    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}), -1);
+    QStringList unread;
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}, &unread), -1);
+    EXPECT_EQ(unread, QStringList(server.url("/missing") + ": The server answered: 404 Not Found"));
     read.clear();
     std::stop_source stop;
     stop.request_stop();
