@@ -64,7 +64,7 @@ class IjxEMail : public virtual IInterface
 public:
     static constexpr Iid<IjxEMail> iid{"{3430387E-06F9-44DC-B150-0B602FB897CE}"};
     // "email::to", cc, bcc, replyto, replytoname, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
-    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV; about: the dialog's subject as long as none is remembered.
+    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
     virtual void RemoveAttachment(const QString &fileName) = 0;

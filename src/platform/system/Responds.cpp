@@ -10,7 +10,7 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
 {
     // The system's answer can't be given up: a thread of its own may wait on.
     const auto answered = std::make_shared<Event>(Event::Manual);
-    std::thread([answered, name = QFile::encodeName(path)] {
+    std::thread([answered, name = QFile::encodeName(path) + '/'] { // without it a share that mounts itself isn't asked
         struct stat state;
         std::ignore = lstat(name.constData(), &state);
         answered->set();

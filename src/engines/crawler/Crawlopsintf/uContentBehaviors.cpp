@@ -244,6 +244,8 @@ void findStyleLinks(QStringView style, TLinks &links)
             static const QRegularExpression escape(QStringLiteral(R"(\\(?=[ ()'"]))")); // packed style sheets write "a\ b\(1\).png" without quotes
             (import ? links : pictures).push_back({.URL = address.toString().remove(escape), .Src = import ? "STYLE.IMPORT" : "STYLE.URL"});
         }
+        while (quote.isNull() && end < rest.size() && rest[end] != u')') // quotes in such an address open no string
+            ++end;
         i += end;
     }
     links.insert(links.end(), std::make_move_iterator(pictures.begin()), std::make_move_iterator(pictures.end()));

@@ -81,7 +81,8 @@ void PageAnalysis::run()
         excode = analyse();
         pages = store(excode);
     } catch (...) {
-        qWarning("%s: %s", qPrintable(m_page.URL), qPrintable(platform::currentExceptionText()));
+        m_result.text = platform::currentExceptionText();
+        qWarning("%s: %s", qPrintable(m_page.URL), qPrintable(m_result.text));
         excode = exFailure;
         pages = store(excode);
     }

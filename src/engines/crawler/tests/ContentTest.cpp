@@ -53,6 +53,8 @@ TEST(Content, LinksOfPages)
         {"<style>p { content: '/*\\'url(a)' } q { background: url(b) } p { content: \"cut\nq { background: url(c) }</style>", "STYLE.URL b|STYLE.URL c"},
         {"<style>p { background: url('') } q { background: url(\"\") } a { background: url('b') } b { content: 'x' }</style>", "STYLE.URL b"},
         {"<style>p{background:url(a\\ b\\(1\\).png)}q{background:url(c\\d.png)}</style>", "STYLE.URL a b(1).png|STYLE.URL c\\d.png"},
+        {"<style>p{background:url(data:image/svg+xml;utf8,<svg xmlns='http://a.test'/>)}q{background:url('b')}i{background:url(c')}b{background:url('d')}</style>",
+            "STYLE.URL b|STYLE.URL c|STYLE.URL d"},
         {"<style>p { background: image-set('a' 1x, \"b\" type('image/png') 2x, url('c') 3x, 'd' 4x) } q { content: 'x' }</style>",
             "STYLE.URL a|STYLE.URL b|STYLE.URL c|STYLE.URL d"},
         {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},

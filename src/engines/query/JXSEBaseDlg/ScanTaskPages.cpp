@@ -102,11 +102,14 @@ private:
         const auto profiles = named(kind.ProfileField, new QComboBox);
         for (const auto &[name, id] : m_task.Profiles(code))
             profiles->addItem(JXSECmn::ImageToLocal(m_task.ProfileMark(code, id)), name, id);
-        profiles->setCurrentIndex(std::max(0, profiles->findData(config().ProfileId(code))));
+        const int stored = config().ProfileId(code), known = profiles->findData(stored);
+        const bool isDeleted = stored && known < 0 && profiles->count() && code == config().Kind().Code;
+        profiles->setCurrentIndex(isDeleted ? -1 : std::max(0, known));
         profiles->setFixedWidth(200);
-        profiles->setPlaceholderText(tr("none yet"));
+        profiles->setPlaceholderText(isDeleted ? tr("deleted") : tr("none yet"));
         profiles->setAccessibleName(tr("Profile of %1").arg(kind.Name));
-        config().SetProfileId(code, profiles->currentData().toInt());
+        if (!isDeleted)
+            config().SetProfileId(code, profiles->currentData().toInt());
         choice->setChecked(code == config().Kind().Code);
         choice->setEnabled(profiles->count() > 0);
         profiles->setEnabled(choice->isEnabled() && choice->isChecked());

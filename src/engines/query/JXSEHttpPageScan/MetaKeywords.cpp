@@ -14,6 +14,14 @@ namespace JXSEHttpPageScan {
 
 namespace {
 
+// Some pages put semicolons between them, or nothing but blanks.
+QStringList split(const QString &keywords)
+{
+    constexpr int longestPhrase = 80;
+    const QChar between = keywords.contains(u',') ? u',' : keywords.contains(u';') ? u';' : keywords.size() > longestPhrase ? u' ' : u',';
+    return keywords.split(between);
+}
+
 QStringList keywordsOf(const QString &html)
 {
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -21,7 +29,7 @@ QStringList keywordsOf(const QString &html)
     QStringList keywords;
     for (const auto *meta : parser.Root.GetTags(u"meta")) {
         if (meta->GetParam(u"name").trimmed().compare(u"keywords", Qt::CaseInsensitive) == 0)
-            keywords += zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).split(u',');
+            keywords += split(zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).simplified());
     }
     return keywords;
 }
@@ -57,12 +65,13 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
 {
     struct Page
     {
+        QString url;
         QStringList keywords;
         QList<TPageRequest> links;
     };
     TFetchSettings settings = UserFetchSettings();
     settings.AskLogin = true;
-    QSet<QString> seen;
+    QSet<QString> seen, counted; // several addresses can lead to one page
     const qsizetype before = keywords.size();
     bool isRead = false;
     const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
@@ -84,17 +93,20 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
             const bool counts = page.Error.isEmpty() && !leadsAway;
             Page read;
             if (counts)
-                read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
-            return [&, counts, read, index = page.Index] {
+                read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
+            return [&, counts, read, index = page.Index, error = page.Error] {
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
-                    *unread += requests[index].Url;
+                    *unread += requests[index].Url + ": " + error;
                 pages[index] = read;
                 tellOf(index + 1);
             };
         });
         QList<TPageRequest> links;
         for (const Page &page : std::as_const(pages)) {
+            if (counted.contains(page.url))
+                continue;
+            counted += page.url;
             add(page.keywords, keywords);
             links += page.links;
         }

@@ -1,4 +1,5 @@
 #include "JXSEPhrases/Phrases.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QHash>
 
 namespace JXSEPhrases {
@@ -18,9 +19,9 @@ static void complete(TPhrase &phrase, const TPhrase &incoming)
         phrase.State = TPhrase::Changed;
 }
 
-bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, Qt::CaseSensitivity letters)
+bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, bool areAddresses)
 {
-    const auto keyOf = [letters](const TPhrase &phrase) { return letters == Qt::CaseSensitive ? phrase.Text : phrase.Text.toCaseFolded(); };
+    const auto keyOf = [=](const TPhrase &phrase) { return areAddresses ? zqUTF::ReadableUrl(phrase.Text) : phrase.Text.toCaseFolded(); };
     QHash<QString, qsizetype> places;
     for (qsizetype i = 0; i < phrases.size(); ++i) {
         const QString key = keyOf(phrases[i]);

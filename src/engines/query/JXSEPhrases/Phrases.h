@@ -24,7 +24,8 @@ using TPhrases = QList<TPhrase>;
 
 // Takes in new phrases; those that are there already are checked and keep what the new ones lack, and
 // deleted ones come back with their history. None ever leaves its place in the list. False: the limit kept some unchecked.
-bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX, Qt::CaseSensitivity letters = Qt::CaseInsensitive);
+// Addresses differ by capitals, and don't by percent escapes.
+bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX, bool areAddresses = false);
 
 int CheckedCount(const TPhrases &phrases);
 int ComparePhrases(const TPhrase &a, const TPhrase &b); // pictures first, then colours, then the rest; each by text

@@ -208,7 +208,7 @@ void TPhraseFrame::AddPhrases(TPhrases phrases)
     if (m_config.OnPhrase)
         m_config.OnPhrase(phrases);
     if (!phrases.isEmpty())
-        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.Letters));
+        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.AreAddresses));
 }
 
 bool TPhraseFrame::HasTyped() const

@@ -17,8 +17,9 @@ TEST(MetaKeywords, AreCountedByPage)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html; charset=utf-8"},
-                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=mailto:a@b.test>mail</a><a href='httpx://a.test/'>x</a>"});
+                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=/old>old</a><a href=mailto:a@b.test>mail</a><a href='httpx://a.test/'>x</a>"});
     server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
+    server.set("/old", {.status = 301, .lines = {"Location: /b"}});
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
 
     QStringList read;
@@ -32,12 +33,27 @@ TEST(MetaKeywords, AreCountedByPage)
     EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, {}), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 2", "grüner Tee 1"}));
 
-    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}), -1);
+    QStringList unread;
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}, &unread), -1);
+    EXPECT_EQ(unread, QStringList(server.url("/missing") + ": The server answered: 404 Not Found"));
     read.clear();
     std::stop_source stop;
     stop.request_stop();
     EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop.get_token()), -1);
     EXPECT_EQ(read, QStringList());
+}
+
+TEST(MetaKeywords, NeedNoCommas)
+{
+    const struct { QByteArray content; qsizetype count; } cases[] = {
+        {"green tea", 1}, {"green tea; black tea", 2}, {"loose green tea and black tea of the first harvest with pots and cups made by hand in small runs", 18}};
+    for (const auto &c : cases) {
+        WebServer server;
+        server.set("/", {.body = "<meta name=keywords content='" + c.content + "'>"});
+        QList<TMetaKeyword> keywords;
+        DoMetaKeywordScan({server.url()}, false, keywords, [](const QString &) {}, {});
+        EXPECT_EQ(keywords.size(), c.count) << c.content.toStdString();
+    }
 }
 
 TEST(MetaKeywords, AreOnlyThoseOfTheSite)

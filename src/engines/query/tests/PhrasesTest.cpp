@@ -28,6 +28,9 @@ TEST(Phrases, NewOnesMergeWithThoseThatAreThere)
         EXPECT_TRUE(MergePhrases(c.list, c.incoming)) << c.what;
         EXPECT_TRUE(c.list == c.expected) << c.what;
     }
+    TPhrases pages{{.Text = "/thé"}};
+    MergePhrases(pages, {{.Text = "/th%C3%A9"}, {.Text = "/Thé"}}, INT_MAX, true);
+    EXPECT_EQ(pages.size(), 2);
 }
 
 class PhraseList : public testing::Test

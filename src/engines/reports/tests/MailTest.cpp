@@ -213,13 +213,27 @@ TEST(ToolsMail, HasThePageWithItsPictures)
     ASSERT_TRUE(zqEmail::SendReport(page, "radovoz"));
     EXPECT_EQ(post.sent[0].files, QStringList("Links_ a.mht"));
     EXPECT_EQ(post.sent[0].params["projectid"], "7");
-    EXPECT_EQ(post.sent[0].params["about"], "Links: a");
+    EXPECT_EQ(post.sent[0].params["subject"], "Links: a");
     EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr("Content-ID: <cx25_0.png>"));
     EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr(QByteArray("picture").toBase64().toStdString()));
     post.dialog = [](core::InamedValues &) { return false; };
     EXPECT_FALSE(zqEmail::SendReport(page, "radovoz"));
     EXPECT_FALSE(zqEmail::SendReport({.FileName = folder.filePath("none.htm")}, "radovoz"));
     EXPECT_EQ(post.sent.size(), 1);
+}
+
+TEST(ToolsMail, RemembersTheUsersSubjectForTheSameReport)
+{
+    Post post;
+    const auto subjectOf = [&](const QString &report) {
+        EXPECT_TRUE(zqEmail::SendReport({.Name = report, .Project = 7, .Html = "<p>T</p>"}, "radovoz"));
+        return post.sent.last().params["subject"].toString();
+    };
+    post.dialog = [](core::InamedValues &mail) { return mail.SetValue("email::subject", "Links in May"), true; };
+    EXPECT_EQ(subjectOf("Links"), "Links in May");
+    post.dialog = [](core::InamedValues &) { return true; };
+    EXPECT_EQ(subjectOf("Links"), "Links in May");
+    EXPECT_EQ(subjectOf("Rankings"), "Rankings");
 }
 
 TEST(ToolsMail, ErrorsGoToTheSupportFromTheDefaultAccount)

@@ -8,6 +8,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "framework/contracts/Host.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QMessageBox>
 #include <QTemporaryDir>
 
@@ -42,6 +43,10 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
         mail->GetParams()->SetValue(QStringLiteral("email::") + param.key(), param.value());
     mail->GetParams()->SetValue("email::AutoAuthenticateUI", true);
     mail->GetParams()->SetValue("email::JXReport", false);
+    // The user's own subject is for this report alone.
+    const QString usual = params["subject"].toString(), subjects = QStringLiteral("RememberLastSubject") + params["callerplugin"].toString();
+    if (ask == Ask::Receiver)
+        mail->GetParams()->SetValue("email::subject", zqVaxoUtils::TZQStorage().ReadVariant(report.Project, subjects, usual, usual));
 
     const QTemporaryDir folder;
     TExportPage page(TExportPage::Archive, folder.filePath(zqFileUtils::SafeFileName(report.Name) + QStringLiteral(".mht")));
@@ -54,6 +59,8 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
         mail->AddAttachment(page.Save().first());
     else if (!mail->ShowDialog([&](const Guid &) { return page.Save(); }))
         return false;
+    else if (report.Project > 0)
+        zqVaxoUtils::TZQStorage().WriteVariant(report.Project, subjects, usual, mail->GetParams()->GetValue("email::subject"));
     const zqDialogUtils::MailSplash sending(window);
     return mail->Send(sending.stopToken());
 }
@@ -76,9 +83,8 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
 
 bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window, const TLetter &letter)
 {
-    QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}, {"about", report.Name}};
-    if (!letter.Subject.isEmpty())
-        params.insert({{"subject", letter.Subject}, {"body", letter.Body}});
+    const QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)},
+                             {"subject", letter.Subject.isEmpty() ? report.Name : letter.Subject}, {"body", letter.Body}};
     return hasPage(report) && send(report, params, Ask::Receiver, window);
 }
 

@@ -65,7 +65,7 @@ void Delivery::send()
     if (m_fill && !m_stop.stop_requested())
         std::exchange(m_fill, {})();
     if (m_stop.stop_requested())
-        failures << tr("The reports were not sent, since the program ended.");
+        failures << tr("The reports were not sent, since the task was stopped or the program ended.");
     else if (!m_reports.isEmpty())
         sendAll();
     m_reports.clear();

@@ -318,7 +318,7 @@ static QString sessionDescription(core::ITask &task)
 
 int Scheduler::start(const RunRef &run)
 {
-    const auto &[definition, task, lock, session, phase] = *run;
+    const auto &[definition, task, lock, session, phase, sending] = *run;
     try {
         // First of all, so that a task that brings the program down isn't repeated at each start.
         definition->passNextRun();
@@ -366,7 +366,7 @@ void Scheduler::deliver(const RunRef &run)
     const bool stopped = run->task->GetExitCode() == core::FailedOrCancelled || run->task->GetNeedToStop();
     if (stopped || run->definition->IsTransient() || run->definition->deleted)
         return finish(run, nullptr);
-    const auto delivery = std::make_shared<Delivery>(*run->definition, m_sending.get_token());
+    const auto delivery = std::make_shared<Delivery>(*run->definition, run->sending.get_token());
     if (!delivery->hasWork())
         return finish(run, delivery.get());
     {
@@ -376,6 +376,7 @@ void Scheduler::deliver(const RunRef &run)
     }
     postState(*run->definition, Timetabstub::StatusQueued);
     m_sender.start([this, run, delivery] {
+        const std::stop_callback programEnds(m_sending.get_token(), [&] { run->sending.request_stop(); });
         delivery->send();
         QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
@@ -496,6 +497,10 @@ bool Scheduler::Dequeue(const Ref<ITaskDefinition> &wanted)
     const Definitions taken = dequeue([&](const ITaskDefinition &definition) { return &definition == wanted.get(); });
     for (const auto &definition : taken)
         giveUp(*definition);
+    for (const auto &run : runs()) {
+        if (run->phase == Run::Sending && run->definition == wanted)
+            run->sending.request_stop();
+    }
     later(&Scheduler::postChangedStatus);
     return !taken.isEmpty();
 }

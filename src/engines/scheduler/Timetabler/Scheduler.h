@@ -20,6 +20,7 @@ struct Run
     Ref<core::ICapturedSiteLock> lock; // none without a project
     int session = 0;
     Phase phase = Starting;
+    std::stop_source sending{};
 };
 
 // Made on the main thread. Tools may serve messages while they start or stop, so anything may happen during a call of theirs.

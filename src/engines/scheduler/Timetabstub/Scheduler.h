@@ -120,7 +120,8 @@ public:
     // Immediately: a Refusal, else the number of the session that has begun. Otherwise into the run queue, from any thread; 0.
     // Nothing (0) happens to one that is queued or at work.
     virtual int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) = 0;
-    // Takes it out of the run queue, from any thread; its task posts the state 0. False: it didn't wait there.
+    // Takes it out of the run queue, from any thread; its task posts the state 0. False: it didn't wait there. If it was sending its
+    // reports, it stops that.
     virtual bool Dequeue(const Ref<ITaskDefinition> &definition) = 0;
     virtual void StopRunningTasks() = 0; // and empties the queue; what has ended still sends its reports
     virtual void StopSending() = 0;      // for good, since the program ends: a mail server may be silent for minutes

@@ -95,7 +95,22 @@ TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
         EXPECT_TRUE(job->IsQueued());
         m_scheduler->StopSending();
     }), "3 0");
-    EXPECT_THAT(errors(), testing::AnyOf(HasSubstr("Sending was stopped"), HasSubstr("since the program ended")));
+    EXPECT_THAT(errors(), testing::AnyOf(HasSubstr("Sending was stopped"), HasSubstr("or the program ended")));
+}
+
+TEST_F(Delivery, StopsForOneTask)
+{
+    const WebServer silent;
+    const MailServer server;
+    const auto stopped = mailing(silent, HowToSend::Embedded);
+    EXPECT_EQ(run(stopped, [&] {
+        taskOf(stopped)->end();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return stopped->IsQueued(); }));
+        QTest::qWait(300);
+        m_scheduler->Dequeue(stopped);
+    }), "3 0");
+    EXPECT_THAT(errors(), HasSubstr("topped"));
+    EXPECT_EQ(run(mailing(server, HowToSend::Embedded)), "1 2") << "the next one is sent";
 }
 
 TEST_F(Delivery, SendsNothingOfAStoppedRun)

@@ -206,7 +206,7 @@ TScriptLocation ResolveScriptLocation(const QString &siteUrl, QString location)
 {
     if (!location.endsWith(u'/'))
         location += u'/';
-    if (location.contains(u"://") || siteUrl.isEmpty())
+    if (location.contains(u"://") || location.startsWith(u"//") || siteUrl.isEmpty())
         return {location, location + ExternalScript};
     const QString folder = platform::resolveUrl(siteUrl, location).value_or(location);
     const auto parts = platform::splitUrl(folder);

@@ -20,7 +20,7 @@ namespace {
 class TfrmURLMasksEditor : public zqdlgs::TdlgSimple3
 {
 public:
-    TfrmURLMasksEditor(const QList<TUrlMask> &stored, const QString &siteUrl)
+    TfrmURLMasksEditor(const QList<TUrlMask> &stored, const QString &siteUrl, bool unsent)
         : TdlgSimple3(tr("URL Masks and Rules"), tr("Specify URL masks and set include / exclude rules."), 20014),
           masks(stored.isEmpty() ? DefaultMasks(siteUrl) : stored)
     {
@@ -51,7 +51,7 @@ public:
                                                             stretch, commandButton(reset, tr("Reset to default"))})})),
             text(tr("<b>Include</b> makes the addresses that match count as pages of your website; <b>exclude</b> leaves them out.")),
         }));
-        button(QDialogButtonBox::Ok)->setEnabled(false);
+        button(QDialogButtonBox::Ok)->setEnabled(unsent);
         resize(680, 480);
     }
 
@@ -168,9 +168,9 @@ private:
 
 } // namespace
 
-std::optional<QList<TUrlMask>> EditURLMasks(const QList<TUrlMask> &stored, const QString &siteUrl)
+std::optional<QList<TUrlMask>> EditURLMasks(const QList<TUrlMask> &masks, const QString &siteUrl, bool unsent)
 {
-    TfrmURLMasksEditor editor(stored, siteUrl);
+    TfrmURLMasksEditor editor(masks, siteUrl, unsent);
     return editor.exec() ? std::optional(editor.masks) : std::nullopt;
 }
 

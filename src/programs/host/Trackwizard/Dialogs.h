@@ -4,7 +4,8 @@
 
 namespace Trackwizard {
 
-std::optional<QList<Trackpages::TUrlMask>> EditURLMasks(const QList<Trackpages::TUrlMask> &stored, const QString &siteUrl);
+// Unsent: OK takes them also when nothing is changed.
+std::optional<QList<Trackpages::TUrlMask>> EditURLMasks(const QList<Trackpages::TUrlMask> &masks, const QString &siteUrl, bool unsent);
 std::optional<QString> EditScriptLocation(const QString &location, const QString &siteUrl);
 void ShowScript(const QString &caption, const QString &text);
 void PreviewPage(const QString &path);

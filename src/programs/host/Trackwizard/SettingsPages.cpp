@@ -307,8 +307,11 @@ public:
 private:
     void editMasks()
     {
-        if (const auto masks = EditURLMasks(LoadURLMasks(m_site.setup.database, m_site.Id()), m_site.setup.project->GetUrl()))
-            m_wizard.Run([&] { m_site.Send("set_urls /POST", MaskParams(*masks), tr("Saving changes to the Datacenter.")); });
+        const QList<TUrlMask> shown = m_unsent.isEmpty() ? LoadURLMasks(m_site.setup.database, m_site.Id()) : m_unsent;
+        const auto masks = EditURLMasks(shown, m_site.setup.project->GetUrl(), !m_unsent.isEmpty());
+        m_unsent = masks.value_or(QList<TUrlMask>());
+        if (masks && m_wizard.Run([&] { m_site.Send("set_urls /POST", MaskParams(*masks), tr("Saving changes to the Datacenter.")); }))
+            m_unsent.clear();
     }
 
     void editLocation()
@@ -329,6 +332,7 @@ private:
         });
     }
 
+    QList<TUrlMask> m_unsent;
     QPushButton *m_masks = named("btnURLMasks", button(tr("URL Masks"), [this] { editMasks(); }));
     QPushButton *m_reset = named("btnResetStats", stopButton(tr("Reset Stats"), [this] { resetStatistics(); }));
 };

@@ -157,6 +157,7 @@ TEST_F(TrackedPages, NamesAndPathsCannotBreakOutOfTheCode)
     EXPECT_EQ(ResolveScriptLocation("http://a.test/", "scripts").folder, "/scripts/");
     EXPECT_EQ(ResolveScriptLocation("http://a.test/shop/", "js").url, "http://a.test/shop/js/sorvane.js");
     EXPECT_EQ(ResolveScriptLocation("http://a.test/", "https://cdn.test/x").url, "https://cdn.test/x/sorvane.js");
+    EXPECT_EQ(ResolveScriptLocation("http://a.test/", "//cdn.test/x").folder, "//cdn.test/x/");
     EXPECT_EQ(ResolveScriptLocation({}, "").url, "/sorvane.js");
 }
 

@@ -233,6 +233,10 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
             shoot(editor, "tracking-masks");
             press(editor, QDialogButtonBox::Ok);
         });
+        service.next("set_urls", {.status = 5, .message = "Not now"});
+        answer("Error", QDialogButtonBox::Ok);
+        click(wizard, "btnURLMasks");
+        inDialog("Pomvia Settings", [](QDialog &editor) { press(editor, QDialogButtonBox::Ok); }); // with what could not be sent
         click(wizard, "btnURLMasks");
         EXPECT_EQ(rows("SELECT RULE, MASK FROM URLMASKS ORDER BY POS"), "1|www.tea.test/*;-1|tea.test/admin/*;1|tea.test/*;1|*.tea.test/*");
         inDialog("Pomvia Settings", [&](QDialog &dialog) {

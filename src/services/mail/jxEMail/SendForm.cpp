@@ -264,7 +264,7 @@ void TfrmSendEMail::load()
     m_name->setText(firstOf({param("toname"), m_names.value(placeOf(to))}));
     offer(m_cc, SplitCommaText(remembered("CC").toString()), firstOf({param("cc"), remembered("LastCC")}));
     offer(m_subject, SplitCommaText(remembered("SubjectList").toString()),
-          firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject"), param("about")}));
+          firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject")}));
     m_body->setPlainText(firstOf({param("body"), remembered("Body"), remembered("DefaultBody")}));
 }
 

@@ -137,15 +137,13 @@ TEST_F(SendForm, KeepsWhatWasTyped)
 
 TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
 {
-    const auto mail = [this](const QString &about) {
+    const auto mail = [this] {
         const auto made = newMail();
         made->GetParams()->SetValue("email::projectid", 12);
-        made->GetParams()->SetValue("email::about", about);
         return made;
     };
-    EXPECT_TRUE(show(mail("Rankings"), [&](QDialog *form) {
+    EXPECT_TRUE(show(mail(), [&](QDialog *form) {
         waitUntilRendered(form);
-        EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Rankings");
         EXPECT_FALSE(form->findChild<QPlainTextEdit *>("memBody")->isVisible()) << "the report is the text";
         form->findChild<QComboBox *>("cbTo")->setEditText("ann@c.test");
         form->findChild<QLineEdit *>("edName")->setText("Ann");
@@ -154,7 +152,7 @@ TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
         form->findChild<QAbstractButton *>("btnSend")->click();
     }));
     further << folder.filePath("added.txt");
-    const auto second = mail("Rankings");
+    const auto second = mail();
     EXPECT_TRUE(show(second, [&](QDialog *form) {
         waitUntilRendered(form);
         EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "For you");

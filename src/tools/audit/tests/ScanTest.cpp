@@ -30,7 +30,7 @@ int requestsFor(const WebServer &server, const QByteArray &path)
 }
 
 // Scans until the chain of deep pages is reached, and the silent server.
-void startAndHang(SampleSite &sample, Audit &audit)
+void startAndHang(SampleSite &sample, Audit &audit, TScanMode mode = TScanMode::New)
 {
     sample.silent = true;
     sample.external.forgetRequests();
@@ -40,7 +40,7 @@ void startAndHang(SampleSite &sample, Audit &audit)
         answer.delay = std::chrono::minutes(sample.silent ? 10 : 0);
         return answer;
     });
-    ASSERT_TRUE(audit->StartScan(TScanMode::New));
+    ASSERT_TRUE(audit->StartScan(mode));
     ASSERT_TRUE(QTest::qWaitFor([&] { return requestsFor(sample.external, "/silent") && requestsFor(sample.server, "/deep/3.html"); }, 60'000));
 }
 
@@ -228,6 +228,10 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
 
     audit.reopen(true);
     ASSERT_TRUE(audit->CanContinueScan());
+    startAndHang(sample, audit, TScanMode::Continue);
+    const auto isKnownError = [](const TScanRow &row) { return row.URL.endsWith("/gone.html") && row.IsError; };
+    EXPECT_TRUE(std::ranges::any_of(audit->TakeProgress().rows, isKnownError));
+    stop(sample, audit);
     sample.server.forgetRequests();
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_EQ(requestsFor(sample.server, "/deep/1.html"), 0); // read before the pages that it leads to
@@ -752,6 +756,15 @@ TEST(Scan, ErrorAtItsEndIsNoSuccess)
     EXPECT_TRUE(audit.scan().failed);
     EXPECT_TRUE(audit->Modified()) << "it doesn't replace the saved scan by itself";
     EXPECT_TRUE(audit.messages().value(0).startsWith("Unexpected error"));
+}
+
+TEST(Scan, TellsTheReasonOfAnInternalError)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit->Scanner().GetOptions()->SetValue("http_Accept", "two\nlines");
+    EXPECT_TRUE(audit.scan().failed);
+    EXPECT_TRUE(audit.messages().value(0).contains("A line of the request has a line break")) << qPrintable(audit.messages().join(u'|'));
 }
 
 TEST(Child, DISABLED_ScansUntilKilled)

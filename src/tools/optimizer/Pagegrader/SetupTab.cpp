@@ -114,7 +114,7 @@ void SetupTab::takeKeywords(const QString &content)
 {
     QStringList keywords;
     for (const QString &piece : content.split(u',')) {
-        if (const QString keyword = piece.simplified(); !keyword.isEmpty())
+        if (const QString keyword = piece.simplified(); !keyword.isEmpty() && !keywords.contains(keyword, Qt::CaseInsensitive))
             keywords += keyword;
     }
     m_pages.change([&](TPageRow &page) {

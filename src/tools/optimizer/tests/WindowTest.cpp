@@ -55,7 +55,7 @@ protected:
     void SetUp() override
     {
         const auto page = [](const QByteArray &html) { return WebAnswer{.lines = {"Content-Type: text/html"}, .body = html}; };
-        m_server.set("/a", page("<title>Green tea</title><meta name=keywords content='green tea, ,pots'><h1>Fine green tea</h1>"));
+        m_server.set("/a", page("<title>Green tea</title><meta name=keywords content='green tea, ,Green Tea,pots'><h1>Fine green tea</h1>"));
         m_server.set("/b", page("<title>Cups</title>"));
         m_server.set("/slow", {.body = "late", .delay = 60s});
         m_data.open(m_project);

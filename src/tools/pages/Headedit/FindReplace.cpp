@@ -217,9 +217,15 @@ void TFindReplacePanel::showStep(const ReplaceStep &step)
 
 void TFindReplacePanel::answer(ReplaceAnswer answer)
 {
-    m_run->stopped = answer == ReplaceAnswer::Cancel;
-    m_run->answer = answer;
-    m_run->after = m_after->document()->isModified() ? TextOf(m_after) : m_step.after;
+    const auto step = std::exchange(m_step, {});
+    if (answer == ReplaceAnswer::Cancel) {
+        m_run->stopped = true;
+    } else if (step) {
+        m_run->answer = answer;
+        m_run->after = m_after->document()->isModified() ? TextOf(m_after) : step->after;
+    } else { // a second click: the next match isn't shown yet
+        return;
+    }
     m_run->answered.set();
     if (answer == ReplaceAnswer::ReplaceAll || answer == ReplaceAnswer::Cancel) {
         m_views->hide();

@@ -62,7 +62,7 @@ private:
     QLabel *m_progress;
     zqStSkinTree::TTree *m_report;
     std::shared_ptr<Run> m_run;
-    ReplaceStep m_step;
+    std::optional<ReplaceStep> m_step; // it waits for an answer
     QString m_root;
     int m_done = 0, m_count = 0;
     QStringList m_changed;

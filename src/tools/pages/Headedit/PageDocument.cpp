@@ -41,8 +41,11 @@ void EditPage(const QString &fileName, const std::function<bool(PageText &page)>
     const QByteArray old = platform::readFile(fileName);
     const PageCharset charset(old);
     PageText page{charset.decode(old), charset.isGuessed()};
-    if (edit(page))
-        write(fileName, old, charset.encode(page.text, correctsCharset));
+    if (!edit(page))
+        return;
+    if (platform::readFile(fileName) != old) // the user may have been asked, and taken his time
+        throw Exception(tr("%1 was changed by another program meanwhile, and stays as it is now.").arg(fileName));
+    write(fileName, old, charset.encode(page.text, correctsCharset));
 }
 
 void ForEachPage(int count, const std::function<bool(int page)> &work)

@@ -143,6 +143,37 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
     EXPECT_EQ(m_changed.size(), 3);
 }
 
+TEST_F(ReplacePanel, TakesADoubleClickForOneAnswer)
+{
+    m_panel.show();
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p>new shop</p>");
+    click("btnReplace");
+    QThread::msleep(50); // the next match is found, and not shown yet
+    click("btnReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return steps().contains("times"); }));
+    QTest::qWait(50);
+    click("btnCancelReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<p>new shop</p>\n<p>old\u00a0times of the old shop</p>\n");
+}
+
+TEST_F(ReplacePanel, KeepsWhatAnotherProgramWritesMeanwhile)
+{
+    m_panel.show();
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p>new shop</p>");
+    platform::writeFile(m_pages.files[0], "<p>corrected</p>");
+    click("btnReplaceAll");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<p>corrected</p>");
+    EXPECT_EQ(m_changed, m_pages.files.mid(1));
+}
+
 TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
 {
     find<QPlainTextEdit>("edFindText")->setPlainText("old");

@@ -11,6 +11,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QInputDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPlainTextEdit>
@@ -75,6 +76,15 @@ TEST_F(RobotsEditor, BeginsInTheFolderOfThePages)
     EXPECT_EQ(control<QLineEdit>("edRoot").text(), m_folder.path());
     check("shop", true);
     EXPECT_TRUE(text().contains("Disallow: /shop/"));
+}
+
+TEST_F(RobotsEditor, TellsWhereTheFileOfAProjectInAFolderIsRead)
+{
+    EXPECT_TRUE(control<QLabel>("lbPlace").isHidden());
+    m_frame.SiteUrl = "http://a.test/shop/";
+    m_frame.Init();
+    EXPECT_FALSE(control<QLabel>("lbPlace").isHidden());
+    EXPECT_TRUE(control<QLabel>("lbPlace").text().contains("http://a.test/robots.txt"));
 }
 
 TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)

@@ -100,6 +100,18 @@ TEST_F(Sitemaps, NameTheSiteWhereItsPagesAre)
     EXPECT_TRUE(file("sitemap.html").contains("<h2 class=\"level2\">/b/</h2>"));
 }
 
+TEST_F(Sitemaps, FollowASiteToAnotherServer)
+{
+    m_data.ReplacePages(m_site, {{"http://www.old.test/"}, {"http://old.test/b?c=1", false}});
+    const int id = m_data.Pages(m_site, false)[0].id;
+    m_data.FollowSite(m_site, "https://old.test/");
+    EXPECT_EQ(m_data.PageItems(m_site)[1].url, "http://www.old.test/") << "the same server";
+    m_data.FollowSite(m_site, "https://new.test/");
+    EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://new.test/");
+    EXPECT_EQ(m_data.PageItems(m_site)[1].url, "https://new.test/b?c=1");
+    EXPECT_EQ(m_data.Pages(m_site, false)[0].id, id);
+}
+
 TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
 {
     m_settings = {.inXML = 2, .inTXT = 1, .inHTML = false, .folder = m_folder.path()};

@@ -54,7 +54,7 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
         const qsizetype head = record.size();
         for (const Rule &rule : rules) {
             if (rule.spider == id)
-                record += QLatin1StringView(rule.allow ? "Allow: " : "Disallow: ") + addressOf(rule.path) + u'\n';
+                record += rule.path.startsWith(u'\\') ? (rule.allow ? "Allow: " : "Disallow: ") + addressOf(rule.path) + u'\n' : rule.path + u'\n';
         }
         record += QLatin1StringView(record.size() == head ? "Disallow:\n\n" : "\n");
         robots.records.append({id, int(robots.text.size()), int(record.size())});
@@ -137,9 +137,13 @@ void Importer::readLine(int number, const QString &line)
     else if (field == u"sitemap")
         addSitemap(value.trimmed());
     else {
+        static const QStringList kept{u"crawl-delay"_qs, u"clean-param"_qs, u"request-rate"_qs, u"visit-time"_qs};
+        const bool isKept = kept.contains(field) && line.size() <= LongestPath;
+        for (const int spider : isKept ? m_group : QList<int>())
+            rules << Rule{spider, line};
         if (colon > 0 && !m_others.isEmpty())
             params.others += line + u'\n';
-        if (colon < 1 || m_others.isEmpty() || !m_group.isEmpty())
+        if (colon < 1 || (m_others.isEmpty() && m_group.isEmpty()) || (!m_group.isEmpty() && !isKept))
             m_syntaxErrors += entry(number, line);
         return;
     }

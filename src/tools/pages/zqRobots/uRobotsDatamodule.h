@@ -18,7 +18,7 @@ constexpr qsizetype LongestPath = 4000; // that can be stored
 struct Rule
 {
     int spider = 0;
-    QString path{}; // below the root: begins with "\", a folder also ends with it
+    QString path{}; // below the root: begins with "\", a folder also ends with it. Or another line of the record: "Crawl-delay: 10"
     bool allow = false;
     bool operator==(const Rule &) const = default;
 };

@@ -2,6 +2,7 @@
 #include "core/Fields.h"
 #include "core/Jobs.h"
 #include "core/Log.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -100,6 +101,7 @@ QWidget *TFrameRobots::buildFolders()
     hint->setWordWrap(true);
     hint->setAlignment(Qt::AlignCenter);
     hint->setMargin(24);
+    m_place = named("lbPlace", text({}, "hint_text"));
     m_pages = named("stNotebook1", new QStackedWidget);
     auto rescan = named("btnRescan", button(tr("Rescan"), [this] { RefreshShellTree(); }));
     auto top = row({m_mode, stretch, m_wholeSite}), bottom = row({m_showFiles, stretch, rescan});
@@ -109,7 +111,13 @@ QWidget *TFrameRobots::buildFolders()
     auto folders = fill(column({top, grow(m_tree), bottom}, 0));
     m_pages->addWidget(panel(folders));
     m_pages->addWidget(hint);
-    return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), grow(m_pages)});
+    return group(tr("Disallow access to selected files and folders"), {column({row({tr("Local folder to analyze:"), grow(m_root)}), m_place}), grow(m_pages)});
+}
+
+// Also for a project in a folder of its server.
+QString TFrameRobots::servedAt() const
+{
+    return platform::serverUrl(SiteUrl) + QStringLiteral("/robots.txt");
 }
 
 QWidget *TFrameRobots::buildText()
@@ -156,6 +164,8 @@ void TFrameRobots::Init()
     Modified = false;
     Initialized = true;
     m_root->setText(m_data->params.root);
+    m_place->setText(tr("Search engines read this file only at %1, so choose the folder that holds the pages of the whole server.").arg(servedAt()));
+    m_place->setVisible(SiteUrl + QStringLiteral("robots.txt") != servedAt());
     m_showFiles->setChecked(m_data->params.showFiles);
     m_tree->ShowFiles(m_data->params.showFiles);
     fillSpiders();
@@ -386,7 +396,7 @@ void TFrameRobots::importFromWeb()
     SiteParams &params = m_data->params;
     bool accepted = false;
     const QString typed = QInputDialog::getText(this, tr("Import Robots.Txt"), tr("Address:"), QLineEdit::Normal,
-        params.importUrl.isNull() ? SiteUrl + QStringLiteral("robots.txt") : params.importUrl, &accepted);
+        params.importUrl.isNull() ? servedAt() : params.importUrl, &accepted);
     if (!accepted || m_download)
         return;
     params.importUrl = WebAddress(typed).left(LongestPlace);

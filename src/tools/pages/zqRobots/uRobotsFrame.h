@@ -68,6 +68,7 @@ private:
     void import(const QString &text);
     void importFile();
     void importFromWeb();
+    QString servedAt() const;
     void imported(const QString &text, bool cancelled);
 
     std::optional<TRoboDat> m_data; // once there is a project
@@ -77,6 +78,7 @@ private:
 
     zqStSkinTree::TTree *m_spiders;
     QLineEdit *m_root;
+    QLabel *m_place;
     QStackedWidget *m_pages;
     QTabBar *m_mode;
     QCheckBox *m_wholeSite, *m_showFiles;

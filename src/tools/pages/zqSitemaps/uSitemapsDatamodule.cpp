@@ -1,4 +1,5 @@
 #include "zqSitemaps/uSitemapsDatamodule.h"
+#include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QHash>
 #include <QSet>
@@ -103,6 +104,26 @@ QList<TPageItem> TSitemapDat::PageItems(int site) const
 static int levelOf(const QString &url)
 {
     return int(QStringView(url).mid(url.indexOf(QStringLiteral("://")) + 3).count(u'/'));
+}
+
+void TSitemapDat::FollowSite(int site, const QString &siteUrl)
+{
+    const auto isElsewhere = [domain = zqScanUtils::GetSiteDomain(siteUrl)](const QString &url) {
+        return !domain.isEmpty() && zqScanUtils::GetSiteDomain(url) != domain;
+    };
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        if (Query first(transaction, "SELECT FIRST 1 URL FROM URLS WHERE SITEID = :SITE", site); !first.next() || !isElsewhere(first.text(0)))
+            return;
+        QHash<int, QString> moved;
+        for (Query pages(transaction, "SELECT ID, URL FROM URLS WHERE SITEID = :SITE", site); pages.next();) {
+            if (isElsewhere(pages.text(1)))
+                moved.insert(pages.integer(0), platform::serverUrl(siteUrl) + zqScanUtils::GetSiteUrlAfterDomain(pages.text(1)));
+        }
+        Query move(transaction, "UPDATE URLS SET URL = ? WHERE ID = ?");
+        for (const auto &[id, url] : std::as_const(moved).asKeyValueRange())
+            move.bind(0, url).bind(1, id).execute();
+    });
 }
 
 void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)

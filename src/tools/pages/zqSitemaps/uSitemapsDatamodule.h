@@ -63,6 +63,7 @@ public:
     QList<TPageItem> PageItems(int site) const; // all, by address
     // Pages that stay keep their parameters.
     void ReplacePages(int site, const QList<TPageItem> &items);
+    void FollowSite(int site, const QString &siteUrl); // to the server that it has moved to
 
     std::vector<TSitemap> Sitemaps(int site) const; // by type and name
     QByteArray Content(int sitemap) const;

@@ -121,6 +121,7 @@ TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
 void TFrameSitemaps::Content::Load(const TProject &project)
 {
     m_project = project;
+    m_data->FollowSite(project.id, project.url);
     if (const auto settings = m_data->Settings(project.id)) {
         m_settings = *settings;
         if (const QString here = folderHere(m_settings.folder); here != m_settings.folder && QDir().mkpath(here)) {

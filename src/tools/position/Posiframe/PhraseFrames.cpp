@@ -178,11 +178,12 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
     }
     if (!list.isVisible() || (stop.stop_requested() && found.isEmpty()))
         return;
-    if (result >= 0 && !unread.isEmpty())
+    if (!unread.isEmpty())
         QMessageBox::warning(&list, form.windowTitle(), tr("These pages could not be read:") + u"\n\n"_s + unread.join(u'\n'));
     if (found.isEmpty()) {
-        QMessageBox::information(&list, form.windowTitle(),
-            result < 0 ? tr("None of these pages could be read.") : tr("These pages have no META Keywords."));
+        if (result >= 0 || unread.isEmpty())
+            QMessageBox::information(&list, form.windowTitle(),
+                result < 0 ? tr("None of these pages could be read.") : tr("These pages have no META Keywords."));
         return;
     }
     list.AddPhrasesByDialog([&](JXSEPhrases::TPhraseEditForm &dialog) {

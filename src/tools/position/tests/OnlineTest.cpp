@@ -217,10 +217,12 @@ TEST_F(Online, AScanOffersASourceOfVisitsAndDecliningTakesTheirColumnAway)
 
 TEST_F(Online, VisitsAreOfferedOnceAProjectThatLacksThem)
 {
-    const int other = newProject()->GetId();
+    const auto offered = newProject();
+    const int other = offered->GetId();
     ZaraziChannelInit();
     follow(QString("zarazi://visit_info?site_id=%1&ext=Termhunter").arg(other));
     EXPECT_TRUE(isLogged("Search button menu"));
+    EXPECT_EQ(log.filter(offered->GetDescription()), QStringList()) << "the notice itself names the project";
     EXPECT_FALSE(VisitorInfoVisible(other));
     EXPECT_TRUE(VisitorInfoVisible(other, true));
     EXPECT_TRUE(VisitorInfoVisible(id));

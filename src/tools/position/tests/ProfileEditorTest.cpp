@@ -323,16 +323,25 @@ TEST_F(ProfileEditor, TheDashboardOffersToCreateAProfileAndThenShowsIt)
 TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
 {
     WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content='Black tea, tea pots'>"});
     storeProfile();
     const TPhrase known = selection().Keywords[0];
     const Posiframe::TSetupParams params{.SiteUrl = [&] { return server.url("/"); }};
     const std::unique_ptr<TSetupFrame> engines(Posiframe::NewSesFrame(params)), keywords(Posiframe::NewKeywordsFrame(params));
     checkEngines(*engines, {yahoo});
     keywords->show();
+    QAction *const import = control<QPushButton>(*keywords, "btnKeyImport").menu()->actions().first();
+    inDialog("META Keywords scanner", [](QDialog &scanner) {
+        inDialog("META Keywords scanner", [](QDialog &message) {
+            EXPECT_TRUE(static_cast<QMessageBox &>(message).text().contains("404 Not Found")) << "why nothing was read";
+            press(message, Ok);
+        });
+        press(scanner, Ok);
+    });
+    import->trigger();
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content='Black tea, tea pots'>"});
     answer("META Keywords scanner", Ok);
     answer("Keywords", Ok);
-    control<QPushButton>(*keywords, "btnKeyImport").menu()->actions().first()->trigger();
+    import->trigger();
 
     Posiframe::NewProfileQuery(site->GetId(), site->GetUrl(), {engines.get(), keywords.get()}, false);
     EXPECT_FALSE(platform::Registry::value("Software\\Sorvane\\Zarazi", "auto_scan_url").isValid());

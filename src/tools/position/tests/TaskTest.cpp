@@ -165,6 +165,21 @@ TEST_F(ScheduledCheck, PagesFollowTheKind)
     EXPECT_EQ(restored->GetShortDescription(), R"(report="Indexed pages";profile="Teas";comparedata="Previous";reportview="")");
 }
 
+TEST_F(ScheduledCheck, TakesNoOtherProfileUnaskedForADeletedOne)
+{
+    const int profile = config.ProfileId();
+    config.SetProfileId(config.Kind().Code, 99);
+    const auto form = query<core::ITaskForm>(JXSEBaseDlg::CreateScanTaskForm(plugin, task, "Ranking"));
+    QWidget window;
+    form->ShowConfigPage(&window, core::ITaskForm::Parameters, &window);
+    EXPECT_FALSE(task->IsValid());
+    auto &profiles = control<QComboBox>(window, config.Kind().ProfileField);
+    EXPECT_EQ(profiles.currentText(), "");
+    profiles.setCurrentIndex(profiles.findData(profile));
+    Q_EMIT profiles.activated(profiles.currentIndex());
+    EXPECT_TRUE(task->IsValid());
+}
+
 TEST_F(ScheduledCheck, DashboardCountsEachDay)
 {
     EXPECT_THROW(block("dash_SiteRankings", {}), core::ENoData);

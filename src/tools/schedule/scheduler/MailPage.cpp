@@ -103,8 +103,6 @@ MailPage::MailPage(const Definition &definition, std::function<void()> changed)
         storage->LoadFields(*m_remembered);
     if (m_mail.recipients.isEmpty())
         m_mail.recipients = remembered("LastReceiverEMail");
-    if (m_mail.subject.isEmpty() && !m_mail.enable)
-        m_mail.subject = remembered("Subject");
     if (const auto several = query<core::ISeveralReports>(definition->Task()))
         m_reportCount = several->ReportCount();
     if (m_reportCount > 1 && !m_mail.enable && m_mail.howToSend == HowToSend::Embedded)
@@ -231,6 +229,7 @@ void MailPage::editCopies()
     remember("BCC", "LastBCC", m_mail.bcc = bcc->currentText());
     saveRemembered();
     update();
+    m_copies->setFocus(); // Enter leads on
 }
 
 void MailPage::update()

@@ -235,6 +235,7 @@ void TfrmTaskConfig::changeRecurring()
     m_time->setTime(chosen.activeStart.time);
     m_repeating = chosen;
     m_recurringButton->setChecked(true);
+    m_recurringButton->setFocus(); // Enter leads on
     applyAndValidate();
 }
 

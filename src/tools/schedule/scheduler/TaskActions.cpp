@@ -240,6 +240,8 @@ void TaskActions::startAll()
 
 void TaskActions::stopAll()
 {
+    for (const Definition &task : definitions(*engine()->ScheduleManager()))
+        engine()->Dequeue(task);
     engine()->StopRunningTasks();
 }
 

@@ -33,16 +33,20 @@ public:
             {"fav.other_name.Language", tr("Other languages")}, {"fav.other_name.Country", tr("Other countries")}};
         for (const auto &[name, value] : options.asKeyValueRange())
             Frame->SetValue("option://" + name, value);
-        QStringList checked;
+        const auto add = [this](const QString &name, const QString &country, const QString &language, const QString &limitations) {
+            m_names[identityOf(name)] = name;
+            *Frame->NewItem() = {identityOf(name), name, {{"column1_data", country}, {"column2_data", language}, {"column3_data", limitations}}};
+        };
+        QStringList missing = chosen, checked;
         for (const TSubData &engine : knowledge.Engines) {
             if (!engine.CanBeChosen())
                 continue;
-            m_names[identityOf(engine.SENAME)] = engine.SENAME;
-            *Frame->NewItem() = {identityOf(engine.SENAME), engine.SENAME,
-                                 {{"column1_data", engine.Country()}, {"column2_data", engine.Language()}, {"column3_data", engine.Deskription}}};
-            if (chosen.contains(engine.SENAME))
-                checked += identityOf(engine.SENAME);
+            add(engine.SENAME, engine.Country(), engine.Language(), engine.Deskription);
+            missing.removeAll(engine.SENAME);
         }
+        for (const QString &name : std::as_const(missing))
+            add(name, {}, {}, tr("Takes no automatic submissions at present"));
+        std::ranges::transform(chosen, std::back_inserter(checked), identityOf);
         Frame->SetFavorites(favorites);
         Frame->Initialize();
         Frame->SetChecked(checked);

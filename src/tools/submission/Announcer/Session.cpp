@@ -39,9 +39,6 @@ void TSession::Open(const Ref<core::ISiteGeneric> &project)
     auto data = std::make_unique<TProjectData>(project ? TSite(*project) : TSite());
     if (project)
         data->EnsureHomePage();
-    const auto isGone = [this](const QString &name) { return !Knowledge.Find(name) || !Knowledge.Find(name)->CanBeChosen(); };
-    if (std::ranges::any_of(data->Settings().CheckedEngine, isGone))
-        data->WriteSiteSetting([&](TSiteSettings &settings) { settings.CheckedEngine.removeIf(isGone); });
     m_project = project;
     m_data = std::move(data);
     Tell(~0);
@@ -62,7 +59,7 @@ QList<const TSubData *> TSession::ChosenEngines() const
 {
     QList<const TSubData *> chosen;
     for (const TSubData &engine : Knowledge.Engines) {
-        if (m_data->Settings().CheckedEngine.contains(engine.SENAME))
+        if (m_data->Settings().Chooses(engine))
             chosen += &engine;
     }
     return chosen;

@@ -249,7 +249,7 @@ QStringList TProjectData::RequiredDetails(const TEngineData &engines) const
     QStringList required = PageDetailNames + RequiredInfoNames;
     required.removeIf([&](const QString &detail) {
         return std::ranges::none_of(engines.Engines, [&](const TSubData &engine) {
-            return m_settings.CheckedEngine.contains(engine.SENAME) && engine.Takes(detail);
+            return m_settings.Chooses(engine) && engine.Takes(detail);
         });
     });
     return required;

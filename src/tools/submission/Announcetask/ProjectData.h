@@ -24,10 +24,12 @@ struct TSiteSettings
     QHash<QString, QString> Info{}; // by GeneralInfoNames
     TPageDetails Home{};            // for when only that is submitted
     bool OnlyMain = false;
-    QStringList CheckedEngine{};
+    QStringList CheckedEngine{}; // also those that the engine data lack for a while
     QStringList ClosedNodes{}; // of the tree of directories
     int ReportFilterId = -4;
     bool ShowGroups = true;
+
+    bool Chooses(const TSubData &engine) const { return engine.CanBeChosen() && CheckedEngine.contains(engine.SENAME); }
 };
 
 struct TPage

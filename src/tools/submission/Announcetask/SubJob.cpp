@@ -92,8 +92,10 @@ bool TSubJob::plan()
     for (const QString &name : m_project->Settings().CheckedEngine) {
         try {
             const TSubData *engine = m_engines->Find(name);
-            if (!engine || !engine->CanBeChosen())
-                throw Exception(tr("The search engine %1 takes no automatic submissions any more.").arg(name));
+            if (!engine || !engine->CanBeChosen()) {
+                notice(core::WithRemarks, tr("The search engine %1 takes no automatic submissions at present.").arg(name));
+                continue;
+            }
             Lane &lane = m_lanes.emplace_back(Lane{.engine = engine});
             for (const TPage &page : m_project->GetEngineSubmitState(*engine).Ready)
                 lane.waiting.push_back({page});

@@ -76,7 +76,7 @@ TEST(Submission, ReadsEachLivePageOnce)
     shop.setEngines({first, second});
     shop.fillIn({"A", "B", "Gone"}, 1);
     shop.site.set("/p0", {.lines = {"Content-Type: text/html; charset=windows-1251"}, .body = "<title>\xD7&amp;</title><meta content='x > y' name=Description>"});
-    EXPECT_EQ(shop.run().exitCode, core::FailedOrCancelled); // for the third, whatever comes later
+    EXPECT_EQ(shop.run().exitCode, core::WithRemarks); // for the third
     EXPECT_EQ(shop.site.requests().size(), 1);
     ASSERT_EQ(shop.engines.requests().size(), 2);
     EXPECT_EQ(shop.engines.requests().first().path.mid(2), "?t=%D0%A7%26&d=x%20%3E%20y");

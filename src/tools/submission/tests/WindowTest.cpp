@@ -254,6 +254,30 @@ TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
     EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible());
 }
 
+TEST_F(SubmissionWindow, KeepsAChosenEngineThatTheDataLackForAWhile)
+{
+    shop.setEngines({shop.plainEngine("A"), shop.plainEngine("B")});
+    shop.fillIn({"A", "Away"});
+    open();
+    showTab(1);
+    EXPECT_EQ(cells("SEListTree", {0}), "A");
+    const auto afterSwitching = [&](const QString &engine) {
+        inDialog("Search Engines List", [&](QDialog &dialog) {
+            TTree &list = *dialog.findChild<TTree *>();
+            const auto rows = list.Root()->shown();
+            const auto row = std::ranges::find(rows, engine, [&](const TNode *one) { return list.Items().cell(*one, 0).text; });
+            ASSERT_NE(row, rows.end());
+            list.SetNodeFocused(*row);
+            QTest::keyClick(&list, Qt::Key_Space);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+        the("btnSpiderList").click();
+        return shop.data().Settings().CheckedEngine.join(' ');
+    };
+    EXPECT_EQ(afterSwitching("B"), "A B Away");
+    EXPECT_EQ(afterSwitching("Away"), "A B");
+}
+
 TEST_F(SubmissionWindow, KeepsAWithdrawnCategory)
 {
     shop.fillIn({});

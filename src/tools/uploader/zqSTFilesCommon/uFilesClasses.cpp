@@ -52,7 +52,7 @@ bool holdsFocus(const TVNode &node)
 
 bool isShare(const QByteArray &kind)
 {
-    static const QByteArrayList kinds{"nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
+    static const QByteArrayList kinds{"autofs", "nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
     return kinds.contains(kind);
 }
 

@@ -9,6 +9,7 @@
 #include "zqBase/OnlineService.h"
 #include "zqBase/Ulogout.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/CRC32.h"
 #include "zqUtils/CommaText.h"
@@ -51,6 +52,7 @@ static void tellOverDialog(const QString &text)
         return;
     box = new QMessageBox(QMessageBox::Warning, "Sorvane", text, QMessageBox::Ok, dialog);
     box->setAttribute(Qt::WA_DeleteOnClose);
+    zqStSkinCtrls::ignoreTyping(box);
     QObject::connect(box, &QDialog::finished, [] { sinceLast.start(); });
     box->open();
 }

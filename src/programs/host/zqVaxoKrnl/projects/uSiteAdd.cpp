@@ -206,7 +206,7 @@ QLayout *TfrmSiteAdd::detailsPage()
     m_language = new TReportLanguage(0);
     auto *newFolder = hinted(tr("Create a new folder where you will keep your websites"), button(tr("New Folder"), [this] {
         if (const int made = AddFolder(); made > 0)
-            fillFolders(made);
+            fillFolders(made), m_folders->setFocus(); // Enter leads on
     }));
     newFolder->setAutoDefault(false);
     return column({

@@ -98,7 +98,7 @@ TframeDelimiter::TframeDelimiter()
         {tr("Field &delimiter:"), row({m_delimiter, m_tab, stretch})},
         {tr("&Import to folder:"), row({grow(m_folder), button(tr("Add Folder"), [this] {
             if (const int made = AddFolder(); made > 0)
-                fillFolders(made);
+                fillFolders(made), m_folder->setFocus(); // Enter leads on
         })})},
     })));
 }

@@ -165,6 +165,7 @@ void TScanRun::OnContinue(IScanner &)
     store.ResetCheckStates();
     if (m_outcome.mode == TScanMode::Continue) {
         m_storage.DeleteLinksOfUncheckedPages();
+        tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
@@ -244,8 +245,10 @@ static bool admitsOnlyBrowsers(const scanner::TLoadResult &result)
 
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
 {
-    if (excode == scanner::exFailure || result.state == Fetchmgr::rsException)
-        ++m_failedPages;
+    if ((excode == scanner::exFailure || result.state == Fetchmgr::rsException) && !m_failedPages++) {
+        const std::lock_guard lock(m_guard);
+        m_failure = result.text;
+    }
     if (admitsOnlyBrowsers(result)) {
         const std::lock_guard lock(m_guard);
         m_closed += id;
@@ -356,7 +359,7 @@ void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
     m_outcome.stopped = thread.GetStopped();
     if (m_failedPages) {
         m_outcome.failed = true;
-        m_site.ShowMessage(tr("Pages that could not be checked because of an internal error: %1.").arg(m_failedPages.load()), core::LogError);
+        m_site.ShowMessage(tr("Pages that could not be checked because of an internal error: %1.").arg(m_failedPages.load()) + u'\n' + m_failure, core::LogError);
     }
     attempt([&] { judge(m_outcome.stopped || m_isCutOff); });
     if (isWhole() && !m_outcome.stopped && !m_isCutOff && m_options->CheckOrphaned != osNone) {

@@ -77,6 +77,7 @@ private:
     unsigned m_doubted = 0;       // pages of other sites met since none was found
     QList<int> m_unasked;         // those of them that weren't tried
     QSet<int> m_closed;           // pages that only browsers may see
+    QString m_failure;            // of the first failed page
     QDeadlineTimer m_nextCount;
 };
 

@@ -137,11 +137,11 @@ void VisitorInfo(int project, const QString &caller)
     if (!VisitorInfoVisible(project))
         return;
     const QString place = caller.compare(u"termhunter", Qt::CaseInsensitive) ? tr("Edit profile -> Include extra data.") : tr("Search button menu -> Options.");
-    const QString offer = tr("<b>%1</b><br/> Integrate analytics with Sorvane to view which keywords bring traffic to your website for the last 30 days."
-        "<br/>Change this setting anytime under %2<br/><br/><table width=\"100%\"><tr>"
-        "<td><a href=\"zarazi://visit_dlg?site_id=%3&mode=1\">Set up analytics</a></td>"
-        "<td align=\"right\"><a href=\"zarazi://visit_ignore?site_id=%3\">Do not offer this again</a></td></tr></table>")
-        .arg(core::SiteManager()->ById(project)->GetDescription().toHtmlEscaped(), place.toHtmlEscaped(), QString::number(project));
+    const QString offer = tr("Integrate analytics with Sorvane to view which keywords bring traffic to your website for the last 30 days."
+        "<br/>Change this setting anytime under %1<br/><br/><table width=\"100%\"><tr>"
+        "<td><a href=\"zarazi://visit_dlg?site_id=%2&mode=1\">Set up analytics</a></td>"
+        "<td align=\"right\"><a href=\"zarazi://visit_ignore?site_id=%2\">Do not offer this again</a></td></tr></table>")
+        .arg(place.toHtmlEscaped(), QString::number(project));
     zqVaxoUtils::MessageToMeX("Zarazi", project, core::withLinks(offer), core::LogInformation | core::GoesWhenClicked);
     noteOffer(project, false);
 }
