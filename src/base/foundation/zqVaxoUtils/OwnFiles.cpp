@@ -2,6 +2,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqxml/Xml.h"
 #include <QMimeDatabase>
 #include <QUrl>
@@ -42,7 +43,9 @@ void KeepReportFile(const QString &file)
 
 QString ReportFile(const QString &file)
 {
-    return !QFileInfo::exists(file) && QFileInfo(copyOf(file)).isFile() ? copyOf(file) : file;
+    const QString copy = copyOf(file);
+    const auto isThere = [&] { return platform::responds(file, std::chrono::seconds(2)) && QFileInfo::exists(file); };
+    return QFileInfo(copy).isFile() && !isThere() ? copy : file;
 }
 
 } // namespace zqVaxoUtils

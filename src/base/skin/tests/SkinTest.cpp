@@ -1,4 +1,5 @@
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -27,6 +28,7 @@
 #include <QMessageBox>
 #include <QPainter>
 #include <QPointer>
+#include <QProcess>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
@@ -491,6 +493,34 @@ TEST_F(Skins, APageMayCloseWhileAMenuIsOpenOnIt)
     QApplication::sendEvent(page->viewport(), &event);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !page; }));
     EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+TEST_F(Skins, DISABLED_DialogsOnTwoScreens)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    for (const int place : {0, 1366}) {
+        QWidget window;
+        window.setGeometry(place + 100, 100, 800, 500);
+        window.show();
+        QDialog dialog(&window);
+        dialog.resize(1700, 1000);
+        dialog.show();
+        EXPECT_EQ(dialog.size(), place ? QSize(1700, 1000) : QSize(1366, 648));
+    }
+}
+
+TEST_F(Skins, DialogsFitOnTheirOwnersScreen)
+{
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("screens"), R"({"screens": [{"name": "laptop", "x": 0, "y": 0, "width": 1366, "height": 768},
+        {"name": "desk", "x": 1366, "y": 0, "width": 2560, "height": 1440}]})");
+    QProcess test;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("QT_QPA_PLATFORM", "offscreen:configfile=" + folder.filePath("screens"));
+    test.setProcessEnvironment(environment);
+    test.start(QCoreApplication::applicationFilePath(), {"--gtest_also_run_disabled_tests", "--gtest_filter=Skins.DISABLED_DialogsOnTwoScreens"});
+    test.waitForFinished(-1);
+    EXPECT_EQ(test.exitCode(), 0) << test.readAll().constData();
 }
 
 TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)

@@ -369,7 +369,9 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         dialog && dialog->isWindow() && !event->spontaneous() && !dialog->testAttribute(Qt::WA_Moved)) {
         // It is centred as if it had no frame, and on a low screen its title bar would lie above the edge.
         constexpr int ForFrame = 120;
-        dialog->resize(dialog->size().boundedTo(dialog->screen()->availableSize() - QSize(0, ForFrame))); // it may remember a larger screen
+        // It comes to its owner's screen, and may remember a larger one.
+        const QWidget *placed = dialog->parentWidget() ? dialog->parentWidget() : dialog;
+        dialog->resize(dialog->size().boundedTo(placed->screen()->availableSize() - QSize(0, ForFrame)));
     }
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());

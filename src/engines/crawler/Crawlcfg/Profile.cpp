@@ -133,7 +133,20 @@ class TStorageConfigParams : public TStoredParams
 public:
     TStorageConfigParams() { m_place = QStringLiteral("KERNEL/Profile/default"); }
 
+    // Looked for when they are needed: loading all options must not wait for the share on which they lie.
+    QVariant GetValue(const QString &name) const override
+    {
+        const QVariant value = TStoredParams::GetValue(name);
+        return isFile(name) ? zqVaxoUtils::ReportFile(value.toString()) : value;
+    }
+
 protected:
+    void SafeSetValue(const QString &name, const QVariant &value) override
+    {
+        if (!isFile(name) || value != GetValue(name)) // a copy that stands in isn't what the user has chosen
+            TStoredParams::SafeSetValue(name, value);
+    }
+
     void SafeLoad() override
     {
         const QString user = QStringLiteral("KERNEL/User");
@@ -145,14 +158,18 @@ protected:
         Loaded(user, QStringLiteral("Username"), groups[0].value(QStringLiteral("Username"), QString()));
         for (const char *name : {"Rpt_Logo_Enabled", "Rpt_Header_Enabled", "Rpt_Header_File", "Rpt_Footer_Enabled", "Rpt_Footer_File"})
             read(name, false);
-        for (const QString name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
-            Loaded(m_place, name, zqVaxoUtils::ReportFile(groups[1].value(name).toString()));
+        for (const char *name : Files)
+            read(name, QString());
     }
 
     void SafeFlush() override
     {
         WriteChanged([](const QMap<QString, QVariantMap> &changed) { core::WriteGroups(0, changed); });
     }
+
+private:
+    static constexpr const char *Files[] = {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"};
+    static bool isFile(const QString &name) { return std::find(std::begin(Files), std::end(Files), name) != std::end(Files); }
 };
 
 class TPoolConfigParams : public Object<ILinkedParams, core::INamedParams>

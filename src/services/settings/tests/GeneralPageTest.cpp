@@ -1,4 +1,5 @@
 #include "Crawlcfg/uConfObjIntf.h"
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
@@ -131,6 +132,36 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     find("logo", "edLogo")->setText(logo);
     EXPECT_NO_THROW(m_settings->Save()) << "the other pages must be saved, too";
     QFile::remove(copies);
+}
+
+TEST_F(GeneralPage, ALogoOnAShareThatIsAwayHoldsNobody)
+{
+    const auto options = Crawlcfg::ConfigManager()->GetRoot();
+    const QString logo = "/mnt/logo.png", copy = platform::programFile("Reports/Own/mnt/logo.png");
+    QDir().mkpath(QFileInfo(copy).path());
+    platform::writeFile(copy, "picture");
+    options->SetValue("Rpt_Logo", logo);
+    options->Flush();
+    std::optional<SilentShare> share(std::in_place);
+    if (!share->isMounted)
+        GTEST_SKIP() << "only root can mount";
+    std::atomic<bool> isThrough = false;
+    std::jthread rescue([&] {
+        for (int i = 0; i < 2000 && !isThrough; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_TRUE(isThrough) << "the program wouldn't start";
+        share.reset();
+    });
+    options->Load();
+    const QString used = options->GetValue("Rpt_Logo").toString();
+    EXPECT_EQ(platform::readFile(used), "picture");
+    options->SetValue("Rpt_Logo", used); // as the settings do when they are closed
+    options->Flush();
+    isThrough = true;
+    rescue.join();
+    QFile::remove(copy);
+    options->Load();
+    EXPECT_EQ(options->GetValue("Rpt_Logo"), logo) << "what the user has chosen stays";
 }
 
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)

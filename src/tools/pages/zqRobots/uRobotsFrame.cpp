@@ -111,7 +111,7 @@ QWidget *TFrameRobots::buildFolders()
     auto folders = fill(column({top, grow(m_tree), bottom}, 0));
     m_pages->addWidget(panel(folders));
     m_pages->addWidget(hint);
-    return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), m_place, grow(m_pages)});
+    return group(tr("Disallow access to selected files and folders"), {column({row({tr("Local folder to analyze:"), grow(m_root)}), m_place}), grow(m_pages)});
 }
 
 // Also for a project in a folder of its server.
