@@ -1,13 +1,16 @@
-// A share in "/mnt" whose server never answers. Only this thread sees it, and what it starts.
+#pragma once
+// A share in "/mnt" whose server never answers. Only this thread sees it, and what it starts. Who waits for it fails the test.
 //
-//     SilentShare share;
+//     const SilentShare share;
 //     if (!share.isMounted)
 //         GTEST_SKIP() << "only root can mount";
-#pragma once
 #include <QByteArray>
 #include <fcntl.h>
+#include <future>
+#include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <thread>
 #include <unistd.h>
 
 class SilentShare
@@ -21,7 +24,8 @@ public:
     }
     ~SilentShare()
     {
-        close(m_connection);
+        m_over.set_value();
+        m_rescue.join();
         if (isMounted)
             umount2("/mnt", MNT_DETACH);
     }
@@ -31,4 +35,10 @@ public:
 
 private:
     const int m_connection = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+    std::promise<void> m_over;
+    std::thread m_rescue{[this, over = m_over.get_future()] {
+        if (over.wait_for(std::chrono::seconds(20)) == std::future_status::timeout)
+            ADD_FAILURE() << "The program hangs until the share's server answers.";
+        close(m_connection); // whoever waits gets an error
+    }};
 };

@@ -1,6 +1,8 @@
+#include "SilentShare.h"
 #include "definitions.h"
 #include "print.h"
 #include "zqExport/SaveDlgEx.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
@@ -36,6 +38,15 @@ TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
     typedInto.findChild<QLineEdit *>("fileNameEdit")->setText(other.filePath("b.htm"));
     static_cast<QDialog &>(typedInto).accept();
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7).directory().path(), other.path());
+}
+
+TEST(SaveDialog, OpensThoughTheLastFolderIsOnAShareThatIsAway)
+{
+    zqVaxoUtils::TZQStorage().WriteVariant(9, "RememberLastUsedPath", "LastUsedPath", "/mnt/reports");
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    EXPECT_NE(zqExport::TSaveDialogEx("Export", 9).directory().path(), "/mnt/reports");
 }
 
 TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)

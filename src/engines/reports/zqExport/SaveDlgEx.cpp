@@ -1,5 +1,6 @@
 #include "zqExport/SaveDlgEx.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
 #include <QCheckBox>
@@ -20,7 +21,7 @@ QString lastFolder(int project)
 {
     zqVaxoUtils::TZQStorage storage;
     const QString folder = storage.ReadVariant(project, Group, Name, storage.ReadVariant(Group, Name)).toString();
-    return QDir(folder).exists() && !folder.isEmpty() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return !folder.isEmpty() && platform::responds(folder) && QDir(folder).exists() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
 }
 
 QString masksOf(const QString &filter)

@@ -1,3 +1,4 @@
+#include "Coreforms/DSAMsg.h"
 #include "KnowledgeUpdate.h"
 #include "Logbookmgr/Statistic.h"
 #include "Patchcommon/Installing.h"
@@ -555,12 +556,22 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
     control<QToolButton>(*form, "miInstallUpdateKB").click();
     EXPECT_TRUE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
     EXPECT_FALSE(isOffered("miInstallUpdateKB") || isOffered("miUpdateKB"));
+
+    // What had to wait is installed with a later check, as there may be no window whose end would do it.
+    platform::Registry::setValue(zqBase::RegCoreKey(), "DBRevision", 998);
+    answer("Notification", QDialogButtonBox::Ok);
+    answer("Information", QDialogButtonBox::No);
+    check();
+    ASSERT_TRUE(soon([&] { return isOffered("miInstallUpdateKB"); }));
+    Coreforms::DSAIdentsSetState("Autoupdate_DB", false);
     log();
     check();
     const auto isTold = [this](std::string_view words) {
         return std::ranges::any_of(log(), [&](const std::string &line) { return line.find(words) != line.npos; });
     };
     EXPECT_TRUE(soon([&] { return isTold("No update is required."); }));
+    EXPECT_FALSE(isOffered("miInstallUpdateKB"));
+    Coreforms::DSAIdentsSetState("Autoupdate_DB", true);
     service.web().set("/cgi-bin/update81.pl", {.body = "<html>Log in to use this network"});
     check();
     EXPECT_TRUE(soon([&] { return isTold("A connection error occurred"); }));

@@ -145,20 +145,12 @@ TEST_F(GeneralPage, ALogoOnAShareThatIsAwayHoldsNobody)
     std::optional<SilentShare> share(std::in_place);
     if (!share->isMounted)
         GTEST_SKIP() << "only root can mount";
-    std::atomic<bool> isThrough = false;
-    std::jthread rescue([&] {
-        for (int i = 0; i < 2000 && !isThrough; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        EXPECT_TRUE(isThrough) << "the program wouldn't start";
-        share.reset();
-    });
     options->Load();
     const QString used = options->GetValue("Rpt_Logo").toString();
     EXPECT_EQ(platform::readFile(used), "picture");
     options->SetValue("Rpt_Logo", used); // as the settings do when they are closed
     options->Flush();
-    isThrough = true;
-    rescue.join();
+    share.reset();
     QFile::remove(copy);
     options->Load();
     EXPECT_EQ(options->GetValue("Rpt_Logo"), logo) << "what the user has chosen stays";

@@ -52,22 +52,14 @@ TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)
 
 TEST_F(Nodes, AskNothingOfASharesServer)
 {
-    std::optional<SilentShare> share(std::in_place);
-    if (!share->isMounted)
+    const SilentShare share;
+    if (!share.isMounted)
         GTEST_SKIP() << "only root can mount";
-    std::atomic<bool> isThrough = false;
-    std::jthread rescue([&] {
-        for (int i = 0; i < 1000 && !isThrough; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        EXPECT_TRUE(isThrough) << "the window would hang";
-        share.reset();
-    });
     put(local, {{"a.htm", "1"}});
     EXPECT_TRUE(GoNodeFromPath(localRoot, local.path()));
     EXPECT_EQ(names(here()), ".. a.htm");
     EXPECT_EQ(names(FindFromThisNode(localRoot->RootList[sv_VMyComp], "Network devices")), ".. /mnt");
     EXPECT_FALSE(platform::responds("/mnt/site", std::chrono::milliseconds(50)));
-    isThrough = true;
 }
 
 TEST_F(Nodes, LeadUpWhenTheirFolderIsGone)

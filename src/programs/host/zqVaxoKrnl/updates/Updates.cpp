@@ -85,6 +85,7 @@ private:
     bool offer();
     void download();
     void installDownloadedKB(bool ask);
+    void installPending();
     void install(const Patchlite::TWaitingUpdate &update, bool showsWindow);
     static bool isAutoInstallKB() { return UpdateSettings().Autoupdate_db && IsAutomatic(automaticKB); }
 
@@ -161,8 +162,8 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
         return {};
     });
     m_windows = {core::CHANNEL_CTX_PLUGIN_FORM_UI, [this](const auto &, int event, const auto &) {
-        if (event == core::FormGone && !m_installButton->isHidden() && isAutoInstallKB())
-            QTimer::singleShot(0, this, [this] { installDownloadedKB(false); });
+        if (event == core::FormGone)
+            QTimer::singleShot(0, this, [this] { installPending(); });
     }};
     OnlineSession()->OnLogOn([this](const TAnswer &answer) {
         QTimer::singleShot(0, this, [this, lines = answer.Text()] {
@@ -183,6 +184,7 @@ void TUpdates::Start()
 
 void TUpdates::check(bool manual)
 {
+    installPending();
     if (m_checking) {
         if (manual)
             PostUpdaterMessage(tr("Autoupdater is currently checking for updates. Please try again later."), core::LogWarning);
@@ -315,6 +317,13 @@ void TUpdates::installDownloadedKB(bool ask)
                                          "the background (via the Scheduler).\r\n\r\nTo install Knowledge Base without shutting down Sorvane, please first "
                                          "close or stop these tools.").arg(tools->join(", ")), tr("Information"), core::LogInformation);
     }
+}
+
+// What waited for tools and scheduled tasks, which may have ended.
+void TUpdates::installPending()
+{
+    if (!m_installButton->isHidden() && isAutoInstallKB())
+        installDownloadedKB(false);
 }
 
 // The window lives on meanwhile. It isn't stopped: the program's end waits for it.
