@@ -221,7 +221,12 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     Audit audit(sample.url());
     startAndHang(sample, audit);
     EXPECT_FALSE(audit->StartScan(TScanMode::New)) << "one thing at a time";
-    const QList<TScanRow> rows = audit->TakeProgress().rows;
+    const auto isKnownError = [](const TScanRow &row) { return row.URL.endsWith("/gone.html") && row.IsError; };
+    QList<TScanRow> rows;
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        rows += audit->TakeProgress().rows;
+        return std::ranges::any_of(rows, isKnownError);
+    }, 60'000));
     EXPECT_EQ(rows.value(0).URL, sample.url());
     stop(sample, audit);
     EXPECT_TRUE(audit.outcome.stopped && audit->Modified() && audit->StopPressed() && audit->CanContinueScan());
@@ -229,7 +234,6 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     audit.reopen(true);
     ASSERT_TRUE(audit->CanContinueScan());
     startAndHang(sample, audit, TScanMode::Continue);
-    const auto isKnownError = [](const TScanRow &row) { return row.URL.endsWith("/gone.html") && row.IsError; };
     EXPECT_TRUE(std::ranges::any_of(audit->TakeProgress().rows, isKnownError));
     stop(sample, audit);
     sample.server.forgetRequests();

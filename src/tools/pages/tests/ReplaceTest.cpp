@@ -171,6 +171,7 @@ TEST_F(ReplacePanel, KeepsWhatAnotherProgramWritesMeanwhile)
     click("btnReplaceAll");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
     EXPECT_EQ(page(0), "<p>corrected</p>");
+    m_changed.sort(); // they are read side by side
     EXPECT_EQ(m_changed, m_pages.files.mid(1));
 }
 
