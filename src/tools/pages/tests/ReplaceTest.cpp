@@ -113,6 +113,14 @@ protected:
         return QTest::qWaitFor([&] { return !m_panel.running() || find<QWidget>("reReplacingAfter")->isVisible(); })
             ? find<QPlainTextEdit>("reReplacingAfter")->toPlainText() : "nothing happens";
     }
+    void showFirstMatch()
+    {
+        m_panel.show();
+        find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+        find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+        click("btnStepByStepReplace");
+        EXPECT_EQ(steps(), "<p>new shop</p>");
+    }
     QByteArray page(int index) const { return platform::readFile(m_pages.files[index]); }
 
     ReplacePages m_pages;
@@ -145,11 +153,7 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
 
 TEST_F(ReplacePanel, TakesADoubleClickForOneAnswer)
 {
-    m_panel.show();
-    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
-    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
-    click("btnStepByStepReplace");
-    EXPECT_EQ(steps(), "<p>new shop</p>");
+    showFirstMatch();
     click("btnReplace");
     QThread::msleep(50); // the next match is found, and not shown yet
     click("btnReplace");
@@ -162,11 +166,7 @@ TEST_F(ReplacePanel, TakesADoubleClickForOneAnswer)
 
 TEST_F(ReplacePanel, KeepsWhatAnotherProgramWritesMeanwhile)
 {
-    m_panel.show();
-    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
-    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
-    click("btnStepByStepReplace");
-    EXPECT_EQ(steps(), "<p>new shop</p>");
+    showFirstMatch();
     platform::writeFile(m_pages.files[0], "<p>corrected</p>");
     click("btnReplaceAll");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
