@@ -5,7 +5,7 @@ namespace Posicore {
 
 static QString decodedForm(const QString &url)
 {
-    return url.contains(u'/') ? zqScanUtils::UrlToWide(url) : url; // "host/" would be its home page
+    return NamesPage(url) ? zqScanUtils::UrlToWide(url) : url; // "host/" would be its home page
 }
 
 int TUrlMap::Add(const QString &url)
@@ -35,7 +35,7 @@ int TUrlMap::Locate(const QString &url) const
 QString TUrlMap::getAnsiById(int id) const
 {
     const QString url = getWideById(id), encoded = zqScanUtils::WUrlToAnsi(url);
-    return url.contains(u'/') ? encoded : encoded.section(u'/', 0, 0);
+    return NamesPage(url) ? encoded : encoded.section(u'/', 0, 0);
 }
 
 } // namespace Posicore

@@ -1,10 +1,15 @@
 #pragma once
-// Small numbers for addresses, from 1 in the order they were met. Spellings that decode alike are one address. A bare host stands for
-// one of its pages, nobody knows which.
+// Small numbers for addresses, from 1 in the order they were met. Spellings that decode alike are one address.
 #include <QHash>
 #include <QString>
 
 namespace Posicore {
+
+// False: an engine has told a bare host, and hides which of its pages it lists.
+inline bool NamesPage(QStringView url)
+{
+    return url.contains(u'/');
+}
 
 class TUrlMap
 {

@@ -2,6 +2,7 @@
 #include "JXSECmn/Exporter.h"
 #include "JXSECmn/Fib.h"
 #include "Posicore/ProjectStore.h"
+#include "Posicore/UrlMap.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
@@ -128,7 +129,7 @@ void TProfileExporter::addUrls(jxFactory::IjxTable &table, std::stop_token stop)
 {
     std::set<QString> urls;
     for (const QString &url : m_report == repMySite ? rankedUrls(m_store.Select(m_report, m_profile.Id), stop) : indexedUrls(stop)) {
-        if (url.contains(u'/')) // else the engine hides which page it is
+        if (NamesPage(url))
             urls.insert(zqScanUtils::WRestoreUrlA(m_store.SiteUrl(), url));
     }
     for (const QString &url : urls)

@@ -338,7 +338,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
         if (data.OfCompetitors)
             return data.Urls.Add(sites[hit.Site].Text);
         int &id = pages[hit.Url];
-        return id ? id : id = data.Urls.Add(hit.Url.contains(u'/') ? zqScanUtils::WRestoreUrlA(store.SiteUrl(), hit.Url) : hit.Url);
+        return id ? id : id = data.Urls.Add(NamesPage(hit.Url) ? zqScanUtils::WRestoreUrlA(store.SiteUrl(), hit.Url) : hit.Url);
     };
     store.ForEachDay(selection.Report, {}, {}, [&](const TDayResults &day) {
         const qsizetype earlier = data.Records.size();

@@ -249,7 +249,7 @@ void TRankData::addOwnRows(TCmpData row, const Scanned &last, const Scanned &com
         m_all += rowOf(nullptr, nullptr);
         return;
     }
-    const auto isHidden = [this](const Found &hit) { return !m_urls.getWideById(hit.Subject).contains(u'/'); };
+    const auto isHidden = [this](const Found &hit) { return !NamesPage(m_urls.getWideById(hit.Subject)); };
     const auto mayHave = [&](const Scanned &other, const Found &hit) { // a page that the engine hides may be any
         return !other.hits.isEmpty() && (isHidden(hit) || std::ranges::any_of(other.hits, isHidden));
     };
@@ -291,7 +291,7 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
         const auto addHit = [&](const TRankHit &hit) {
             history.Hits += hit;
             ++scan.Count;
-            if (selection.Report == repMySite && !history.Urls.getWideById(hit.Subject).contains(u'/')) // it may be any page
+            if (selection.Report == repMySite && !NamesPage(history.Urls.getWideById(hit.Subject))) // it may be any page
                 scan.IsWhole = false;
         };
         forBestHits(result, selection, history.Urls, [&](const TRankHit &hit) {

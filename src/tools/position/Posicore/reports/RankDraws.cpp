@@ -56,7 +56,7 @@ TDraw phrasesDraw(const QList<TPhrase> &phrases, const QString &style)
 
 void fillUrl(const QString &stored, const QString &siteUrl, TCell &cell)
 {
-    if (stored.contains(u'/')) {
+    if (NamesPage(stored)) {
         cell.link = zqScanUtils::WRestoreUrlA(siteUrl, stored);
         cell.text = zqScanUtils::UrlToWide(cell.link);
     } else {
