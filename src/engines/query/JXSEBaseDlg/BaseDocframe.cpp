@@ -273,7 +273,7 @@ void TBaseDocframe::updateControls()
     if (m_profiles)
         m_profiles->setEnabled(!m_scanning);
     if (m_views)
-        m_views->setEnabled(m_canScan);
+        m_views->setEnabled(m_hasReport);
     m_view->Switches()->setEnabled(hasReport);
     Plugin().EnableDisableAllReportAction(hasReport);
 }
@@ -368,7 +368,7 @@ void TBaseDocframe::ReportDataChange(int pluginId, int reportId)
         applySettings();
         LoadProfiles();
     } catch (const Exception &error) {
-        ProfileChanged({}, false);
+        ProfileChanged({}, false, false);
         setUsable(false);
         m_view->ShowReport(); // empty: nobody knows whether there is something to configure
         plugin.SetMainStatusText({});
@@ -382,20 +382,20 @@ void TBaseDocframe::setUsable(bool usable)
         part->setEnabled(usable || part == m_failure);
 }
 
-void TBaseDocframe::ProfileChanged(const QString &name, bool canScan)
+void TBaseDocframe::ProfileChanged(const QString &name, bool canScan, bool hasReport)
 {
     setUsable(true);
     CancelBuild();
     takeOff();
     m_failure->hide();
-    m_canScan = canScan;
+    m_hasReport = hasReport;
     m_data.SelectorValue = name;
     Store->SetValue("ProfileName", name);
     SetProfileId(Store, ProfileId());
     m_compare->Init({}, m_settings.Comparison);
     HasScanErrors() ? m_manager.ShowErrorLabelButton() : m_manager.HideErrorLabelButton();
     m_manager.ShowWebBrowser(!canScan, m_setup.NoDataPage);
-    if (canScan)
+    if (hasReport)
         m_view->ShowPage("Templates/BuildingReport.htm");
     Plugin().SetMainStatusText(canScan ? QString() : GetConfigureStatusString());
     updateControls();
@@ -520,7 +520,7 @@ std::shared_ptr<TReportThread> TBaseDocframe::newBuilder(bool partial)
 
 void TBaseDocframe::build(Build kind)
 {
-    if (!m_canScan || !Started() || Plugin().isClosing())
+    if (!m_hasReport || !Started() || Plugin().isClosing())
         return;
     if (m_worker) {
         m_next = qMax(m_next, kind);
@@ -628,7 +628,7 @@ void TBaseDocframe::show(const std::shared_ptr<TReportThread> &builder)
 void TBaseDocframe::fail(const QString &error)
 {
     m_failure->tell(Notice::Error, plain(error));
-    if (!m_shown && m_canScan)
+    if (!m_shown && m_hasReport)
         m_view->ShowReport(); // and no longer "Building report"
     updateControls();
     MexFatalError(Store, error);

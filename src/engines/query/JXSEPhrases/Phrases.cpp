@@ -1,5 +1,5 @@
 #include "JXSEPhrases/Phrases.h"
-#include "zqUTF/EncodingUtils.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QHash>
 
 namespace JXSEPhrases {
@@ -19,9 +19,15 @@ static void complete(TPhrase &phrase, const TPhrase &incoming)
         phrase.State = TPhrase::Changed;
 }
 
+static QString keyOfAddress(const QString &address)
+{
+    using namespace zqScanUtils;
+    return UrlNormW(address, uoAddress | uoDropWww, upPage | upPort | upNoLastSlash);
+}
+
 bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, bool areAddresses)
 {
-    const auto keyOf = [=](const TPhrase &phrase) { return areAddresses ? zqUTF::ReadableUrl(phrase.Text) : phrase.Text.toCaseFolded(); };
+    const auto keyOf = [=](const TPhrase &phrase) { return areAddresses ? keyOfAddress(phrase.Text) : phrase.Text.toCaseFolded(); };
     QHash<QString, qsizetype> places;
     for (qsizetype i = 0; i < phrases.size(); ++i) {
         const QString key = keyOf(phrases[i]);

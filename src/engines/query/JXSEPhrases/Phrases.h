@@ -24,7 +24,7 @@ using TPhrases = QList<TPhrase>;
 
 // Takes in new phrases; those that are there already are checked and keep what the new ones lack, and
 // deleted ones come back with their history. None ever leaves its place in the list. False: the limit kept some unchecked.
-// Addresses differ by capitals, and don't by percent escapes.
+// Addresses differ by the capitals of their path, and don't by percent escapes and "www.".
 bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX, bool areAddresses = false);
 
 int CheckedCount(const TPhrases &phrases);

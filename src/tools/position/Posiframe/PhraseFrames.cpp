@@ -223,6 +223,7 @@ TSetupFrame *NewSitiesFrame(const TSetupParams &params)
         .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"), .NameText = tr("&Website URL:"), .Mirror = params.Mirrors,
                    .HelpContext = 4004, .Normalize = NormalizeSiteUrl},
         .EditHeader = tr("Change website color or description"),
+        .AreAddresses = true,
     });
     // The own site is offered once, for comparison.
     if (params.SiteUrl && (!params.Profile || TProfileDocument(zqDataStore::IdStore_Root(params.Profile)).Competitors().isEmpty()))

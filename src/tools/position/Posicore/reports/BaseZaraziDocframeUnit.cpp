@@ -84,8 +84,10 @@ void TBaseZaraziDocframe::refresh(bool always)
     m_profiles.Fill(*m_project, document, report, ProfileId());
     m_rescan->setVisible(ProfileFlag("rescan", false));
     DocumentChanged(document);
-    if (always || before != m_selection)
-        ProfileChanged(m_selection.Profile.Name, DoReportDataChange());
+    if (always || before != m_selection) {
+        DoReportDataChange();
+        ProfileChanged(m_selection.Profile.Name, !m_selection.EmptyProfile(), m_selection.HasReport());
+    }
     m_rotation->SetScan(GetProjectGlobalId(Store), m_selection);
 }
 
@@ -103,7 +105,7 @@ void TBaseZaraziDocframe::ShowProfileManager()
 
 QString TBaseZaraziDocframe::GetConfigureStatusString()
 {
-    if (m_selection.Engines.isEmpty() && !m_selection.Profile.Engines.isEmpty())
+    if (m_selection.IsWithdrawn)
         return tr("The knowledge base no longer offers this profile's search engines. Its results are kept. Press 'Configure' to choose others.");
     return TBaseDocframe::GetConfigureStatusString();
 }
