@@ -28,7 +28,6 @@ public:
     void StartScan() override;
     void DeStartUp() override;
     Ref<jxReport::IjxReport> CreateJXReport() override;
-    QString GetConfigureStatusString() override;
     bool CanPublish() const override;
     void Publish() override;
 
@@ -65,7 +64,7 @@ private:
     std::optional<TProjectStore> m_project;
     TSelection m_selection;
     TSelector m_profiles{TSelector::Profiles};
-    QWidget *m_rescan;
+    QWidget *m_rescan, *m_withdrawn;
     TRotaguardButton *m_rotation;
     int m_wanted = 0;
     bool m_autoScan = false;
