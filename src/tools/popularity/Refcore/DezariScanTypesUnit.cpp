@@ -122,6 +122,11 @@ void SetProfileParam(QStringList &profile, const QString &name, const QString &v
         profile += text;
 }
 
+void NoteProfileChange(QStringList &profile)
+{
+    SetProfileParam(profile, "Date", QString::number(DayNumber(QDate::currentDate()) * 86400LL + QTime::currentTime().msecsSinceStartOfDay() / 1000));
+}
+
 QList<int> LinkEngineIds()
 {
     const QVariantMap debug = core::readValues("Dezari\\SeDebug");

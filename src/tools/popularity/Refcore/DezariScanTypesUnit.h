@@ -39,6 +39,7 @@ JXSECmn::TProfileGroup ProfileGroupOf(int projectId, TScanCode scan);
 QString GetProfileParam(const QStringList &profile, const QString &path); // "a\\b": b in the comma text that is the value of a
 bool IsSiteMask(const QString &text); // what may stand in "DBDomainFilter" and in a filter: "forum.example.com", "*.example.com"
 void SetProfileParam(QStringList &profile, const QString &name, const QString &value);
+void NoteProfileChange(QStringList &profile); // now: the dashboard doesn't keep what it has shown of it
 
 // The engines that can be chosen: those that answer link queries, and those switched on below the key "Dezari\SeDebug". Ascending.
 QList<int> LinkEngineIds();

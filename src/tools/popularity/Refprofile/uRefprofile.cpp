@@ -210,7 +210,7 @@ void TRefprofileForm::save(QStringList lines)
     SetProfileParam(lines, checkedOnlyName(), TibBoolToStr(m_phrases.List->CheckedOnly()));
     const bool changed = phrases.Changed || lines != m_loaded;
     if (changed)
-        SetProfileParam(lines, "Date", QString::number(DayNumber(QDate::currentDate()) * 86400LL + QTime::currentTime().msecsSinceStartOfDay() / 1000));
+        NoteProfileChange(lines);
     int id = m_options.Profile.Id;
     if (id && db_ProfileLoad(fib, id)) // another window may have deleted it
         db_ProfileSave(fib, id, lines);

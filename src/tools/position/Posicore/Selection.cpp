@@ -2,6 +2,7 @@
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Projects.h"
 #include "JXSEJobCmn/Job.h"
+#include "platform/objects/Text.h"
 
 namespace Posicore {
 namespace {
