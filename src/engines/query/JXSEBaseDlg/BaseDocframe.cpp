@@ -48,7 +48,9 @@ static QWidget *strip(QBoxLayout *items, Qt::Edge report, int margin = 8)
 
 TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup &setup)
     : m_manager(manager), m_setup(setup), m_compare(named("Compare", new TCompFrame)), m_view(new TReportView("report")),
-      m_failure(named("pnFailure", notice(Notice::Error, {})))
+      m_failure(named("pnFailure", notice(Notice::Error, {}))),
+      m_withdrawn(named("pnWithdrawn", notice(Notice::Warning, tr("The knowledge base no longer offers this profile's search engines. "
+                                                                  "Its results are kept. Press 'Configure' to choose others."))))
 {
     Store = zqDataStore::CreateDataStore();
     setProperty("helpContext", setup.HelpContext ? QVariant(setup.HelpContext) : QVariant());
@@ -62,9 +64,10 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
     };
     m_failure->offer(tr("Try again"), [this] { m_scanning ? BuildReportFull() : m_manager.FillData(); });
     m_failure->hide();
+    m_withdrawn->hide();
     m_bar = row({stretch, m_compare, m_view->Switches()});
     m_bar->setSpacing(12);
-    m_notices = fill(column({m_failure}, 0));
+    m_notices = fill(column({m_failure, m_withdrawn}, 0));
 
     m_sheet = named("ReportSTExGroupBox", skinned("plain", new QGroupBox));
     m_sheet->setLayout(fill(column({strip(m_bar, Qt::BottomEdge), m_notices, grow(makeReport()), makeSummary(), makeBottomBar()}, 0)));
@@ -388,6 +391,7 @@ void TBaseDocframe::ProfileChanged(const QString &name, bool canScan, bool hasRe
     CancelBuild();
     takeOff();
     m_failure->hide();
+    m_withdrawn->setVisible(hasReport && !canScan);
     m_hasReport = hasReport;
     m_data.SelectorValue = name;
     Store->SetValue("ProfileName", name);

@@ -151,7 +151,7 @@ protected:
     const TKindCounts &SummaryKinds() const { return m_kinds; }
     int SubType() const { return m_settings.View; }
 
-    // Builds its report, or offers "Configure", or both: earlier results outlast what they were scanned with.
+    // Builds its report, or offers "Configure"; or both, when its engines are withdrawn and their results remain.
     void ProfileChanged(const QString &name, bool canScan, bool hasReport);
     void BuildReportNow(); // a partial build that has ended when this returns
     // Runs the work on a worker while the window is locked and alive. False: it failed, which the user is told, or the window closes.
@@ -217,7 +217,7 @@ private:
     QWidget *m_profiles = nullptr, *m_scanPanel = nullptr, *m_summaryBar, *m_history;
     TChangeSummaryFrame *m_summary;
     zqStSkinCtrls::ViewSwitch *m_views = nullptr;
-    zqStSkinCtrls::NoticeBar *m_failure;
+    zqStSkinCtrls::NoticeBar *m_failure, *m_withdrawn;
     QMenu *m_historyMenu;
     QAction *m_showSummary, *m_menuEnd, *m_historyEnd;
     QList<std::pair<QAction *, std::function<bool()>>> m_historyActions;

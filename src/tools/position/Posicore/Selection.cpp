@@ -2,7 +2,6 @@
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Projects.h"
 #include "JXSEJobCmn/Job.h"
-#include "platform/objects/Text.h"
 
 namespace Posicore {
 namespace {
@@ -27,13 +26,10 @@ QList<TEngine> enginesOf(const QList<int> &selected, const QList<TLocation> &loc
     QList<TEngine> engines;
     for (const int id : selected) {
         const TLocation location = locations.value(indexOf(locations, id), {.Engine = id});
-        const auto engine = known->GetChild(location.Engine);
         QString name = location.Caption;
-        if (name.isEmpty()) {
-            name = engine->GetValue(0, tr("Search engine %1").arg(std::abs(location.Engine))).toString()
-                + (location.Text.isEmpty() ? QString() : u" (%1)"_qs.arg(location.Text));
-        }
-        engines.append({id, location.Engine, name, location.Text, engine->GetValue(2, -1).toInt()});
+        if (name.isEmpty())
+            name = JXSECmn::NameOfEngine(*known, location.Engine) + (location.Text.isEmpty() ? QString() : u" (%1)"_qs.arg(location.Text));
+        engines.append({id, location.Engine, name, location.Text, known->GetChild(location.Engine)->GetValue(2, -1).toInt()});
     }
     return engines;
 }

@@ -23,11 +23,8 @@ namespace Posicore {
 TBaseZaraziDocframe::TBaseZaraziDocframe(TReportManagerFrame &manager, const TZaraziSetup &setup)
     : TBaseDocframe(manager, setup.Page), m_setup(setup),
       m_rescan(AddProfileNotice("pnRescan", tr("Because you have modified the scan rules we recommend that you re-run the report."), "rescan")),
-      m_withdrawn(named("pnWithdrawn", notice(Notice::Warning, tr("The knowledge base no longer offers this profile's search engines. "
-                                                                  "Its results are kept. Press 'Configure' to choose others.")))),
       m_rotation(new TRotaguardButton)
 {
-    AddNotice(m_withdrawn);
     AddBottomControl(m_rotation);
     m_rotation->hide(); // for as long as the query engine has no way to use that service
     m_rotation->IsScanning = [this] { return IsScanning(); };
@@ -85,7 +82,6 @@ void TBaseZaraziDocframe::refresh(bool always)
     const TProfileDocument document = m_project->ProfileLoad();
     const TSelection before = std::exchange(m_selection, Select(document, report));
     m_profiles.Fill(*m_project, document, report, ProfileId());
-    m_withdrawn->setVisible(m_selection.IsWithdrawn);
     m_rescan->setVisible(!m_selection.IsWithdrawn && ProfileFlag("rescan", false));
     DocumentChanged(document);
     if (always || before != m_selection) {

@@ -64,7 +64,7 @@ private:
     std::optional<TProjectStore> m_project;
     TSelection m_selection;
     TSelector m_profiles{TSelector::Profiles};
-    QWidget *m_rescan, *m_withdrawn;
+    QWidget *m_rescan;
     TRotaguardButton *m_rotation;
     int m_wanted = 0;
     bool m_autoScan = false;
