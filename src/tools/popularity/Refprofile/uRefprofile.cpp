@@ -44,13 +44,14 @@ const TAnalysis &analysisOf(TScanCode code)
 
 ReportStore storeOf(const TProfEditOptions &options)
 {
+    const int project = DezariProjectId(options.ProjectUrl);
     RememberSite(options.ProjectGlobalId, options.ProjectUrl); // all data of a project begin with a profile
     const ReportStore store = zqDataStore::CreateDataStore();
     SetPluginName(store, "Dezari");
     SetPluginCode(store, toolLinks);
     SetReportCode(store, TabOfScan(options.Analysis));
     SetProjectGlobalId(store, options.ProjectGlobalId);
-    SetProjectLocalId(store, DezariProjectId(options.ProjectUrl));
+    SetProjectLocalId(store, project);
     SetProjectUrl(store, options.ProjectUrl);
     SetProfileId(store, options.Profile.Id);
     return store;
