@@ -181,7 +181,7 @@ TEST(Pages, ShowWhatWithdrawnEnginesHaveFound)
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {withdrawn}, profile.Keywords = {TeaShop::Green}; });
     shop.store.StoreResults(repMySite, shop.third, {{withdrawn, TeaShop::Green, 0, {}, {TeaShop::hit(3, "/green")}}});
     const ToolWindow tool(shop.url, pages);
-    EXPECT_EQ(tool.rows(), QStringList({"Search engine 999999 green tea|3"}));
+    EXPECT_EQ(tool.rows(), QStringList({"Search engine 999999 green tea|3<0"}));
     EXPECT_TRUE(tool.control("pnWithdrawn").isVisible());
     EXPECT_EQ(buttonText(tool), "Configure") << "nobody can be asked";
 
