@@ -144,6 +144,26 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
     EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")).replace("\r\n", "\n"), text().toUtf8());
 }
 
+TEST_F(RobotsEditor, SavesAndUploadsRulesWhoseFileWasNeverWritten)
+{
+    open();
+    check("shop", true);
+    const auto comesBack = [&] { // after a program that was killed
+        m_frame.Init();
+        EXPECT_FALSE(m_frame.Dirty());
+        return control<QAbstractButton>("btnSave").isEnabled();
+    };
+    EXPECT_TRUE(comesBack());
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(comesBack());
+    check("admin", true);
+    EXPECT_TRUE(comesBack());
+    answer(QMessageBox::Yes, "The contents of 'Robots.txt' were changed.");
+    answer(QMessageBox::No, "Are you sure you want to upload");
+    control<QAbstractButton>("btnQuickUpload").click();
+    EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).contains("/admin/"));
+}
+
 TEST_F(RobotsEditor, TakesAFileThatIsThere)
 {
     platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop");
