@@ -109,19 +109,21 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
         stretch,
     })));
     readProfiles();
-    updateSummary();
+    profileChanged();
 }
 
 void TPartnerTaskConfigForm::readProfiles()
 {
-    m_profiles->Settings.DefCaption = tr("No profiles found");
     m_profiles->Settings.ActionVisible = {};
-    m_profiles->Events.OnChangeProfile = [this] { profileChanged(); };
     for (const TNamedRow &stored : ReadProfilesList(m_project)) {
         const auto profile = m_profiles->NewItem();
         *profile = {QString::number(stored.Id), stored.Name, {{"image", stored.Image}}};
     }
+    m_profiles->Settings.DefCaption = m_profiles->ProfileCount() ? tr("deleted") : tr("No profiles found");
     m_profiles->Initialize(m_config.ActiveProfile);
+    if (!m_config.ActiveProfile.isEmpty()) // else a new task, which begins with the first one
+        m_profiles->SetActiveId(m_config.ActiveProfile);
+    m_profiles->Events.OnChangeProfile = [this] { profileChanged(); };
 }
 
 void TPartnerTaskConfigForm::profileChanged()
