@@ -46,9 +46,10 @@ add_compile_options(${SUITE_FLAGS})
 add_link_options(-fuse-ld=mold -Wl,--as-needed -Wl,--no-threads) # ninja keeps the cores busy
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
+# What it lacks it compiles at once: the compiler tells the headers, so nothing is preprocessed before.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
         CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 
@@ -72,8 +73,11 @@ function(suite_precompile NAME FLAGS)
 endfunction()
 suite_precompile(suite_core "" Core)
 suite_precompile(suite_widgets "" Core Gui Widgets)
-set(SUITE_TEST_FLAGS -O0 -DGTEST_HAS_PTHREAD=1)  # tests are compiled more often than run
-suite_precompile(suite_tests "${SUITE_TEST_FLAGS}" Core Gui Widgets)
+set(SUITE_TEST_FLAGS -O0 -DGTEST_HAS_PTHREAD=1 -DQT_GUI_LIB -DQT_WIDGETS_LIB)  # tests are compiled more often than run
+if(NOT SUITE_SANITIZE)
+    list(APPEND SUITE_TEST_FLAGS -g0) # a test that fails names its line
+endif()
+suite_precompile(suite_tests "${SUITE_TEST_FLAGS}" Core Gui Widgets Test)
 
 # Where the headers of a deliverable lie, also of one that is declared later.
 file(GLOB SUITE_FOLDERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/* ${CMAKE_SOURCE_DIR}/src/*/*/*)
