@@ -157,6 +157,7 @@ class IJournalAccess : public virtual IJournal
 {
 public:
     static constexpr Iid<IJournalAccess> iid{"{7F86BF91-3ABE-40A4-AE6B-ED0D569C2CF8}"};
+    virtual void SaveOpenRecords() = 0; // as long as they are by now; any thread
 };
 
 } // namespace Logbookmgr

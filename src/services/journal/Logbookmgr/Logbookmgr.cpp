@@ -108,7 +108,7 @@ public:
             if (code == ConfigChanged)
                 loadConfig();
         });
-        m_saving.callOnTimeout([this] { platform::attempt([this] { m_tasks->SaveAll(m_clock()); }); });
+        m_saving.callOnTimeout([this] { platform::attempt([this] { SaveOpenRecords(); }); });
         m_saving.start(std::chrono::minutes(15));
         try {
             loadConfig();
@@ -140,6 +140,7 @@ public:
     }
     Ref<IJournalTaskManager> GetTaskManager() const override { return m_tasks; }
     Ref<IJournalNotesManager> GetNotesManager() const override { return m_notes; }
+    void SaveOpenRecords() override { m_tasks->SaveAll(m_clock()); }
     Ref<IJournalStatistic> NewStatistic() override { return CreateStatistic(m_clock); }
 
 private:

@@ -1,6 +1,7 @@
 #include "journal/Reports.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 
 namespace journal {
 
@@ -59,7 +60,7 @@ public:
             m_names[project->GetId()] = project->GetDescription();
         }
         const auto helper = journalHelper();
-        m_factory = core::manager<IJournalAccess>("Logbookmgr")->GetNotesManager()->GetFactory();
+        m_factory = m_journal->GetNotesManager()->GetFactory();
         m_tracked = helper->GetPluginNames(IJournalHelper::Tracked);
         for (const QString &name : helper->GetPluginNames(IJournalHelper::WithNotes))
             m_tools[name] = {.name = helper->CaptionByPluginName(name), .plugin = name};
@@ -67,6 +68,7 @@ public:
 
     Rows operator()(std::stop_token stop) const
     {
+        platform::attempt([this] { m_journal->SaveOpenRecords(); });
         const auto database = JournalDatabase();
         Transaction transaction(*database, Transaction::Read);
         switch (m_info.type) {
@@ -187,6 +189,7 @@ private:
     QSet<int> m_wanted;
     QList<Project> m_projects;
     QHash<int, QString> m_names;
+    const Ref<IJournalAccess> m_journal = core::manager<IJournalAccess>("Logbookmgr");
     Ref<IJournalNotesFactory> m_factory;
     QStringList m_tracked;
     QHash<QString, Row> m_tools;

@@ -147,6 +147,20 @@ TEST(Durations, AreRoundedToSeconds)
         EXPECT_EQ(journal::FormatDuration(milliseconds), text);
 }
 
+TEST_F(JournalWindow, CountsTheTimeOfOpenTools)
+{
+    const auto ranking = ToolWindow::open("Ranking", Alder);
+    addProfile(1, "All", "2");
+    pass(5 * Minute);
+    open();
+    choose(journal::Summary);
+    EXPECT_TRUE(rows().join("").contains("5 m 0 s")) << rows().join(",").toStdString();
+    pass(3 * Minute);
+    click("btnRefresh");
+    built();
+    EXPECT_TRUE(rows().join("").contains("8 m 0 s")) << rows().join(",").toStdString();
+}
+
 TEST_F(JournalWindow, ShowsADayOfWork)
 {
     const auto ranking = ToolWindow::open("Ranking", Alder); // 09:00

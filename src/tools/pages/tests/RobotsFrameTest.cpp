@@ -144,6 +144,26 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
     EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")).replace("\r\n", "\n"), text().toUtf8());
 }
 
+TEST_F(RobotsEditor, SavesAndUploadsRulesWhoseFileWasNeverWritten)
+{
+    open();
+    check("shop", true);
+    const auto comesBack = [&] { // after a program that was killed
+        m_frame.Init();
+        EXPECT_FALSE(m_frame.Dirty());
+        return control<QAbstractButton>("btnSave").isEnabled();
+    };
+    EXPECT_TRUE(comesBack());
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(comesBack());
+    check("admin", true);
+    EXPECT_TRUE(comesBack());
+    answer(QMessageBox::Yes, "The contents of 'Robots.txt' were changed.");
+    answer(QMessageBox::No, "Are you sure you want to upload");
+    control<QAbstractButton>("btnQuickUpload").click();
+    EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).contains("/admin/"));
+}
+
 TEST_F(RobotsEditor, TakesAFileThatIsThere)
 {
     platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop");
@@ -237,9 +257,14 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     };
     fetch(server.url("/"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
-    answer(QMessageBox::Ok, "Robots.txt not found");
-    fetch(server.url("/gone/") + QString(10'000, u'x'));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
+    server.set("/empty/robots.txt?", {});
+    for (const auto &[address, told] : {std::pair(server.url("/empty/"), "This robots.txt is empty"),
+                                        std::pair(server.url("/gone/") + QString(10'000, u'x'), "Robots.txt not found")}) {
+        answer(QMessageBox::Ok, told);
+        fetch(address);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
+    }
+    EXPECT_TRUE(text().contains("Disallow: /x\n"));
 }
 
 } // namespace

@@ -259,9 +259,21 @@ QString LoadRobotsTxt(const TRoboDat &data)
     return zqUTF::TextOfFile(platform::readFile(robotsFile(data)));
 }
 
+static QByteArray savedAs(const QString &text)
+{
+    return QString(text).replace(u'\n', QStringLiteral("\r\n")).toUtf8();
+}
+
+bool IsSaved(const TRoboDat &data, const QString &text)
+{
+    quint32 state = ~0u;
+    zqUtils::CalcCRC32(savedAs(text), state);
+    return int(~state) == data.params.crc32;
+}
+
 void SaveRobotsTxt(TRoboDat &data, const QString &text)
 {
-    platform::writeFile(robotsFile(data), QString(text).replace(u'\n', QStringLiteral("\r\n")).toUtf8());
+    platform::writeFile(robotsFile(data), savedAs(text));
     data.params.crc32 = checksum(data);
     data.Save();
 }
@@ -281,7 +293,7 @@ QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
     // The question mark gets past the caches on the way.
     const auto page = Fetchmgr::LoadManager()->Load(
         {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
-    return page.ok() ? zqUTF::TextOfFile(page.body) : QString();
+    return page.ok() ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
 }
 
 QString FileOfRule(const QString &root, const QString &path)

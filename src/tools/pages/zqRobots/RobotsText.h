@@ -29,11 +29,12 @@ bool IsUnseen(const TRoboDat &data); // not the one that was last seen or saved
 // Whether to import that one; from then on it is seen. Else empty.
 [[nodiscard]] QString ChangedOutside(TRoboDat &data);
 QString LoadRobotsTxt(const TRoboDat &data);
+bool IsSaved(const TRoboDat &data, const QString &text); // as the file that was last seen or saved
 void SaveRobotsTxt(TRoboDat &data, const QString &text);
 
 QString WebAddress(const QString &typed); // of the robots.txt that the user means
 
-// Empty when there is none. In a worker; when that is stopped, so is this.
+// Null when there is none. In a worker; when that is stopped, so is this.
 QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread);
 
 // Where a rule's file or folder lies, and the path of a rule for one; empty when it isn't in the root.

@@ -135,6 +135,7 @@ QWidget *TFrameRobots::buildText()
     m_import = named("btnImportRobotsTxt", menuButton(tr("Import Robots.txt from"), menu));
     m_save = named("btnSave", mainButton(tr("Save"), [this] { actSaveRobotsTxtExecute(); }));
     m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] {
+        Modified = Modified || isBehind();
         if (Leave()) // only what is saved can be uploaded
             zqSitemaps::QuickUpload(SiteId, m_root->text(), this);
     }));
@@ -205,6 +206,18 @@ QString TFrameRobots::declined() const
     return QStringLiteral("Declined%1").arg(SiteId);
 }
 
+bool TFrameRobots::isDeclined() const
+{
+    const int crc32 = m_data->params.crc32;
+    return crc32 && core::readValues(placement).value(declined()).toInt() == crc32;
+}
+
+// Rules are stored at once, the file by "Save" alone: a program that was killed, or a "No" when leaving, parts them.
+bool TFrameRobots::isBehind() const
+{
+    return !isDeclined() && (m_data->params.crc32 ? !IsSaved(*m_data, m_robots.text) : !m_data->Rules().isEmpty());
+}
+
 bool TFrameRobots::Dirty() const
 {
     return Modified && !m_robots.text.isEmpty();
@@ -213,8 +226,7 @@ bool TFrameRobots::Dirty() const
 bool TFrameRobots::actSaveRobotsTxtExecute()
 {
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
-    const int crc32 = m_data->params.crc32;
-    if ((IsUnseen(*m_data) || (crc32 && core::readValues(placement).value(declined()).toInt() == crc32))
+    if ((IsUnseen(*m_data) || isDeclined())
         && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
         return false;
     try {
@@ -242,7 +254,7 @@ void TFrameRobots::modified()
 
 void TFrameRobots::update()
 {
-    m_save->setEnabled(Dirty());
+    m_save->setEnabled(Dirty() || (!m_robots.text.isEmpty() && isBehind()));
     m_upload->setEnabled(!m_robots.text.isEmpty());
     m_import->setEnabled(m_pages->currentIndex() == 0);
 }
@@ -374,6 +386,11 @@ void TFrameRobots::addSitemaps()
 
 void TFrameRobots::import(const QString &text)
 {
+    if (text.trimmed().isEmpty()) {
+        return askInFront(this, [this] {
+            QMessageBox::information(this, tr("Import Robots.Txt"), tr("This robots.txt is empty: spiders may read everything. Your rules stay as they are."));
+        });
+    }
     const QString log = ImportRobotsTxt(*m_data, text);
     core::writeValues(placement, {{declined(), 0}});
     fillSpiders();
@@ -423,7 +440,7 @@ void TFrameRobots::imported(const QString &text, bool cancelled)
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
-    else if (text.isEmpty())
+    else if (text.isNull())
         askInFront(this, [this] { QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found")); });
     else
         import(text);

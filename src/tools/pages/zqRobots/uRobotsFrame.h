@@ -65,6 +65,8 @@ private:
     void chooseSpiders();
     void addSitemaps();
     QString declined() const;
+    bool isDeclined() const;
+    bool isBehind() const;
     void import(const QString &text);
     void importFile();
     void importFromWeb();
