@@ -422,7 +422,9 @@ public:
         QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
         QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, &QAction::setEnabled);
         QObject::connect(&m_print, &QAction::triggered, m_owner, [this] {
-            if (QPrintDialog(printer(), m_owner).exec() != QDialog::Accepted)
+            QPrintDialog dialog(printer(), m_owner);
+            zqHtmlPreview::ProposePdf(dialog);
+            if (dialog.exec() != QDialog::Accepted)
                 return;
             if (printPage())
                 m_print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
