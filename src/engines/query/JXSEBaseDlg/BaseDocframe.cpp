@@ -48,7 +48,9 @@ static QWidget *strip(QBoxLayout *items, Qt::Edge report, int margin = 8)
 
 TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup &setup)
     : m_manager(manager), m_setup(setup), m_compare(named("Compare", new TCompFrame)), m_view(new TReportView("report")),
-      m_failure(named("pnFailure", notice(Notice::Error, {})))
+      m_failure(named("pnFailure", notice(Notice::Error, {}))),
+      m_withdrawn(named("pnWithdrawn", notice(Notice::Warning, tr("The knowledge base no longer offers this profile's search engines. "
+                                                                  "Its results are kept. Press 'Configure' to choose others."))))
 {
     Store = zqDataStore::CreateDataStore();
     setProperty("helpContext", setup.HelpContext ? QVariant(setup.HelpContext) : QVariant());
@@ -62,9 +64,10 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
     };
     m_failure->offer(tr("Try again"), [this] { m_scanning ? BuildReportFull() : m_manager.FillData(); });
     m_failure->hide();
+    m_withdrawn->hide();
     m_bar = row({stretch, m_compare, m_view->Switches()});
     m_bar->setSpacing(12);
-    m_notices = fill(column({m_failure}, 0));
+    m_notices = fill(column({m_failure, m_withdrawn}, 0));
 
     m_sheet = named("ReportSTExGroupBox", skinned("plain", new QGroupBox));
     m_sheet->setLayout(fill(column({strip(m_bar, Qt::BottomEdge), m_notices, grow(makeReport()), makeSummary(), makeBottomBar()}, 0)));
@@ -273,7 +276,7 @@ void TBaseDocframe::updateControls()
     if (m_profiles)
         m_profiles->setEnabled(!m_scanning);
     if (m_views)
-        m_views->setEnabled(m_canScan);
+        m_views->setEnabled(m_hasReport);
     m_view->Switches()->setEnabled(hasReport);
     Plugin().EnableDisableAllReportAction(hasReport);
 }
@@ -368,7 +371,7 @@ void TBaseDocframe::ReportDataChange(int pluginId, int reportId)
         applySettings();
         LoadProfiles();
     } catch (const Exception &error) {
-        ProfileChanged({}, false);
+        ProfileChanged({}, false, false);
         setUsable(false);
         m_view->ShowReport(); // empty: nobody knows whether there is something to configure
         plugin.SetMainStatusText({});
@@ -382,20 +385,21 @@ void TBaseDocframe::setUsable(bool usable)
         part->setEnabled(usable || part == m_failure);
 }
 
-void TBaseDocframe::ProfileChanged(const QString &name, bool canScan)
+void TBaseDocframe::ProfileChanged(const QString &name, bool canScan, bool hasReport)
 {
     setUsable(true);
     CancelBuild();
     takeOff();
     m_failure->hide();
-    m_canScan = canScan;
+    m_withdrawn->setVisible(hasReport && !canScan);
+    m_hasReport = hasReport;
     m_data.SelectorValue = name;
     Store->SetValue("ProfileName", name);
     SetProfileId(Store, ProfileId());
     m_compare->Init({}, m_settings.Comparison);
     HasScanErrors() ? m_manager.ShowErrorLabelButton() : m_manager.HideErrorLabelButton();
     m_manager.ShowWebBrowser(!canScan, m_setup.NoDataPage);
-    if (canScan)
+    if (hasReport)
         m_view->ShowPage("Templates/BuildingReport.htm");
     Plugin().SetMainStatusText(canScan ? QString() : GetConfigureStatusString());
     updateControls();
@@ -520,7 +524,7 @@ std::shared_ptr<TReportThread> TBaseDocframe::newBuilder(bool partial)
 
 void TBaseDocframe::build(Build kind)
 {
-    if (!m_canScan || !Started() || Plugin().isClosing())
+    if (!m_hasReport || !Started() || Plugin().isClosing())
         return;
     if (m_worker) {
         m_next = qMax(m_next, kind);
@@ -628,7 +632,7 @@ void TBaseDocframe::show(const std::shared_ptr<TReportThread> &builder)
 void TBaseDocframe::fail(const QString &error)
 {
     m_failure->tell(Notice::Error, plain(error));
-    if (!m_shown && m_canScan)
+    if (!m_shown && m_hasReport)
         m_view->ShowReport(); // and no longer "Building report"
     updateControls();
     MexFatalError(Store, error);

@@ -151,7 +151,8 @@ protected:
     const TKindCounts &SummaryKinds() const { return m_kinds; }
     int SubType() const { return m_settings.View; }
 
-    void ProfileChanged(const QString &name, bool canScan); // builds its report, or offers "Configure"
+    // Builds its report, or offers "Configure"; or both, when its engines are withdrawn and their results remain.
+    void ProfileChanged(const QString &name, bool canScan, bool hasReport);
     void BuildReportNow(); // a partial build that has ended when this returns
     // Runs the work on a worker while the window is locked and alive. False: it failed, which the user is told, or the window closes.
     [[nodiscard]] bool ReportLock(const std::function<void(std::stop_token)> &work);
@@ -204,7 +205,7 @@ private:
     JXSEIntf::TMainReportData m_data;
     TKindCounts m_kinds{};
     QString m_columns; // as they were when the report was shown
-    bool m_hasProject = false, m_canScan = false;
+    bool m_hasProject = false, m_hasReport = false;
 
     QGroupBox *m_sheet;
     QBoxLayout *m_bar, *m_notices, *m_bottom, *m_scanControls;
@@ -216,7 +217,7 @@ private:
     QWidget *m_profiles = nullptr, *m_scanPanel = nullptr, *m_summaryBar, *m_history;
     TChangeSummaryFrame *m_summary;
     zqStSkinCtrls::ViewSwitch *m_views = nullptr;
-    zqStSkinCtrls::NoticeBar *m_failure;
+    zqStSkinCtrls::NoticeBar *m_failure, *m_withdrawn;
     QMenu *m_historyMenu;
     QAction *m_showSummary, *m_menuEnd, *m_historyEnd;
     QList<std::pair<QAction *, std::function<bool()>>> m_historyActions;

@@ -1,4 +1,5 @@
 #include "JXSECmn/DeletedSites.h"
+#include "JXSECmn/Projects.h"
 #include "JXSECmn/Tools.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
@@ -19,6 +20,13 @@ static QString projectKey(const QString &tool, int hostProjectId)
 void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl)
 {
     reg_SetWide(projectKey(tool, hostProjectId), {}, siteUrl);
+}
+
+bool IsRemembered(const QString &tool, const QString &siteUrl)
+{
+    return std::ranges::any_of(platform::Registry::subkeys(u"%1\\%2\\Projects"_qs.arg(zqBase::RegSorvaneRoot(), tool)), [&](const QString &project) {
+        return NormalizeDomain(reg_GetWide(projectKey(tool, project.toInt()), {})) == NormalizeDomain(siteUrl);
+    });
 }
 
 TSharedTexts &SharedTexts()
@@ -92,12 +100,14 @@ static void beginRemovingUnusedTexts()
     });
 }
 
-void DropDeletedSite(const QString &tool, int hostProjectId, const std::function<void(const QString &)> &drop)
+void DropDeletedSite(const QString &tool, int hostProjectId, const std::function<int(const QString &)> &idOf, const std::function<void(const QString &)> &drop)
 {
     const auto sites = core::SiteManager();
     const QString key = projectKey(tool, hostProjectId), url = reg_GetWide(key, {});
     const auto sharesIt = [&](const Ref<core::ISiteGeneric> &other) {
-        return other->GetId() != hostProjectId && other->GetUrl().compare(url, Qt::CaseInsensitive) == 0;
+        const QString address = other->GetUrl();
+        return other->GetId() != hostProjectId && address.compare(url, Qt::CaseInsensitive) == 0
+            && (address == url || (IsRemembered(tool, address) && idOf(address) == idOf(url)));
     };
     if (sites && !url.isEmpty() && std::ranges::none_of(sites->Projects(), sharesIt)) {
         drop(url);

@@ -23,10 +23,12 @@ private:
 };
 TSharedTexts &SharedTexts();
 
-void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl);
-// Calls `drop` with the address remembered for a deleted project, unless another project has the same, and then forgets it. The shared
+void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl); // once the tool has an id for it, see CheckProject()
+bool IsRemembered(const QString &tool, const QString &siteUrl);
+// Calls `drop` with the address remembered for a deleted project, unless another project has the same data by `idOf`, and then forgets it. The shared
 // texts that nobody uses any more go in a job of the group SharedTextsJobs(): it reads the results of all projects.
 core::JobGroup SharedTextsJobs();
-void DropDeletedSite(const QString &tool, int hostProjectId, const std::function<void(const QString &siteUrl)> &drop);
+void DropDeletedSite(const QString &tool, int hostProjectId, const std::function<int(const QString &siteUrl)> &idOf,
+                     const std::function<void(const QString &siteUrl)> &drop);
 
 } // namespace JXSECmn

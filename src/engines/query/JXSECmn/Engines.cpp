@@ -85,6 +85,11 @@ Ref<IIdStore> getSesPlug(int toolId)
     return engines;
 }
 
+QString NameOfEngine(IIdStore &engines, int id)
+{
+    return engines.IsChild(id) ? engines.GetChild(id)->GetValue(0).toString() : tr("Search engine %1").arg(std::abs(id));
+}
+
 const QList<QIcon> &getSesImages()
 {
     return offered().images;

@@ -11,6 +11,7 @@ namespace JXSECmn {
 Ref<zqDataStore::IIdStore> getSesInfo();
 Ref<zqDataStore::IIdStore> getSesPlug(int toolId); // those of a tool id
 const QList<QIcon> &getSesImages();
+QString NameOfEngine(zqDataStore::IIdStore &engines, int id); // also of one that they lack because it was withdrawn
 
 struct TJXSEDescription // an engine, page or competitor
 {

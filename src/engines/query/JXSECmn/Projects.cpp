@@ -1,5 +1,8 @@
 #include "JXSECmn/Projects.h"
+#include "JXSECmn/DeletedSites.h"
 #include "JXSEJobCmn/KBWork.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
 
 namespace JXSECmn {
 namespace {
@@ -11,6 +14,22 @@ int firstId(TFib &fib, const QString &sql, const auto &...values)
     const int id = fib.Next() ? fib.Field(u"ID"_qs).toInt() : 0;
     fib.QueryEnd();
     return id;
+}
+
+// By its name ("Tool_address"), or by one in other capitals. Most servers have another site there, but such projects once shared their data:
+// who has used them still does.
+int findProject(TFib &fib, const QString &sql, const QString &name, const QString &tool, const QString &url)
+{
+    QMap<QString, int> found;
+    for (fib.QueryBegin(sql, name); fib.Next();)
+        found[fib.Field(u"NAME"_qs).toString()] = fib.Field(u"ID"_qs).toInt();
+    fib.QueryEnd();
+    if (found.isEmpty() || found.contains(name) || IsRemembered(tool, url))
+        return found.value(name, found.isEmpty() ? 0 : found.first());
+    const auto sites = core::SiteManager();
+    for (const auto &site : sites ? sites->Projects() : QList<Ref<core::ISiteGeneric>>())
+        found.remove(name.first(name.size() - url.size()) + NormalizeDomain(site->GetUrl()));
+    return found.isEmpty() ? 0 : found.first();
 }
 
 } // namespace
@@ -29,7 +48,7 @@ int CheckProject_new(TFib &fib, const QString &url, bool create)
 {
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(url).left(256);
-    int id = firstId(fib, u"SELECT ID FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, name);
+    int id = findProject(fib, u"SELECT ID, NAME FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, name, u"Zarazi"_qs, name);
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(GEN_PROJECT, 1) AS ID FROM RDB$DATABASE"_qs);
@@ -57,9 +76,8 @@ int doCheckProject(TFib &fib, const QString &given, bool create)
     const bool own = !fib.IsOpen();
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(given).left(252);
-    int id = firstId(fib, u"SELECT P.ID FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID "
-                          "WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
-                     name);
+    int id = findProject(fib, u"SELECT P.ID, N.NAME FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
+                         name, name.section(u'_', 0, 0), name.section(u'_', 1));
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(DESCRIPTION_GEN, 1) AS ID FROM RDB$DATABASE"_qs);

@@ -6,7 +6,7 @@ namespace JXSECmn {
 
 QString NormalizeDomain(const QString &url); // the host behind "://" in lower case
 
-// The id in "zarazi", by the site's address in any letter case; 0: there is none. A new one is committed at once.
+// The id in "zarazi" by the site's address, in other capitals unless these are another project's; 0: there is none. A new one is committed at once.
 int CheckProject_new(TFib &fib, const QString &url, bool create);
 int CheckProject_new(const QString &alias, const QString &url, bool create);
 

@@ -1,5 +1,5 @@
 #include "JXSEPhrases/Phrases.h"
-#include "zqUTF/EncodingUtils.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QHash>
 
 namespace JXSEPhrases {
@@ -19,19 +19,24 @@ static void complete(TPhrase &phrase, const TPhrase &incoming)
         phrase.State = TPhrase::Changed;
 }
 
+QString KeyOf(const QString &phrase, bool isAddress)
+{
+    using namespace zqScanUtils;
+    return isAddress ? UrlNormW(phrase, uoAddress | uoDropWww, upPage | upPort | upNoLastSlash) : phrase.toCaseFolded();
+}
+
 bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, bool areAddresses)
 {
-    const auto keyOf = [=](const TPhrase &phrase) { return areAddresses ? zqUTF::ReadableUrl(phrase.Text) : phrase.Text.toCaseFolded(); };
     QHash<QString, qsizetype> places;
     for (qsizetype i = 0; i < phrases.size(); ++i) {
-        const QString key = keyOf(phrases[i]);
+        const QString key = KeyOf(phrases[i].Text, areAddresses);
         if (phrases[i].IsActive() || (phrases[i].State == TPhrase::Deleted && !places.contains(key)))
             places[key] = i;
     }
     int checked = CheckedCount(phrases);
     bool withinLimit = true;
     for (const TPhrase &each : incoming) {
-        const QString key = keyOf(each);
+        const QString key = KeyOf(each.Text, areAddresses);
         if (!places.contains(key)) {
             places[key] = phrases.size();
             phrases += {.Text = each.Text, .Checked = false, .State = TPhrase::Added};

@@ -22,9 +22,11 @@ struct TPhrase
 };
 using TPhrases = QList<TPhrase>;
 
+// What all spellings of a phrase share. Addresses differ by the capitals of their path, and don't by percent escapes and "www.".
+QString KeyOf(const QString &phrase, bool isAddress);
+
 // Takes in new phrases; those that are there already are checked and keep what the new ones lack, and
 // deleted ones come back with their history. None ever leaves its place in the list. False: the limit kept some unchecked.
-// Addresses differ by capitals, and don't by percent escapes.
 bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX, bool areAddresses = false);
 
 int CheckedCount(const TPhrases &phrases);

@@ -112,10 +112,10 @@ TEST_F(Databases, KnowProjectsByTheirAddress)
     EXPECT_EQ(CheckProject_new("zarazi", "http://A.test/Shop", false), 0);
     const int id = CheckProject_new("zarazi", "http://A.test/Shop", true);
     EXPECT_GT(id, 0);
-    EXPECT_EQ(CheckProject_new("zarazi", "http://a.TEST/shop", true), id);
+    EXPECT_EQ(CheckProject_new("zarazi", "http://a.TEST/Shop", true), id);
     EXPECT_EQ(projects("http://a.test/Shop"), 1);
 
-    const int project = CheckProject("dezari_http://a.test/");
+    const int project = CheckProject("Dezari_http://a.test/");
     EXPECT_EQ(CheckProject("Dezari_http://A.test/"), project);
     TFib fib("SEDATA");
     {

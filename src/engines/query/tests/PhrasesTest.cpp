@@ -31,6 +31,9 @@ TEST(Phrases, NewOnesMergeWithThoseThatAreThere)
     TPhrases pages{{.Text = "/thé"}};
     MergePhrases(pages, {{.Text = "/th%C3%A9"}, {.Text = "/Thé"}}, INT_MAX, true);
     EXPECT_EQ(pages.size(), 2);
+    TPhrases sites{{.Text = "www.rival.test"}};
+    MergePhrases(sites, {{.Text = "Rival.test"}, {.Text = "shop.rival.test"}, {.Text = "rival.test/Shop"}, {.Text = "rival.test/shop"}}, INT_MAX, true);
+    EXPECT_EQ(sites.size(), 4);
 }
 
 class PhraseList : public testing::Test

@@ -34,6 +34,7 @@ inline std::string rows(const QString &sql)
 
 inline void type(QDialog &dialog, const char *field, const QString &text)
 {
+    QTest::mouseClick(&control(dialog, field), Qt::LeftButton); // some take no key before
     control<QLineEdit>(dialog, field).clear();
     QTest::keyClicks(&control(dialog, field), text);
 }

@@ -15,7 +15,8 @@ namespace {
 
 const QString ShowFullPath = QStringLiteral("Show Full Path");
 const QString FtpFolder = QStringLiteral("FTPStartDir"); // kept apart: in the uploader's group it is the folder that was open last
-const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState");
+const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState"),
+              OlderScan = QStringLiteral("OlderScan");
 
 QString hostOf(const QString &url)
 {
@@ -189,7 +190,7 @@ void TConfig::SetReference(TAuditOptions options)
     m_reference = std::make_shared<const TAuditOptions>(std::move(options));
 }
 
-TScanEnd TConfig::LoadReference()
+TScanState TConfig::LoadReference()
 {
     QVariantMap values;
     const QVariantMap stored = ReadGroup(m_project, PluginName);
@@ -200,13 +201,14 @@ TScanEnd TConfig::LoadReference()
     TAuditOptions reference = *Options(); // what wasn't stored hasn't changed
     TakeValues(reference, values);
     SetReference(reference);
-    return TScanEnd(values.value(ContinueState).toInt());
+    return {TScanEnd(values.value(ContinueState).toInt()), FromFileDate(values.value(OlderScan).toInt())};
 }
 
-void TConfig::FlushReference(TScanEnd end) const
+void TConfig::FlushReference(const TScanState &state) const
 {
     QVariantMap values = ValuesOf(*Reference()), stored;
-    values[ContinueState] = int(end);
+    values[ContinueState] = int(state.End);
+    values[OlderScan] = ToFileDate(state.Older);
     for (const auto &[name, value] : values.asKeyValueRange())
         stored[ReferencePrefix + name] = value;
     WriteGroups(m_project, {{PluginName, stored}});

@@ -93,7 +93,13 @@ TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then);
 QString GetFolderURL(const QString &url); // cut after the last slash of its path
 void ApplyScanOptions(const TAuditOptions &options, Crawlcfg::ILinkedParams &crawler);
 
-enum TScanEnd { StoppedForGood = -1, ReachedItsEnd = 0, MayGoOn = 1 }; // of the stored scan
+enum TScanEnd { StoppedForGood = -1, ReachedItsEnd = 0, MayGoOn = 1 };
+struct TScanState // of the stored scan
+{
+    TScanEnd End = ReachedItsEnd;
+    QDateTime Older{}; // the scan that some of its pages are of; invalid: there are none
+    bool operator==(const TScanState &) const = default;
+};
 
 // Any thread. What reads or writes the database throws, and then leaves all as it was.
 class TConfig
@@ -113,8 +119,8 @@ public:
     void SaveShowFullPath(bool show);
 
     void SetReference(TAuditOptions options);
-    TScanEnd LoadReference();
-    void FlushReference(TScanEnd end) const;
+    TScanState LoadReference();
+    void FlushReference(const TScanState &state) const;
 
 private:
     void setOptions(TAuditOptions options);

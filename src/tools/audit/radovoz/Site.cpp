@@ -223,7 +223,7 @@ void TSite::loadSession()
 QList<TFormData> TSite::readSession()
 {
     TSessionData session = m_datas->LoadSession();
-    const TScanEnd end = m_config.LoadReference();
+    const TScanState state = m_config.LoadReference();
     const auto reference = m_config.Reference();
     m_savedIsOwn = SiteNameOf(reference->InitialURL) == SiteNameOf(InitialURL);
     if (!m_savedIsOwn) { // this site has yet to be scanned
@@ -234,9 +234,10 @@ QList<TFormData> TSite::readSession()
     {
         const std::lock_guard lock(m_guard);
         m_scan = session.Scan;
+        m_older = m_savedIsOwn ? state.Older : QDateTime();
         m_orphans = session.Orphans;
-        m_isPartial = end != ReachedItsEnd && m_storage->Store().GetPageCount();
-        m_begunWith = end == MayGoOn ? reference : nullptr;
+        m_isPartial = state.End != ReachedItsEnd && m_storage->Store().GetPageCount();
+        m_begunWith = state.End == MayGoOn ? reference : nullptr;
     }
     findHome();
     return session.Forms;
@@ -255,7 +256,7 @@ void TSite::SaveSession()
 {
     m_storage->Store().SaveData();
     m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
-    m_config.FlushReference(!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood);
+    m_config.FlushReference({!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood, olderScan()});
     m_modified = false;
     m_savedIsOwn = true;
     BuildDashboardReports(*this);
@@ -318,7 +319,15 @@ QString TSite::Notice() const
         notices += tr("The scan was stopped before its end. Its results cover only a part of the site.");
     else if (Counts().isCutOff)
         notices += tr("No other site could be reached, so the links to other sites were not checked.");
+    if (const QDate older = olderScan().date(); older.isValid() && older != ScanInfo().Date.date())
+        notices += tr("Only some pages have been scanned since %1. The other results are of that day.").arg(QLocale().toString(older, QLocale::ShortFormat));
     return notices.join(u' ');
+}
+
+QDateTime TSite::olderScan() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_older;
 }
 
 TScanInfo TSite::ScanInfo() const

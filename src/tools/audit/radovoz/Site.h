@@ -120,6 +120,7 @@ private:
     void loadSession();
     QList<TFormData> readSession();
     void returnToSaved();
+    QDateTime olderScan() const;
     bool goesOnWith(const TAuditOptions &options) const;
     bool needsRecount() const;
     void recount();
@@ -138,9 +139,10 @@ private:
     std::unique_ptr<TRadovozStorage> m_storage;
     TForms m_forms;
 
-    mutable std::mutex m_guard; // of the next six
+    mutable std::mutex m_guard; // of the next seven
     QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages
     TScanInfo m_scan;
+    QDateTime m_older; // see TScanState
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;
     bool m_isPartial = false;

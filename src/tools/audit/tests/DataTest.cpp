@@ -33,14 +33,15 @@ TEST(Options, ComeBackAsTheyWereSaved)
     options.locStartFile.clear();
     config.SaveSiteAndFtpOptions(options, options);
     config.SetReference(*config.Options());
-    config.FlushReference(MayGoOn);
+    const TScanState state{MayGoOn, {QDate(2026, 3, 1), QTime(12, 0)}};
+    config.FlushReference(state);
 
     TConfig again(project, options.InitialURL);
     again.LoadAll();
     options.Host_Name = "files.a.test";
     options.locStartFile = "index.html";
     EXPECT_TRUE(*again.Options() == options);
-    EXPECT_EQ(again.LoadReference(), MayGoOn);
+    EXPECT_TRUE(again.LoadReference() == state);
     options.Pass.clear();
     EXPECT_TRUE(*again.Reference() == options);
     EXPECT_EQ(ReadGroup(project, "Radovoz").value("CustomTimeOut"), 20);

@@ -328,6 +328,26 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST(Scan, OfSomePagesTellsHowOldTheOthersAre)
+{
+    WebServer server;
+    server.serve("/", [](const WebRequest &) { return SampleSite::html({SampleSite::links({"a"})}); });
+    server.serve("/a", [](const WebRequest &) { return SampleSite::html({}); });
+    Audit audit(server.url());
+    audit.scan();
+    audit->Datas().SaveSession({.Scan = {.Date = QDateTime(QDate(2026, 3, 1), QTime(12, 0)), .Seconds = 1}});
+    audit.open();
+    EXPECT_EQ(audit->Notice(), "");
+    for (int again = 0; again < 2; ++again) {
+        audit->MarkForRescan(audit.page("/a").ID);
+        audit.scan(TScanMode::Selected);
+        audit.open();
+        EXPECT_TRUE(audit->Notice().contains(QLocale().toString(QDate(2026, 3, 1), QLocale::ShortFormat))) << audit->Notice().toStdString();
+    }
+    audit.scan();
+    EXPECT_EQ(audit->Notice(), "");
+}
+
 TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
 {
     WebServer server, one, other;

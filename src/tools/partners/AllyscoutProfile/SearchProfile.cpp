@@ -94,7 +94,8 @@ TSearchProfileForm::TSearchProfileForm(const TSearchProfile &profile, QWidget *o
         .EditHeader = tr("Change website color or description"),
         .OnPhrase = [own = NormalizeUrl(GetProjectUrl(profile.ProjectId), true)](TPhrases &added) { // which is looked for anyway
             added.removeIf([&](const TPhrase &each) { return NormalizeUrl(each.Text, true) == own && GetUrlWithoutDomain(each.Text) == "/"; });
-        }}, JXSECmn::ptCompetitor, profile.Competitors));
+        },
+        .AreAddresses = true}, JXSECmn::ptCompetitor, profile.Competitors));
     m_tabs = named("TabControl", tabs({{tr("Search mode"), modePage()}, {tr("Search engines"), enginesPage()}, {tr("Keywords"), column({m_keywords})},
         {tr("Competitors"), column({m_competitors})}, {tr("Scan rules"), rulesPage()}}));
     setContent(column({grow(m_tabs)}), {m_summary});

@@ -122,6 +122,11 @@ void SetProfileParam(QStringList &profile, const QString &name, const QString &v
         profile += text;
 }
 
+void NoteProfileChange(QStringList &profile)
+{
+    SetProfileParam(profile, "Date", QString::number(DayNumber(QDate::currentDate()) * 86400LL + QTime::currentTime().msecsSinceStartOfDay() / 1000));
+}
+
 QList<int> LinkEngineIds()
 {
     const QVariantMap debug = core::readValues("Dezari\\SeDebug");
@@ -131,18 +136,27 @@ QList<int> LinkEngineIds()
     return ids;
 }
 
+static bool isOffered(int id, const QList<int> &engines)
+{
+    return engines.contains(id) || !SourceName(id).isEmpty();
+}
+
 QList<TJXSEDescription> GetSeIds3(const QString &checked, QList<QIcon> *images)
 {
     const auto engines = getSesInfo();
     const QList<int> offered = LinkEngineIds();
+    QList<int> ids = StringToIdsArray(checked);
+    const bool isWithdrawn = std::ranges::none_of(ids, [&](int id) { return !SeIsRank(id) && isOffered(id, offered); });
+    ids.removeIf([&](int id) { return !isOffered(id, offered) && (!isWithdrawn || SeIsRank(id)); });
     QMap<int, TJXSEDescription> found;
-    for (const int id : StringToIdsArray(checked)) {
+    for (const int id : std::as_const(ids)) {
         if (const QString name = SourceName(id); !name.isEmpty()) {
             found[id] = {.Id = id, .Name = name, .Hint = name};
-        } else if (offered.contains(id) && !found.contains(id)) {
+        } else if (!found.contains(id)) {
+            found[id] = {.Id = id, .Name = NameOfEngine(*engines, id)};
             const auto engine = engines->GetChild(id);
-            found[id] = {.Id = id, .Name = engine->GetValue(0).toString(), .Hint = engine->GetValue(1).toString()};
-            if (const int picture = engine->GetValue(2).toInt(); images && picture >= 0) {
+            found[id].Hint = engine->GetValue(1).toString();
+            if (const int picture = engine->GetValue(2, -1).toInt(); images && picture >= 0) {
                 found[id].ImageIndex = int(images->size());
                 *images += getSesImages()[picture];
             }
@@ -151,7 +165,7 @@ QList<TJXSEDescription> GetSeIds3(const QString &checked, QList<QIcon> *images)
     return found.values();
 }
 
-bool TDezariScanRecord::IsDataPresent() const
+bool TDezariScanRecord::HasReport() const
 {
     return !PhraseIds.isEmpty() && !(IsCountScan(ReportCode) ? SeIds : LinkSourceIds()).isEmpty();
 }
@@ -183,6 +197,7 @@ TDezariScanRecord ReadScanRecord(TScanCode scan, int projectId, const QString &p
     record.SeDescriptions = GetSeIds3(GetProfileParam(profile, "SEsChecked"), &record.SeImages);
     for (const TJXSEDescription &engine : std::as_const(record.SeDescriptions))
         record.SeIds += engine.Id;
+    record.IsWithdrawn = std::ranges::any_of(record.SeIds, [offered = LinkEngineIds()](int id) { return !isOffered(id, offered); });
 
     TFib fib("SEDATA");
     const TFibOpen open(fib); // the group goes with the rollback

@@ -39,10 +39,12 @@ JXSECmn::TProfileGroup ProfileGroupOf(int projectId, TScanCode scan);
 QString GetProfileParam(const QStringList &profile, const QString &path); // "a\\b": b in the comma text that is the value of a
 bool IsSiteMask(const QString &text); // what may stand in "DBDomainFilter" and in a filter: "forum.example.com", "*.example.com"
 void SetProfileParam(QStringList &profile, const QString &name, const QString &value);
+void NoteProfileChange(QStringList &profile); // now: the dashboard doesn't keep what it has shown of it
 
 // The engines that can be chosen: those that answer link queries, and those switched on below the key "Dezari\SeDebug". Ascending.
 QList<int> LinkEngineIds();
-// Those of a profile's "SEsChecked" that are engines, ranks or sources, by id. Their pictures are added to the list.
+// Those of a profile's "SEsChecked" that are engines, ranks or sources, by id; its withdrawn engines only when it has no others, for their
+// stored results. Their pictures are added to the list.
 QList<JXSECmn::TJXSEDescription> GetSeIds3(const QString &checked, QList<QIcon> *images = nullptr);
 
 // What a profile asks for. A value: scans, builders and dialogs each keep a copy.
@@ -58,8 +60,10 @@ struct TDezariScanRecord
     QList<QIcon> SeImages{};       // of both
     QHash<int, int> PhraseMarks{}; // by id, of those that have one
     QStringList DomainFilter{};    // masks of linking domains that aren't shown
+    bool IsWithdrawn = false;      // none of its engines can be asked any more
 
-    bool IsDataPresent() const;         // there is something to ask, and somebody to answer
+    bool HasReport() const;
+    bool IsDataPresent() const { return !IsWithdrawn && HasReport(); } // there is something to ask, and somebody to answer
     QList<int> LinkSourceIds() const;   // SeIds without the ranks
     QString PhraseUrl(int index) const; // the whole address
     QString PhraseText(int index) const; // without scheme, as engines are asked

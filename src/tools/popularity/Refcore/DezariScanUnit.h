@@ -8,7 +8,7 @@
 //
 // Each Start(), RescanErrors() and StartNextPhase() is answered by one DoFinish() on the main thread, unless Stop(true) comes first.
 // Every query or page that begins, ends or fails is a DoScanProgress() with a TDezariProgress. A query that is done has been
-// stored; but one of the link text analysis only when it is done once more, after the last of its pages has been tried.
+// stored; but one of the link text analysis only when it is done once more, after the last of its pages has been tried, or at a stop.
 #include "JXSEIntf/Interfaces.h"
 #include "JXSEJobCmn/Records.h"
 #include "Refcore/LinkStore.h"

@@ -431,6 +431,8 @@ void TDezariTasksDataModule::readPages(const TSources &sources, const QList<int>
         if (!m_stop.stop_requested())
             m_connector.DoShowMsg(error.text());
     }
+    m_pages->GiveUp(tr("The scan ended before this page was read."));
+    storeCompleteTexts();
 }
 
 void TDezariTasksDataModule::storeCompleteTexts()

@@ -47,7 +47,7 @@ static void dropSite(const QString &siteUrl)
 
 void CollectGarbage(int hostProjectId)
 {
-    DropDeletedSite("Dezari", hostProjectId, dropSite);
+    DropDeletedSite("Dezari", hostProjectId, DezariProjectId, dropSite);
 }
 
 } // namespace Refcore

@@ -52,6 +52,18 @@ void TLinkingPages::Take(int page, const TReadPage &read)
     }
 }
 
+void TLinkingPages::GiveUp(const QString &reason)
+{
+    for (int page = 0; page < Count(); ++page) {
+        if (m_isOpen[page])
+            m_read[page] = {.Error = reason};
+    }
+    for (const auto &[key, query] : m_queries) {
+        if (query.open && query.open < query.pages.size())
+            m_complete += key;
+    }
+}
+
 QList<TQueryKey> TLinkingPages::TakeComplete()
 {
     return std::exchange(m_complete, {});

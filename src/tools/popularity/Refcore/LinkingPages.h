@@ -31,6 +31,7 @@ public:
     const QString &Url(int page) const { return m_pages[page].Url; }
     void Reopen(const QList<int> &pages);      // they will be read again
     void Take(int page, const TReadPage &read);
+    void GiveUp(const QString &reason); // the open ones count as unread, and what has been read is complete without them
 
     // Those whose pages have all been tried since they were last taken.
     QList<TQueryKey> TakeComplete();

@@ -164,6 +164,18 @@ TPhraseFrame *newList(const TProfEditOptions &options, const ReportStore &store)
     return list;
 }
 
+// The dashboard shows counts of the deleted pages or competitors by other profiles, too.
+void noteChange(TFib &fib, int project, int kind, const QList<int> &deleted)
+{
+    const auto isDeleted = [&](int id) { return deleted.contains(id); };
+    for (TTextProfile &profile : db_GetProfiles(fib, Refcore::ProfileGroupOf(project, kind == ptOwnPage ? Refcore::scanMySite : Refcore::scanCompetitors))) {
+        if (std::ranges::none_of(StringToIdsArray(Refcore::GetProfileParam(profile.Lines, "URLsChecked")), isDeleted))
+            continue;
+        Refcore::NoteProfileChange(profile.Lines);
+        db_ProfileSave(fib, profile.Id, profile.Lines);
+    }
+}
+
 } // namespace
 
 QString NormalizePage(const QString &projectUrl, const QString &entered)
@@ -218,6 +230,7 @@ TStoredPhrases::TSaved TStoredPhrases::Save(TFib &fib) const
                  .State = states[phrase.State]};
     }
     Refcore::DeleteResults(fib, deleted);
+    noteChange(fib, GetProjectLocalId(m_store), m_kind, deleted);
     TSaved saved{db_SavePhrase(fib, m_store, m_kind, rows), {}};
     for (const TDescription &row : std::as_const(rows)) {
         if (row.Checked)

@@ -44,13 +44,14 @@ const TAnalysis &analysisOf(TScanCode code)
 
 ReportStore storeOf(const TProfEditOptions &options)
 {
+    const int project = DezariProjectId(options.ProjectUrl);
     RememberSite(options.ProjectGlobalId, options.ProjectUrl); // all data of a project begin with a profile
     const ReportStore store = zqDataStore::CreateDataStore();
     SetPluginName(store, "Dezari");
     SetPluginCode(store, toolLinks);
     SetReportCode(store, TabOfScan(options.Analysis));
     SetProjectGlobalId(store, options.ProjectGlobalId);
-    SetProjectLocalId(store, DezariProjectId(options.ProjectUrl));
+    SetProjectLocalId(store, project);
     SetProjectUrl(store, options.ProjectUrl);
     SetProfileId(store, options.Profile.Id);
     return store;
@@ -210,7 +211,7 @@ void TRefprofileForm::save(QStringList lines)
     SetProfileParam(lines, checkedOnlyName(), TibBoolToStr(m_phrases.List->CheckedOnly()));
     const bool changed = phrases.Changed || lines != m_loaded;
     if (changed)
-        SetProfileParam(lines, "Date", QString::number(DayNumber(QDate::currentDate()) * 86400LL + QTime::currentTime().msecsSinceStartOfDay() / 1000));
+        NoteProfileChange(lines);
     int id = m_options.Profile.Id;
     if (id && db_ProfileLoad(fib, id)) // another window may have deleted it
         db_ProfileSave(fib, id, lines);

@@ -87,7 +87,7 @@ void TBaseDezariDocframe::profileChanged()
 {
     const bool canScan = m_scan->CheckDataPresent(Crawlcommon::SplitCommaText(m_profiles.Active().Data));
     DoReportDataChange();
-    ProfileChanged(m_profiles.Active().Name, canScan);
+    ProfileChanged(m_profiles.Active().Name, canScan, Record().HasReport());
 }
 
 std::optional<int> TBaseDezariDocframe::editProfile(const TProfileRow &profile)

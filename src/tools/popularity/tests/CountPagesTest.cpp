@@ -267,6 +267,17 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
     EXPECT_EQ(db_GetActiveProfile(shop.fib, Refcore::ProfileGroupOf(shop.id, scanMySite)), profile) << "the picker only picks";
 }
 
+TEST_F(CountPages, WithdrawnEnginesKeepTheirResults)
+{
+    constexpr int withdrawn = -999999;
+    TLinkStore(days[1]).StoreCount({withdrawn, pages[0]}, 7);
+    db_ProfileSave(shop.fib, profile, {"SEsChecked=" + LinksProject::list({withdrawn}), "URLsChecked=" + LinksProject::list({pages[0]})});
+    const LinksWindow tool(shop.url, scanMySite);
+    EXPECT_THAT(tool.rows(), ElementsAre("/|7"));
+    EXPECT_TRUE(tool.control("pnWithdrawn").isVisible());
+    EXPECT_EQ(tool.control<QAbstractButton>("StartStopTBXButton").text(), "Configure") << "nobody can be asked";
+}
+
 TEST(StoredFilters, BeginWithOneAndKeepOnlyWhatWasConfirmed)
 {
     JXSEDlg::TProfframe filters(JXSEDlg::TProfframe::Filters);

@@ -124,6 +124,7 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
     TDescriptions rivals{{.Name = "a.test", .State = TDescription::New}, {.Name = "b.test", .Description = "Big rival", .State = TDescription::New}};
     db_SavePhrase(shop.fib, shop.store, ptLinkCompetitor, rivals);
     shop.addProfile(scanCompetitors, {engine}, {rivals[0].Id});
+    shop.addProfile(scanCompetitors, {engine}, {rivals[0].Id});
     for (const TDescription &rival : std::as_const(rivals))
         TLinkStore(QDate::currentDate()).StoreCount({engine, rival.Id}, 7);
 
@@ -140,6 +141,7 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
     const TDescriptions stored = shop.phrases(ptLinkCompetitor);
     ASSERT_THAT(names(stored), ElementsAre("b.test", "c.test:8080/Shop"));
     EXPECT_EQ(stored[0].Description, "Big rival");
+    EXPECT_NE(GetProfileParam(shop.profiles(scanCompetitors)[1].Lines, "Date"), "") << "the dashboard would keep its figures";
     EXPECT_EQ(GetProfileParam(shop.profiles(scanCompetitors)[0].Lines, "URLsChecked"), LinksProject::list({stored[0].Id, stored[1].Id}));
     const TLinkCounts counts({.SeIds = {engine}, .PhraseIds = {rivals[0].Id, rivals[1].Id}});
     EXPECT_EQ(counts.Last({engine, rivals[0].Id}).Count, -1);

@@ -291,7 +291,7 @@ TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
     EXPECT_EQ(scan->Errors().size(), 1);
 }
 
-TEST_F(LinkScan, StoresNoTextsOfQueriesThatFailedOrWereStopped)
+TEST_F(LinkScan, KeepsWhatWasReadBeforeAStop)
 {
     web.list(Alpha, shop.site, {linking("a", "/1", "One"), linking("a", "/2", "Two")});
     web.list(Alpha, shop.site + "/green", {web.url("a", "/1")});
@@ -304,8 +304,8 @@ TEST_F(LinkScan, StoresNoTextsOfQueriesThatFailedOrWereStopped)
     waitUntil([this] { return web.isHolding() && scan->Items(TScanItem::Page)[0].State == tsDone; });
     scan->Stop(true);
     EXPECT_EQ(scan->Items(TScanItem::Page).size(), 2);
-    EXPECT_THAT(texts(Alpha, shop.home), IsEmpty());
-    EXPECT_THAT(texts(Beta, shop.home), IsEmpty());
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/1 0 One", "a/2 -1 The scan ended before this page was read."));
+    EXPECT_THAT(texts(Beta, shop.home), IsEmpty()) << "its query failed";
     EXPECT_THAT(texts(Alpha, shop.green), ElementsAre("a/1 - -"));
     EXPECT_EQ(scan->Errors().size(), 2) << "those of the first phase";
 }

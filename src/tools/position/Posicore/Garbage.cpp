@@ -1,5 +1,6 @@
 #include "Posicore/Garbage.h"
 #include "JXSECmn/DeletedSites.h"
+#include "JXSECmn/Projects.h"
 #include "JXSEJob/PageCache.h"
 #include "Posicore/listings/ListingStore.h"
 #include "platform/system/Registry.h"
@@ -19,7 +20,8 @@ void CollectGarbage(int hostProjectId)
         platform::Registry::removeKey(u"%1\\%2\\%3"_qs.arg(reports, report).arg(hostProjectId));
 
     int project = 0;
-    JXSECmn::DropDeletedSite(u"Zarazi"_qs, hostProjectId, [&](const QString &url) {
+    const auto idOf = [](const QString &url) { return JXSECmn::CheckProject_new(u"zarazi"_qs, url, false); };
+    JXSECmn::DropDeletedSite(u"Zarazi"_qs, hostProjectId, idOf, [&](const QString &url) {
         if (const auto store = TProjectStore::Find(url)) {
             project = store->Id();
             RemoveListings(*store);

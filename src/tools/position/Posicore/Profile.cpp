@@ -337,6 +337,17 @@ void TProfileDocument::RemoveProfile(int report, int id)
     Profile_Init(m_root, report)->Delete(id);
 }
 
+void TProfileDocument::NoteChange(int selection, int id)
+{
+    for (const int report : childOf(m_root, field::Reports)->GetIds()) {
+        const Store profiles = profilesOf(m_root, report);
+        for (const auto &[number, profile] : profiles->slots()) {
+            if (profile.child && profile.child->IsValue(field::ChangeTime) && childOf(profile.child, selection)->IsValue(id))
+                profile.child->SetValue(field::ChangeTime, QDateTime::currentDateTime());
+        }
+    }
+}
+
 QList<TRankFilter> TProfileDocument::Filters() const
 {
     return DefaultFilters() + readList<TRankFilter>(childOf(m_root, field::Filters));

@@ -120,6 +120,8 @@ public:
     void SetCurrentProfile(int report, int id);
     void RemoveProfile(int report, int id);
 
+    void NoteChange(int selection, int id); // of a keyword or competitor: the reports of the profiles that have it change
+
     QList<TRankFilter> Filters() const; // the built-in ones, then the user's
     int PutFilter(const TRankFilter &filter);
 

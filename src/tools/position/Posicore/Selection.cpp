@@ -21,19 +21,15 @@ QList<TPhrase> activeOf(QList<TPhrase> phrases, const QList<int> &selected)
     return phrases;
 }
 
-QList<TEngine> enginesOf(const QList<int> &selected, const QList<TLocation> &locations, int toolId)
+QList<TEngine> enginesOf(const QList<int> &selected, const QList<TLocation> &locations, const Ref<zqDataStore::IIdStore> &known)
 {
-    const auto offered = JXSECmn::getSesPlug(toolId);
     QList<TEngine> engines;
     for (const int id : selected) {
         const TLocation location = locations.value(indexOf(locations, id), {.Engine = id});
-        if (!offered->IsChild(location.Engine))
-            continue;
-        const auto engine = offered->GetChild(location.Engine);
         QString name = location.Caption;
         if (name.isEmpty())
-            name = engine->GetValue(0).toString() + (location.Text.isEmpty() ? QString() : u" (%1)"_qs.arg(location.Text));
-        engines.append({id, location.Engine, name, location.Text, engine->GetValue(2).toInt()});
+            name = JXSECmn::NameOfEngine(*known, location.Engine) + (location.Text.isEmpty() ? QString() : u" (%1)"_qs.arg(location.Text));
+        engines.append({id, location.Engine, name, location.Text, known->GetChild(location.Engine)->GetValue(2, -1).toInt()});
     }
     return engines;
 }
@@ -72,10 +68,10 @@ int TSelection::QueryIndex(int engine, int keyword) const
     return column < 0 ? -1 : row * int(Phrases().size()) + column;
 }
 
-bool TSelection::EmptyProfile() const
+bool TSelection::HasReport() const
 {
     const bool needsKeywords = ReportToPluginId(Report) != toolIndexation;
-    return Engines.isEmpty() || (needsKeywords && Keywords.isEmpty()) || (hasCompetitors(Report) && Competitors.isEmpty());
+    return !Engines.isEmpty() && !(needsKeywords && Keywords.isEmpty()) && !(hasCompetitors(Report) && Competitors.isEmpty());
 }
 
 TSelection Select(const TProfileDocument &document, int report, std::optional<int> profileId)
@@ -83,9 +79,13 @@ TSelection Select(const TProfileDocument &document, int report, std::optional<in
     const auto profile = profileId ? document.Profile(report, *profileId) : document.CurrentProfile(report);
     if (!profile)
         return {report};
-    return {report, *profile, enginesOf(profile->Engines, document.Locations(), ReportToPluginId(report)),
-            activeOf(document.Keywords(), profile->Keywords),
-            hasCompetitors(report) ? activeOf(document.Competitors(), profile->Competitors) : QList<TPhrase>()};
+    const auto offered = JXSECmn::getSesPlug(ReportToPluginId(report));
+    const QList<TEngine> chosen = enginesOf(profile->Engines, document.Locations(), JXSECmn::getSesInfo());
+    QList<TEngine> engines = chosen;
+    engines.removeIf([&](const TEngine &engine) { return !offered->IsChild(engine.SeId); });
+    const bool isWithdrawn = engines.isEmpty() && !chosen.isEmpty();
+    return {report, *profile, isWithdrawn ? chosen : engines, activeOf(document.Keywords(), profile->Keywords),
+            hasCompetitors(report) ? activeOf(document.Competitors(), profile->Competitors) : QList<TPhrase>(), isWithdrawn};
 }
 
 void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &selection)

@@ -1,5 +1,5 @@
 #pragma once
-// What a named profile asks for, looked up: the engines that still exist, the keywords and competitors that are switched on.
+// What a named profile asks for, looked up: the engines that are still offered, the keywords and competitors that are switched on.
 #include "Posicore/Profile.h"
 
 namespace JXSEJobCmn {
@@ -25,6 +25,7 @@ struct TSelection // the lists in the order of their ids
     QList<TEngine> Engines{};
     QList<TPhrase> Keywords{};
     QList<TPhrase> Competitors{}; // of the reports that have any
+    bool IsWithdrawn = false;     // none of its engines is offered any more: they stand here for their stored results
 
     // Places in the lists; -1: not selected.
     int EngineIndex(int id) const;
@@ -37,7 +38,8 @@ struct TSelection // the lists in the order of their ids
     int QueryIndex(int engine, int keyword) const; // by their ids; -1: not selected
 
     bool HasListings() const { return ReportToPluginId(Report) != toolRankings; } // and no ranks: see ListingStore.h
-    bool EmptyProfile() const; // nothing to scan
+    bool HasReport() const;
+    bool EmptyProfile() const { return IsWithdrawn || !HasReport(); } // nothing to scan
     bool operator==(const TSelection &) const = default;
 };
 

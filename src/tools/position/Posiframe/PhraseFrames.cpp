@@ -93,9 +93,10 @@ TPhrases TPhrasePage::load(const Ref<IIdStore> &profile) const
 
 void TPhrasePage::Save(TProfileDocument &document, const Ref<IIdStore> &profile)
 {
+    const auto keyOf = [this](const QString &text) { return JXSEPhrases::KeyOf(text, m_kind.import == JXSECmn::ptCompetitor); };
     QHash<QString, Posicore::TPhrase> byText;
     for (const Posicore::TPhrase &each : (document.*m_kind.list)()) {
-        if (const QString key = each.Text.toCaseFolded(); each.Active || !byText.contains(key))
+        if (const QString key = keyOf(each.Text); each.Active || !byText.contains(key))
             byText[key] = each;
     }
     const auto selection = profile->GetChild(m_kind.selection);
@@ -104,12 +105,14 @@ void TPhrasePage::Save(TProfileDocument &document, const Ref<IIdStore> &profile)
             continue;
         Posicore::TPhrase record{.Id = phrase.Id, .Text = phrase.Text, .Mark = phrase.Mark, .Active = phrase.IsActive(),
                                  .Name = phrase.Description, .Subdomains = phrase.Subdomains, .Mirrors = phrase.Mirrors};
-        if (const auto known = byText.constFind(phrase.Text.toCaseFolded()); phrase.State == TPhrase::Added && known != byText.cend()) {
+        if (const auto known = byText.constFind(keyOf(phrase.Text)); phrase.State == TPhrase::Added && known != byText.cend()) {
             record.Id = known->Id;
             if (known->Active && record.Mark == JXSEPhrases::NoMark)
                 record.Mark = known->Mark;
         }
         const int id = phrase.State == TPhrase::Stored ? phrase.Id : (document.*m_kind.put)(record);
+        if (phrase.State == TPhrase::Deleted)
+            document.NoteChange(m_kind.selection, id);
         selection->SetValue(id, phrase.Checked ? QVariant(true) : QVariant());
     }
 }
@@ -223,6 +226,7 @@ TSetupFrame *NewSitiesFrame(const TSetupParams &params)
         .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"), .NameText = tr("&Website URL:"), .Mirror = params.Mirrors,
                    .HelpContext = 4004, .Normalize = NormalizeSiteUrl},
         .EditHeader = tr("Change website color or description"),
+        .AreAddresses = true,
     });
     // The own site is offered once, for comparison.
     if (params.SiteUrl && (!params.Profile || TProfileDocument(zqDataStore::IdStore_Root(params.Profile)).Competitors().isEmpty()))

@@ -24,8 +24,9 @@ static QString freeName(const QList<TNamedProfile> &profiles)
 
 void NewProfileQuery(int hostProjectId, const QString &siteUrl, const QList<TSetupFrame *> &pages, bool runReport)
 {
+    const TProjectStore store(siteUrl);
     RememberSite(hostProjectId, siteUrl);
-    TProjectStore(siteUrl).ProfileChange([&](TProfileDocument &document) {
+    store.ProfileChange([&](TProfileDocument &document) {
         const int id = document.PutProfile(repMySite, {.Name = freeName(document.Profiles(repMySite))});
         document.SetCurrentProfile(repMySite, id);
         const auto profile = Profile_Init(document.Root(), repMySite)->GetChild(id);

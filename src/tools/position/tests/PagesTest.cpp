@@ -174,6 +174,24 @@ TEST(Pages, OfferToConfigureUntilAProfileCanScan)
     EXPECT_TRUE(tool.message().contains("No results yet"));
 }
 
+TEST(Pages, ShowWhatWithdrawnEnginesHaveFound)
+{
+    const TeaShop shop;
+    constexpr int withdrawn = -999999;
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {withdrawn}, profile.Keywords = {TeaShop::Green}; });
+    shop.store.StoreResults(repMySite, shop.third, {{withdrawn, TeaShop::Green, 0, {}, {TeaShop::hit(3, "/green")}}});
+    const ToolWindow tool(shop.url, pages);
+    EXPECT_EQ(tool.rows(), QStringList({"Search engine 999999 green tea|3<0"}));
+    EXPECT_TRUE(tool.control("pnWithdrawn").isVisible());
+    EXPECT_EQ(buttonText(tool), "Configure") << "nobody can be asked";
+
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {withdrawn, TeaShop::Alpha}; });
+    tool.waitUntilIdle();
+    EXPECT_EQ(tool.message().contains("No results yet"), true);
+    EXPECT_FALSE(tool.control("pnWithdrawn").isVisible());
+    EXPECT_EQ(buttonText(tool), "Start");
+}
+
 TEST(Pages, OfferOnlyAnotherTryWhileTheirProfilesCantBeRead)
 {
     const TeaShop shop;

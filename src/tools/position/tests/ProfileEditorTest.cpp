@@ -183,12 +183,18 @@ TEST_F(ProfileEditor, ADeletedKeywordComesBackWithItsHistory)
 {
     storeProfile();
     const int id = selection().Keywords[0].Id;
+    const auto other = [this] { return Profile_Default(Profile_Init(store.ProfileLoad().Root(), repScore)); };
+    store.ProfileChange([&](TProfileDocument &document) {
+        document.PutProfile(repScore, {.Name = "Other", .Keywords = {id}});
+        Profile_Default(Profile_Init(document.Root(), repScore))->SetValue(field::ChangeTime, QDateTime(QDate(2026, 3, 1), QTime(12, 0)));
+    });
     edit([](QDialog &editor) {
         answer("Confirm", Ok);
         control<QAction>(editor, "aDelete").trigger();
         press(editor, Ok);
     });
     EXPECT_THAT(texts(selection().Keywords), ElementsAre("green tea"));
+    EXPECT_EQ(other()->GetValue(field::ChangeTime).toDateTime().date(), QDate::currentDate()) << "the dashboard would keep its figures";
     edit([](QDialog &editor) {
         typeKeywords(editor, "Black Tea");
         press(editor, Ok);

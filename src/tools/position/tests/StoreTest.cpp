@@ -218,6 +218,38 @@ TEST(Garbage, IsWhatNoProjectUsesAnyMore)
     EXPECT_EQ(TProjectStore::ById(neighbour.store.Id())->ProfileLoad().Keywords().size(), 3);
 }
 
+TEST(Garbage, LeavesTheProjectWhosePathHasOtherCapitals)
+{
+    platform::Database projects(core::Storage()->File());
+    const QStringList urls{"http://two.test/Shop/", "http://two.test/shop/", "http://two.test/SHOP/"};
+    const auto addSite = [&](int id) {
+        execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, URL) VALUES (:ID, (SELECT MIN(ID_FOLDER) FROM FOLDERS), :URL)", {{"ID", id}, {"URL", urls[id - 910]}});
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
+    };
+    const auto removeSite = [&](int id) {
+        execute(projects, "DELETE FROM SITES WHERE ID_SITE = :ID", {{"ID", id}});
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
+        CollectGarbage(id);
+    };
+    for (const int id : {910, 911})
+        addSite(id);
+    const TProjectStore first(urls[0]), second(urls[1]);
+    EXPECT_NE(first.Id(), second.Id());
+    RememberSite(910, urls[0]);
+    RememberSite(911, urls[1]);
+    removeSite(911);
+    EXPECT_FALSE(TProjectStore::Find(urls[1]));
+    EXPECT_EQ(TProjectStore::Find(urls[0])->Id(), first.Id());
+
+    addSite(912);
+    RememberSite(912, urls[2]);
+    EXPECT_EQ(TProjectStore(urls[2]).Id(), first.Id()) << "they had their data together";
+    removeSite(910);
+    EXPECT_EQ(TProjectStore::Find(urls[2])->Id(), first.Id());
+    removeSite(912);
+    EXPECT_FALSE(TProjectStore::Find(urls[2]));
+}
+
 TEST(OpenReports, StayWhileAnybodyHasAValueThere)
 {
     TReportList list;

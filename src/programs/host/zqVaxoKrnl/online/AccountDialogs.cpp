@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/online/AccountDialogs.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/online/OnlineSession.h"
@@ -224,6 +225,7 @@ bool AskLogOn(Hubcfg::TUserInfo &user, const QString &refusal)
     QGuiApplication::setOverrideCursor(Qt::ArrowCursor); // the command that needs it may show a busy one
     const auto restore = qScopeGuard(&QGuiApplication::restoreOverrideCursor);
     TLoginForm dialog(user, refusal);
+    ignoreTyping(&dialog); // a tool's own request may need it
     const bool accepted = dialog.exec();
     user = dialog.user;
     return accepted;

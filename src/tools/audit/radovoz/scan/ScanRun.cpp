@@ -151,6 +151,8 @@ void TScanRun::prepare()
             m_site.m_forms.Assign({});
     }
     const std::lock_guard lock(m_site.m_guard);
+    if (isNew || !m_site.m_older.isValid())
+        m_site.m_older = isNew ? QDateTime() : m_site.m_scan.Date;
     m_site.m_scan = {.Date = m_date, .Seconds = isNew ? 0 : m_site.m_scan.Seconds};
     m_site.m_clock.start();
     if (isNew)

@@ -82,10 +82,12 @@ void TBaseZaraziDocframe::refresh(bool always)
     const TProfileDocument document = m_project->ProfileLoad();
     const TSelection before = std::exchange(m_selection, Select(document, report));
     m_profiles.Fill(*m_project, document, report, ProfileId());
-    m_rescan->setVisible(ProfileFlag("rescan", false));
+    m_rescan->setVisible(!m_selection.IsWithdrawn && ProfileFlag("rescan", false));
     DocumentChanged(document);
-    if (always || before != m_selection)
-        ProfileChanged(m_selection.Profile.Name, DoReportDataChange());
+    if (always || before != m_selection) {
+        DoReportDataChange();
+        ProfileChanged(m_selection.Profile.Name, !m_selection.EmptyProfile(), m_selection.HasReport());
+    }
     m_rotation->SetScan(GetProjectGlobalId(Store), m_selection);
 }
 
@@ -99,13 +101,6 @@ void TBaseZaraziDocframe::ShowProfileManager()
 {
     if (const auto id = editProfile(ProfileId(), ProfileId() ? m_selection.Profile.Name : tr("Profile1")))
         choose(*id);
-}
-
-QString TBaseZaraziDocframe::GetConfigureStatusString()
-{
-    if (m_selection.Engines.isEmpty() && !m_selection.Profile.Engines.isEmpty())
-        return tr("The knowledge base no longer offers this profile's search engines. Its results are kept. Press 'Configure' to choose others.");
-    return TBaseDocframe::GetConfigureStatusString();
 }
 
 std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)

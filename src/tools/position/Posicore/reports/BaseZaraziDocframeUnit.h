@@ -28,13 +28,11 @@ public:
     void StartScan() override;
     void DeStartUp() override;
     Ref<jxReport::IjxReport> CreateJXReport() override;
-    QString GetConfigureStatusString() override;
     bool CanPublish() const override;
     void Publish() override;
 
 protected:
-    // Another profile, or one that has changed; Selection() is the new one. False: it has nothing to scan.
-    virtual bool DoReportDataChange() { return !m_selection.EmptyProfile(); }
+    virtual void DoReportDataChange() {} // another profile, or one that has changed; Selection() is the new one
     virtual void DocumentChanged(const TProfileDocument &) {} // also when the selection is the same
     virtual void ProfileEdited(const Posiprofile::TProfEditResult &) {}
     virtual TRankFilter ShownFilter() const { return {.Id = TRankFilter::AllResults}; }

@@ -80,13 +80,12 @@ std::shared_ptr<TReportThread> TRankDocframe::CreateNewBuildReportThread()
     return std::make_shared<TBuilder>(*this);
 }
 
-bool TRankDocframe::DoReportDataChange()
+void TRankDocframe::DoReportDataChange()
 {
     m_absent->hide();
     m_scan = std::static_pointer_cast<TScaner>(LastScan());
     if (m_scan && m_scan->Store().Id() != Project().Id())
         m_scan.reset();
-    return TBaseZaraziDocframe::DoReportDataChange();
 }
 
 bool TRankDocframe::HasScanErrors() const
@@ -96,7 +95,7 @@ bool TRankDocframe::HasScanErrors() const
 
 void TRankDocframe::ReportShown()
 {
-    m_absent->setVisible(!IsScanning() && !m_data->Days().isEmpty() && !m_data->AbsentQueries().isEmpty() && ProfileFlag("absent", true));
+    m_absent->setVisible(!IsScanning() && !Selection().IsWithdrawn && !m_data->Days().isEmpty() && !m_data->AbsentQueries().isEmpty() && ProfileFlag("absent", true));
     TBaseZaraziDocframe::ReportShown();
 }
 

@@ -51,7 +51,7 @@ protected:
     void UseFilters(const std::function<bool(TRankFilter &)> &edit);
     const TRankFilter &Filter() const { return m_filter; }
 
-    bool DoReportDataChange() override;
+    void DoReportDataChange() override;
     void DocumentChanged(const TProfileDocument &document) override;
     void ReportShown() override;
     TRankFilter ShownFilter() const override { return m_filter; }

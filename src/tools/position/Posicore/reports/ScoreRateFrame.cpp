@@ -134,10 +134,10 @@ private:
         TRankDocframe::ReportShown();
     }
 
-    bool DoReportDataChange() override
+    void DoReportDataChange() override
     {
         m_noTotal->hide();
-        return TRankDocframe::DoReportDataChange();
+        TRankDocframe::DoReportDataChange();
     }
 
     TFocus focused() const
