@@ -84,6 +84,14 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
     }
 }
 
+void changeFile(const QString &fileName, const QByteArray &old, const QByteArray &bytes)
+{
+    if (readFile(fileName) != old)
+        throw Exception(tr("%1 was changed by another program meanwhile, and stays as it is now.").arg(fileName));
+    if (bytes != old)
+        writeFile(fileName, bytes);
+}
+
 bool isOnWindowsShare(const QString &path)
 {
     struct statfs disk;

@@ -9,6 +9,8 @@ namespace platform {
 // Whole files. Both throw with the file's name and the system's reason.
 QByteArray readFile(const QString &fileName);
 void writeFile(const QString &fileName, const QByteArray &bytes); // the old one stays until the new one is complete
+// For what was made of the `old` contents, while the user may have been asked. Throws when another program has changed them meanwhile.
+void changeFile(const QString &fileName, const QByteArray &old, const QByteArray &bytes);
 
 // For a file that replaces another. Who doesn't own that one can take at most its group, as of a web server's files.
 bool takeRights(int file, const struct stat &old);

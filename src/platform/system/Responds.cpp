@@ -1,21 +1,43 @@
 #include "platform/system/Responds.h"
 #include "platform/threads/Sync.h"
 #include <QFile>
+#include <QHash>
+#include <mutex>
 #include <sys/stat.h>
 #include <thread>
+
+using namespace std::chrono_literals;
 
 namespace platform {
 
 bool responds(const QString &path, std::chrono::milliseconds patience)
 {
-    // The system's answer can't be given up: a thread of its own may wait on.
-    const auto answered = std::make_shared<Event>(Event::Manual);
-    std::thread([answered, name = QFile::encodeName(path) + '/'] { // without it a share that mounts itself isn't asked
-        struct stat state;
-        std::ignore = lstat(name.constData(), &state);
-        answered->set();
-    }).detach();
-    return waitFor(*answered, patience, Serve::Nothing);
+    // The system's answer can't be given up: a thread of its own may wait on. Who asks meanwhile takes part in the same question, so
+    // that the user waits once for a share that is away.
+    using Clock = std::chrono::steady_clock;
+    struct Question
+    {
+        Event answered{Event::Manual};
+        const Clock::time_point asked = Clock::now();
+    };
+    static std::mutex guard;
+    static auto &open = *new QHash<QString, std::shared_ptr<Question>>; // a thread may outlive the program's last function
+    std::unique_lock lock(guard);
+    std::shared_ptr<Question> question = open.value(path);
+    if (!question) {
+        question = std::make_shared<Question>();
+        std::thread([path, question] {
+            struct stat state;
+            std::ignore = lstat((QFile::encodeName(path) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
+            const std::lock_guard lock(guard);
+            open.remove(path);
+            question->answered.set();
+        }).detach();
+        open[path] = question;
+    }
+    lock.unlock();
+    const auto left = question->asked + patience - Clock::now();
+    return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
 }
 
 } // namespace platform

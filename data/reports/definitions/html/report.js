@@ -47,7 +47,7 @@ function facts() {
         add('For:', esc(option('site::name')));
     add('Created on:', esc(format('%d{d mmmm yyyy}', utils.Now)));
     if (url)
-        add('Website:', '<a href="' + esc(url) + '">' + esc(url) + '</a>');
+        add('Website:', '<a href="' + esc(url) + '">' + esc(readable(url)) + '</a>');
     if (option('period::text'))
         add('Period:', esc(option('period::text')));
     for (var i = 1; i <= 10; ++i) {

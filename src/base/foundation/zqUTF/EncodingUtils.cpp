@@ -1,4 +1,5 @@
 #include "zqUTF/EncodingUtils.h"
+#include "platform/network/Urls.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/utfImpl.h"
 #include <span>
@@ -181,10 +182,11 @@ QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal)
 
 QString ReadableUrl(const QString &url)
 {
-    if (!url.contains(u'%'))
-        return url;
-    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(url.toUtf8()));
-    return readable.contains(QChar::ReplacementCharacter) ? url : readable;
+    const QString named = platform::readableUrl(url);
+    if (!named.contains(u'%'))
+        return named;
+    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(named.toUtf8()));
+    return readable.contains(QChar::ReplacementCharacter) ? named : readable;
 }
 
 } // namespace zqUTF

@@ -44,8 +44,8 @@ void KeepReportFile(const QString &file)
 QString ReportFile(const QString &file)
 {
     const QString copy = copyOf(file);
-    const auto isThere = [&] { return platform::responds(file, std::chrono::seconds(2)) && QFileInfo::exists(file); };
-    return QFileInfo(copy).isFile() && !isThere() ? copy : file;
+    const bool responds = platform::responds(file, std::chrono::seconds(2));
+    return responds && (QFileInfo::exists(file) || !QFileInfo(copy).isFile()) ? file : copy;
 }
 
 } // namespace zqVaxoUtils

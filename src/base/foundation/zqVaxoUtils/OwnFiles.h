@@ -12,6 +12,6 @@ struct TReportPicture
 QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); // no other files
 
 void KeepReportFile(const QString &file);
-QString ReportFile(const QString &file); // the copy if need be; other texts as they are
+QString ReportFile(const QString &file); // its copy if need be: of one on a share that is away, even if it has none. Other texts as they are
 
 } // namespace zqVaxoUtils

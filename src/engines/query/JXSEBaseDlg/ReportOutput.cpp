@@ -6,6 +6,7 @@
 #include "JXSECmn/Comparison.h"
 #include "JXSEDlg/TreeCommon.h"
 #include "JXSEPars/PlainText.h"
+#include "platform/network/Urls.h"
 #include "XLSWritePackage/Workbook.h"
 #include "XSvxPack/SvxCharts.h"
 #include "jxReport/Templates.h"
@@ -166,7 +167,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
 
     QMap<QString, QString> variables{{"VAR_ReportName", Title().toHtmlEscaped()},
         {"VAR_ReportSiteName", m_plugin.GetProjectDescription().toHtmlEscaped()},
-        {"VAR_ReportSiteLink", m_plugin.GetProjectUrl().toHtmlEscaped()},
+        {"VAR_ReportSiteLink", platform::readableUrl(m_plugin.GetProjectUrl()).toHtmlEscaped()},
         {"VAR_ReportCreationDateTime", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
         {"VAR_ReportDate", JXSECmn::FormatDateShort(m_data.LastScanDate, m_language.Locale)}, {"Var_ReportDescription", description()},
         {"%ZUZ_CSS_STYLE_FILE%", zqVaxoUtils::GetCSSFilename(true)}, {"%ReportTopTitle%", header},
@@ -222,7 +223,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     sentence("Description: %s", plainText(description()));
     ++row;
     sentence("For: %s", m_plugin.GetProjectDescription());
-    auto site = write(m_plugin.GetProjectUrl());
+    auto site = write(platform::readableUrl(m_plugin.GetProjectUrl()));
     if (IsWebAddress(m_plugin.GetProjectUrl()))
         site.setLink(m_plugin.GetProjectUrl());
     ++row;

@@ -40,7 +40,7 @@ QString tellingPart(const QString &phrase)
     const QStringList names = address.match(phrase).captured(1).split(u'.');
     const QString longest = *std::ranges::max_element(names, {}, &QString::size);
     static const QRegularExpression operators(uR"~((?<!\S)(?:-\S+|[a-z]+:\S+|OR|AND)(?!\S))~"_qs);
-    return longest.isEmpty() ? QString(phrase).remove(operators) : longest;
+    return longest.isEmpty() ? QString(phrase).remove(operators) : platform::readableHost(longest);
 }
 
 bool isWrittenWithoutBlanks(QChar c)
@@ -200,7 +200,7 @@ bool mayAnswer(const QList<TSEResult> &results, const QString &phrase)
     return words.isEmpty() || std::ranges::any_of(results, [&](const TSEResult &result) {
         if (result.Kind != 'n') // advertisements fit the whole phrase even there
             return false;
-        const QString shown = wordsOf(result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()));
+        const QString shown = wordsOf(result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(platform::readableUrl(result.Url).toUtf8()));
         const auto held = std::ranges::count_if(words, [shown = shown.left(longestText).split(u' ')](const QString &word) { return holds(shown, word); });
         return held * 2 >= words.size();
     });

@@ -116,7 +116,7 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
     if (name == u"host")
         return platform::splitUrl(question.phrase).value_or(platform::UrlParts()).host.toString();
     if (name == u"address" || name == u"domain")
-        return platform::withoutWww(name == u"domain" ? textOf(u"host"_qs, question, size) : question.phrase).toString();
+        return platform::withoutWww(name == u"domain" ? textOf(u"host"_qs, question, size) : platform::readableUrl(question.phrase)).toString();
     if (name == u"word")
         return question.word;
     if (name == u"location")

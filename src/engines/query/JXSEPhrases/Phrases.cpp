@@ -61,7 +61,7 @@ int CheckedCount(const TPhrases &phrases)
 int ComparePhrases(const TPhrase &a, const TPhrase &b)
 {
     const auto rank = [](int mark) { return mark < 0 ? 2 * FirstPictureMark : mark < FirstPictureMark ? mark + FirstPictureMark : mark - FirstPictureMark; };
-    return a.Mark != b.Mark ? rank(a.Mark) - rank(b.Mark) : a.Text.compare(b.Text, Qt::CaseInsensitive);
+    return a.Mark != b.Mark ? rank(a.Mark) - rank(b.Mark) : a.Text.toCaseFolded().localeAwareCompare(b.Text.toCaseFolded());
 }
 
 } // namespace JXSEPhrases

@@ -125,6 +125,8 @@ TEST(Knowledge, AsksForMentionsOnOtherSitesAndReadsThemAsResults)
         const JXSEPars::TSERules rules(engines.GetRules(engine, -1658, 2).value());
         const QString url = rules.request({.phrase = "www.shop.test/a&b"}).url;
         EXPECT_THAT(url.toStdString(), testing::HasSubstr("=%22shop.test%2Fa%26b%22%20-site%3Ashop.test")) << page;
+        EXPECT_THAT(rules.request({.phrase = "www.xn--mller-kva.test"}).url.toStdString(),
+                    testing::HasSubstr("=%22m%C3%BCller.test%22%20-site%3Axn--mller-kva.test")) << "as people write it";
         const JXSEPars::TSEPage read = rules.parse(readFile(fixture(QString("engines/%1.html").arg(page))), {}, url);
         EXPECT_EQ(read.data.Total > 0, engine != -11109) << page << " (Yahoo! doesn't tell it)";
         EXPECT_FALSE(read.data.Results.isEmpty()) << page;

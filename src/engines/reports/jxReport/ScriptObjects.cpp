@@ -3,6 +3,7 @@
 #include "jxFactory/Archive.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/Format.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqUtils/ValueFormat.h"
@@ -291,6 +292,7 @@ ReportScript::ReportScript(const ScriptSurroundings &around)
     setFunction("format", [around](const QVariantList &arguments) {
         return formatted(arguments.value(0).toString(), arguments.value(1).toString(), around);
     });
+    setFunction("readable", [](const QVariantList &arguments) { return platform::readableUrl(arguments.value(0).toString()); });
     if (!around.options)
         return;
     set("options", optionsObject(around));

@@ -4,6 +4,7 @@
 #include "jxRenderer/Tree.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/ExcelSheet.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqExport/Logo.h"
 #include "zqStSkins/cssColors.h"
@@ -149,7 +150,7 @@ void TrendererExcel::renderHead(TexcelSheet &sheet)
     if (!text("site::name").isEmpty())
         labelled("For:", text("site::name"));
     if (const QString url = text("site::url"); !url.isEmpty())
-        sheet.writeLine(url, "headertext a").setLink(url);
+        sheet.writeLine(platform::readableUrl(url), "headertext a").setLink(url);
     if (!text("period::text").isEmpty())
         labelled("Period:", text("period::text"));
     labelled("Created on:", EvaluateText(QString(":format('%d{c}','%1')").arg(zqUtils::ToDays(QDateTime::currentDateTime()), 0, 'f', 8)));

@@ -155,6 +155,7 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
         {"options.name = 'date'; options.AsString", "2008-01-14 "},
         {"options.name = 'date'; options.asint", "39461"},
         {"_('text')", "text"},
+        {"readable('http://www.xn--mller-kva.test/?a=1')", "http://www.müller.test/?a=1"},
         {"format('%.{#,##0.0;(0)}', '-7')", "(7)"},
         {"format('%d{dd.mm.yyyy}', '2008-01-14 10:00:00')", "14.01.2008"},
         {"utils.cArg1 = 'a;b;c'; utils.cArg2 = ';'; utils.nArg1 = 2; utils.TokenCount + utils.token", "3b"},

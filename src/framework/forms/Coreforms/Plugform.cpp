@@ -4,6 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
 #include "framework/contracts/Host.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -229,7 +230,7 @@ void TPluginForm::SetSiteGeneric(const Ref<core::ISiteGeneric> &project)
 {
     m_site = project;
     const QString &tool = m_helper->Info().shortCaption;
-    setWindowTitle(m_site ? tool + " :: " + m_site->GetDescription() + " :: " + m_site->GetUrl() : tool);
+    setWindowTitle(m_site ? tool + " :: " + m_site->GetDescription() + " :: " + platform::readableUrl(m_site->GetUrl()) : tool);
 }
 
 Answer TPluginForm::ask(const Guid &wanted)

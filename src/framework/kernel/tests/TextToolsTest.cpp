@@ -115,6 +115,13 @@ TEST(CsvLines, RunNoFormulasAndKeepFigures)
         EXPECT_EQ(zqUtils::CsvLine({c.text}, QLocale("de")), '"' + QByteArray(c.field) + "\"\r\n") << c.text;
 }
 
+TEST(CsvLines, AreDividedAsSpreadsheetsOfTheCountryDo)
+{
+    const std::pair<const char *, const char *> cases[] = {{"en_US", "\"a\",\"b\"\r\n"}, {"de_DE", "\"a\";\"b\"\r\n"}, {"de_CH", "\"a\";\"b\"\r\n"}};
+    for (const auto &[locale, line] : cases)
+        EXPECT_EQ(zqUtils::CsvLine({"a", "b"}, QLocale(locale)), line) << locale;
+}
+
 TEST(CopiedRows, BecomeTheirTexts)
 {
     const struct { const char *what, *copied, *texts; } cases[] = {

@@ -7,6 +7,13 @@ QString CsvNumber(QString plain, const QLocale &locale)
     return locale.decimalPoint() == u',' ? plain.replace(u'.', u',') : plain;
 }
 
+QChar CsvDelimiter(const QLocale &locale)
+{
+    // Theirs is the semicolon beside either decimal sign.
+    const bool isSwiss = locale.territory() == QLocale::Switzerland || locale.territory() == QLocale::Liechtenstein;
+    return isSwiss || locale.decimalPoint() == u',' ? u';' : u',';
+}
+
 // To a spreadsheet. A sign alone is a mark, such as a dash for no value.
 static bool mayBeFormula(const QString &text, const QLocale &locale)
 {
@@ -30,7 +37,7 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
     }
-    return fields.join(locale.decimalPoint() == u',' ? u';' : u',').toUtf8() + "\r\n";
+    return fields.join(CsvDelimiter(locale)).toUtf8() + "\r\n";
 }
 
 QStringList SplitCsvLine(const QString &line, QChar delimiter)

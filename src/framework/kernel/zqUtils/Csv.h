@@ -5,6 +5,7 @@
 namespace zqUtils {
 
 QString CsvNumber(QString plain, const QLocale &locale = {}); // "1234.5" as the spreadsheet of that locale reads it
+QChar CsvDelimiter(const QLocale &locale = {});                // between fields, as spreadsheets write in that country
 // A row as the spreadsheet of that locale expects it: UTF-8, ending in CR LF. No text becomes a formula.
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.

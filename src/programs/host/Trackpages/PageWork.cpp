@@ -61,7 +61,7 @@ void TPageWork::write(TPage &page, const QByteArray &old, const QByteArray &byte
             platform::writeFile(copy, old);
             QFile::setPermissions(copy, QFile::permissions(path));
         }
-        platform::writeFile(path, bytes);
+        platform::changeFile(path, old, bytes);
         written += page.file;
     }
     page.timeStamp = FileTimeStamp(path);

@@ -218,6 +218,19 @@ TEST_F(TrackedPages, ARescanFollowsWhatHappenedToTheFiles)
     EXPECT_TRUE(pages.BuildPagesParams().params.startsWith("&pg_1=d,1,,0,0,0&pg_2=d,2,"));
 }
 
+TEST_F(TrackedPages, KeepWhatAnotherProgramWritesWhileTheUserIsAsked)
+{
+    writeFile(path("a"), plainPage);
+    scan();
+    onAll(&TPageWork::InsertPageCode);
+    pages.MarkSent();
+    writeFile(path("a"), plainPage);
+    scan();
+    onAll(&TPageWork::InsertPageCode, {.mayReuse = [&](const TPage &, int) { return writeFile(path("a"), "<body>New</body>"), true; }});
+    EXPECT_EQ(readFile(path("a")), "<body>New</body>");
+    EXPECT_TRUE(page("a").status.contains("changed by another program")) << page("a").status;
+}
+
 TEST_F(TrackedPages, EachIsOldOrNewAndNoIdIsGivenTwice)
 {
     for (const char *name : {"cut", "idless", "locked", "new"})

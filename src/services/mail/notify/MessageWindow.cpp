@@ -5,6 +5,7 @@
 #include "notify/Pages.h"
 #include "framework/contracts/Notifications.h"
 #include "framework/contracts/SendManager.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -52,7 +53,8 @@ public:
         const auto [site, isNew] = m_logs.try_emplace(project);
         if (isNew) {
             const auto known = project ? core::SiteManager()->ById(project) : nullptr;
-            site->second.row = m_sites->add({known ? known->GetDescription() : tr("No project"), known ? known->GetUrl() : QString()}, project);
+            site->second.row = m_sites->add({known ? known->GetDescription() : tr("No project"),
+                                             known ? platform::readableUrl(known->GetUrl()) : QString()}, project);
         }
         QStringList &lines = site->second.lines;
         lines.prepend(QString("%1 <b>[%2]</b>  %3").arg(record.time.toString("dd.MM.yyyy hh:mm:ss"), tr("Error"), record.text));

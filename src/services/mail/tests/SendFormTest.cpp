@@ -162,6 +162,12 @@ TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
         form->findChild<QAbstractButton *>("btnSend")->click();
     }));
     EXPECT_EQ(second->GetParams()->GetValue("email::toname"), "");
+    const auto other = mail();
+    other->GetParams()->SetValue("email::subject", "Rankings");
+    EXPECT_FALSE(show(other, [&](QDialog *form) {
+        EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "") << "what was typed for another report";
+        form->reject();
+    }));
 }
 
 TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)

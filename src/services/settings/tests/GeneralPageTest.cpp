@@ -150,6 +150,7 @@ TEST_F(GeneralPage, ALogoOnAShareThatIsAwayHoldsNobody)
     EXPECT_EQ(platform::readFile(used), "picture");
     options->SetValue("Rpt_Logo", used); // as the settings do when they are closed
     options->Flush();
+    EXPECT_FALSE(QFileInfo::exists(zqVaxoUtils::ReportFile("/mnt/without a copy.png")));
     share.reset();
     QFile::remove(copy);
     options->Load();

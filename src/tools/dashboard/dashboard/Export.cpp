@@ -1,6 +1,7 @@
 #include "dashboard/Export.h"
 #include "dashboard/Catalogue.h"
 #include "jxReport/Branding.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqExport/Logo.h"
@@ -128,12 +129,12 @@ void Export(const QString &profileName, const QList<Ref<core::ISiteGeneric>> &pr
     setText(root, "profilename", profileName);
     repeat(marked(root, "reportsitename"), projects.size(), [&](TXmlNode line, qsizetype i) {
         setText(line, "firstreportsitename", projects[i]->GetDescription());
-        setText(line, "reportsitelink", projects[i]->GetUrl());
+        setText(line, "reportsitelink", platform::readableUrl(projects[i]->GetUrl()));
         if (TXmlNode link = marked(line, "reportsitelink"))
             link.SetAttrValue("href", projects[i]->GetUrl());
     });
     repeat(marked(root, "sitename"), projects.size(), [&](TXmlNode cell, qsizetype i) {
-        setText(cell, "sitenametext", projects[i]->GetDescription() + " : " + projects[i]->GetUrl());
+        setText(cell, "sitenametext", projects[i]->GetDescription() + " : " + platform::readableUrl(projects[i]->GetUrl()));
     });
 
     TXmlNode titles = marked(root, "plugintemplate"), rows = marked(root, "reporttemplate");

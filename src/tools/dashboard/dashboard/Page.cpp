@@ -1,6 +1,7 @@
 #include "dashboard/Page.h"
 #include "dashboard/BlockView.h"
 #include "dashboard/Catalogue.h"
+#include "platform/network/Urls.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/cssColors.h"
 #include <QEvent>
@@ -163,7 +164,8 @@ QWidget *TDashBoardReport::titleRow(int row, const TReportProfile &report)
 void TDashBoardReport::nameProjects()
 {
     for (qsizetype i = 0; i < m_projects.size(); ++i) {
-        const QString text = "<b>" + m_projects[i]->GetDescription().toHtmlEscaped() + "</b> : " + m_projects[i]->GetUrl().toHtmlEscaped();
+        const QString address = platform::readableUrl(m_projects[i]->GetUrl());
+        const QString text = "<b>" + m_projects[i]->GetDescription().toHtmlEscaped() + "</b> : " + address.toHtmlEscaped();
         m_names[i]->setText(text);
         m_names[i]->setToolTip(text);
     }

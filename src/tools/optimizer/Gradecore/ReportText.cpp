@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -48,7 +49,7 @@ QString PageLinkCell(const QString &address, const QString &shown)
     if (!isWeb && !address.startsWith(u'/'))
         return BreakableText(shown);
     const QString target = isWeb ? address : QUrl::fromLocalFile(address).toString(QUrl::FullyEncoded);
-    return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), BreakableText(shown));
+    return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), BreakableText(isWeb ? zqUTF::ReadableUrl(shown) : shown));
 }
 
 QString PageCell(const TPageSource &page, const QString &shown)

@@ -24,16 +24,12 @@ PageText LoadPage(const QString &fileName)
     return {charset.decode(page), charset.isGuessed()};
 }
 
-static void write(const QString &fileName, const QByteArray &old, const QByteArray &page)
-{
-    if (page != old || !QFile::exists(fileName))
-        platform::writeFile(fileName, page);
-}
-
 void SavePage(const QString &fileName, const QString &text)
 {
-    const QByteArray old = QFile::exists(fileName) ? platform::readFile(fileName) : QByteArray();
-    write(fileName, old, PageCharset(old).encode(text));
+    const bool exists = QFile::exists(fileName);
+    const QByteArray old = exists ? platform::readFile(fileName) : QByteArray(), page = PageCharset(old).encode(text);
+    if (page != old || !exists)
+        platform::writeFile(fileName, page);
 }
 
 void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit, bool correctsCharset)
@@ -41,11 +37,8 @@ void EditPage(const QString &fileName, const std::function<bool(PageText &page)>
     const QByteArray old = platform::readFile(fileName);
     const PageCharset charset(old);
     PageText page{charset.decode(old), charset.isGuessed()};
-    if (!edit(page))
-        return;
-    if (platform::readFile(fileName) != old) // the user may have been asked, and taken his time
-        throw Exception(tr("%1 was changed by another program meanwhile, and stays as it is now.").arg(fileName));
-    write(fileName, old, charset.encode(page.text, correctsCharset));
+    if (edit(page))
+        platform::changeFile(fileName, old, charset.encode(page.text, correctsCharset));
 }
 
 void ForEachPage(int count, const std::function<bool(int page)> &work)

@@ -257,9 +257,14 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     };
     fetch(server.url("/"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
-    answer(QMessageBox::Ok, "Robots.txt not found");
-    fetch(server.url("/gone/") + QString(10'000, u'x'));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
+    server.set("/empty/robots.txt?", {});
+    for (const auto &[address, told] : {std::pair(server.url("/empty/"), "This robots.txt is empty"),
+                                        std::pair(server.url("/gone/") + QString(10'000, u'x'), "Robots.txt not found")}) {
+        answer(QMessageBox::Ok, told);
+        fetch(address);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
+    }
+    EXPECT_TRUE(text().contains("Disallow: /x\n"));
 }
 
 } // namespace

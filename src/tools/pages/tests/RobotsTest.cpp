@@ -100,6 +100,19 @@ TEST_F(Robots, WriteARecordForEachSpider)
     EXPECT_EQ(text(), "");
 }
 
+TEST_F(Robots, KeepTheRecordOfASpiderThatHasLeftTheList)
+{
+    const int google = spider(u"Googlebot");
+    m_data.params.selected = {google};
+    m_data.Save();
+    ASSERT_TRUE(m_data.Check({google, "\\a\\", false}, true));
+    platform::Database robots = platform::openDatabase("zqRobots.bpl");
+    platform::execute(robots, QString("UPDATE SITEPARAMS SET SELECTED = REPLACE(SELECTED, '%1', '9999')").arg(google));
+    platform::execute(robots, QString("UPDATE CHECKED SET SPIDER_ID = 9999 WHERE SPIDER_ID = %1").arg(google));
+    m_data.Select(m_site);
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n# Googlebot\nUser-agent: Googlebot\nDisallow: /a/\n\n");
+}
+
 TEST_F(Robots, FollowTheBoxesOfTheFolderTree)
 {
     ASSERT_TRUE(m_data.Check({0, "\\a\\b\\", false}, true));

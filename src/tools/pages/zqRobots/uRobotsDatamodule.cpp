@@ -94,20 +94,34 @@ void TRoboDat::Select(int site)
     const auto text = [&](int column) { return query.isNull(column) ? QString() : QStringLiteral("") + query.text(column); };
     params = {.root = text(0), .showFiles = query.boolean(1), .importUrl = text(2), .crc32 = query.integer(3),
               .selParam = text(5), .includeSitemaps = query.boolean(6), .sitemaps = text(7), .others = text(8)};
-    for (const QString &id : text(4).split(u'\n', Qt::SkipEmptyParts))
-        params.selected << id.trimmed().toInt();
+    for (const QString &line : text(4).split(u'\n', Qt::SkipEmptyParts)) {
+        const QString agent = line.section(u' ', 1).trimmed();
+        const int id = line.section(u' ', 0, 0).trimmed().toInt();
+        params.selected << id;
+        if (!agent.isEmpty() && !Find(id))
+            m_spiders.append({.id = id, .agent = agent, .name = agent});
+    }
+    if (selected() != text(4)) // older versions stored no names
+        transaction.run([&] { save(transaction); });
+}
+
+QString TRoboDat::selected() const
+{
+    QString lines;
+    for (const int id : params.selected) {
+        const Spider *spider = Find(id);
+        lines += QStringLiteral("%1 %2").arg(QString::number(id), spider ? spider->agent : QString()).trimmed() + QStringLiteral("\r\n");
+    }
+    return lines;
 }
 
 void TRoboDat::save(Transaction &transaction)
 {
-    QString selected;
-    for (const int id : params.selected)
-        selected += QString::number(id) + QStringLiteral("\r\n");
     Query query(transaction, "UPDATE SITEPARAMS SET ROOT = :ROOT, SHOWFILES = :FILES, IMPORTURL = :URL, CRC32 = :CRC,"
                              " SELECTED = :SELECTED, SELPARAM = :SELPARAM, INCLUDESM = :INCLUDESM, SITEMAPS = :SITEMAPS,"
                              " OTHERS = :OTHERS WHERE SITE_ID = :SITE");
     query.bind("ROOT", params.root).bind("FILES", params.showFiles).bind("URL", orNull(params.importUrl));
-    query.bind("CRC", params.crc32).bind("SELECTED", selected).bind("SELPARAM", orNull(params.selParam));
+    query.bind("CRC", params.crc32).bind("SELECTED", selected()).bind("SELPARAM", orNull(params.selParam));
     query.bind("INCLUDESM", params.includeSitemaps).bind("SITEMAPS", orNull(params.sitemaps)).bind("OTHERS", params.others);
     query.bind("SITE", m_site).execute();
 }

@@ -41,7 +41,7 @@ class TRoboDat
 public:
     TRoboDat(); // throws when the spider list or the database can't be opened
 
-    const QList<Spider> &Spiders() const { return m_spiders; } // by their order
+    const QList<Spider> &Spiders() const { return m_spiders; } // by their order; then those that left the list, but were chosen before
     const Spider *Find(int spider) const;                      // null: there is none
     QList<int> Shown() const;                                  // the project's spiders: the general and the selected ones
 
@@ -59,6 +59,7 @@ public:
 
 private:
     void save(platform::Transaction &transaction);
+    QString selected() const; // "12 Googlebot" a line, since a spider may leave the list
 
     QList<Spider> m_spiders;
     mutable platform::Database m_database;

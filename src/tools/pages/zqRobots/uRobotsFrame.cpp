@@ -386,6 +386,11 @@ void TFrameRobots::addSitemaps()
 
 void TFrameRobots::import(const QString &text)
 {
+    if (text.trimmed().isEmpty()) {
+        return askInFront(this, [this] {
+            QMessageBox::information(this, tr("Import Robots.Txt"), tr("This robots.txt is empty: spiders may read everything. Your rules stay as they are."));
+        });
+    }
     const QString log = ImportRobotsTxt(*m_data, text);
     core::writeValues(placement, {{declined(), 0}});
     fillSpiders();
@@ -435,7 +440,7 @@ void TFrameRobots::imported(const QString &text, bool cancelled)
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
-    else if (text.isEmpty())
+    else if (text.isNull())
         askInFront(this, [this] { QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found")); });
     else
         import(text);

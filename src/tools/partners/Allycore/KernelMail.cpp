@@ -1,6 +1,7 @@
 #include "Allycore/KernelMail.h"
 #include "Allycore/Database.h"
 #include "Allycore/PartnerToolsUnit.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
 
@@ -113,7 +114,7 @@ void SetEmailOptions(int projectId, const TEmailOptions &options)
 TTemplateVariables GetTemlateVariables(int projectId, bool automatic)
 {
     const TEmailOptions options = GetEmailOptions(projectId);
-    TTemplateVariables variables{GetProjectUrl(projectId), GetProjectDescription(projectId), options.AdditionalInfo.join('\n')};
+    TTemplateVariables variables{platform::readableUrl(GetProjectUrl(projectId)), GetProjectDescription(projectId), options.AdditionalInfo.join('\n')};
     variables.UseAccount(automatic ? options.AccountAutomatic : options.AccountPersonal);
     return variables;
 }

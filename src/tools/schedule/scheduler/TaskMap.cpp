@@ -1,4 +1,5 @@
 #include "scheduler/TaskMap.h"
+#include "platform/network/Urls.h"
 #include "Timetabstub/SchedulerDb.h"
 #include "core/Coreinst.h"
 
@@ -12,7 +13,7 @@ void TaskMap::read()
     QHash<int, Project *> byId;
     for (const auto &site : core::SiteManager()->Projects()) {
         const auto place = query<core::ISiteFolderInfo>(site);
-        m_projects.push_back({site, site->GetId(), place->GetFolderId(), site->GetDescription(), site->GetUrl(),
+        m_projects.push_back({site, site->GetId(), place->GetFolderId(), site->GetDescription(), platform::readableUrl(site->GetUrl()),
                               place->GetFolderDescription(), std::vector<Cell>(size_t(m_tools.size()))});
         byId[m_projects.back().id] = &m_projects.back();
     }

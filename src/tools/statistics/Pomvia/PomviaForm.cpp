@@ -1,6 +1,7 @@
 // The statistics window. Whatever the user changes ends in showReport(), which shows what the cache has and asks the service for
 // the rest.
 #include "Coreforms/Plugformbase.h"
+#include "platform/network/Urls.h"
 #include "Pomvia/CampaignsForm.h"
 #include "Pomvia/ReportChart.h"
 #include "Pomvia/ReportControls.h"
@@ -521,7 +522,7 @@ void TPomviaForm::updateCaption()
 {
     const TSiteSettings &site = m_view->Site();
     const QString name = m_view->Report().Name;
-    setWindowTitle(QStringList{GetPluginHelper()->Info().shortCaption, site.Description, site.Url, name}.join(" :: "));
+    setWindowTitle(QStringList{GetPluginHelper()->Info().shortCaption, site.Description, platform::readableUrl(site.Url), name}.join(" :: "));
     m_reportBox->setTitle(QString(name).replace(u'&', "&&"));
     const QList<std::pair<QString, QString>> states{{tr("active/running"), tr("Displaying real-time traffic reports")},
         {tr("active/running/show data from cache"), tr("Displaying cached traffic reports")},

@@ -1,5 +1,6 @@
 #include "Pomvia/ReportOutput.h"
 #include "Gradecommon/TemplateParser.h"
+#include "platform/network/Urls.h"
 #include "Pomvia/ReportTree.h"
 #include "XLSWritePackage/Workbook.h"
 #include "core/Coreinst.h"
@@ -105,7 +106,7 @@ QString TReportFiles::WritePage() const
     const QDateTime now = QDateTime::currentDateTime();
     parser.VariableList = {"var_ACP=65001", "VAR_ReportName=" + escaped(title(" / ")),
         "%ZUZ_CSS_STYLE_FILE%=" + zqVaxoUtils::GetCSSFilename(true), "VAR_ReportSiteName=" + escaped(view.Site().Description),
-        "VAR_ReportSiteLink=" + escaped(view.Site().Url), "VAR_ReportCreationDate=" + escaped(CellText(now.date())),
+        "VAR_ReportSiteLink=" + escaped(platform::readableUrl(view.Site().Url)), "VAR_ReportCreationDate=" + escaped(CellText(now.date())),
         "VAR_ReportCreationTime=" + escaped(CellText(now.time())), "Var_ReportDescription=" + escaped(view.Report().Hint),
         "%ReportTopTitle%=" + zqExport::BrandingText("Header"),
         "%ReportBottomTitle%=" + zqExport::BrandingText("Footer")};
@@ -139,7 +140,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     });
     write(2, tr("Description: %1").arg(view.Report().Hint.simplified()));
     write(4, tr("For: %1").arg(view.Site().Description));
-    if (auto address = write(5, view.Site().Url); platform::IsSafeAddress(view.Site().Url))
+    if (auto address = write(5, platform::readableUrl(view.Site().Url)); platform::IsSafeAddress(view.Site().Url))
         address.setLink(view.Site().Url);
     if (const QString period = view.PeriodText(); !period.isEmpty())
         write(7, tr("Period: %1").arg(period));

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "zqStSkinCtrls/uStNotebook.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QFileDialog>
@@ -182,7 +183,7 @@ void ImportDirectories(QWidget *window, TUsersSE &own, int category)
     auto delimiter = named("cbDelimiter", new QComboBox);
     delimiter->setEditable(true);
     delimiter->addItems({",", ";"});
-    delimiter->setCurrentIndex(QLocale().decimalPoint() == u","); // as the user's spreadsheet writes
+    delimiter->setCurrentText(zqUtils::CsvDelimiter());
     auto tab = named("cbTAB", new QCheckBox(tr("Use TAB as delimiter")));
     QObject::connect(tab, &QCheckBox::toggled, delimiter, &QWidget::setDisabled);
     auto grid = static_cast<QGridLayout *>(dialog.layout());

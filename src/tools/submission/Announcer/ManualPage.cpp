@@ -207,7 +207,7 @@ void TManual::Rebuild(int)
                 categories[group.ID] = add(categories[0], {.Kind = mnkCustomCategory, .Name = group.Name, .Entry = {.Category = group.ID}});
         }
         QList<TUserSE> entries = m_session.Own.Entries;
-        std::ranges::sort(entries, [](const TUserSE &a, const TUserSE &b) { return a.Name.compare(b.Name, Qt::CaseInsensitive) < 0; });
+        std::ranges::sort(entries, [](const TUserSE &a, const TUserSE &b) { return a.Name.toCaseFolded().localeAwareCompare(b.Name.toCaseFolded()) < 0; });
         for (const TUserSE &entry : std::as_const(entries))
             add(categories.value(entry.Category, categories[0]), {.Kind = mnkCustomResource, .Name = entry.Name, .Entry = entry});
         m_tree->SetNodeFocused(again);

@@ -55,9 +55,11 @@ TEST_F(Nodes, AskNothingOfASharesServer)
     const SilentShare share;
     if (!share.isMounted)
         GTEST_SKIP() << "only root can mount";
-    put(local, {{"a.htm", "1"}});
+    put(local, {{"a.htm", "1"}, {"nas", "-> /mnt/site"}});
     EXPECT_TRUE(GoNodeFromPath(localRoot, local.path()));
-    EXPECT_EQ(names(here()), ".. a.htm");
+    EXPECT_EQ(names(here()), ".. a.htm nas");
+    ASSERT_TRUE(GoNodeFromPath(localRoot, "/"));
+    EXPECT_TRUE(names(here()).contains(" mnt "));
     EXPECT_EQ(names(FindFromThisNode(localRoot->RootList[sv_VMyComp], "Network devices")), ".. /mnt");
     EXPECT_FALSE(platform::responds("/mnt/site", std::chrono::milliseconds(50)));
 }

@@ -1,5 +1,6 @@
 #include "zqSTFilesCommon/uFilesClasses.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqSTFilesCommon/Steps.h"
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
@@ -20,6 +21,28 @@ using zqStSkins::icon;
 namespace zqSTFilesCommon {
 namespace {
 
+// Folders of other machines, or disks of this one.
+QStringList mounts(bool shares)
+{
+    static const QByteArrayList remote{"autofs", "nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
+    static const QByteArrayList systems{"tmpfs", "devtmpfs", "ramfs", "squashfs", "overlay", "efivarfs"};
+    QStringList paths;
+    const std::unique_ptr<FILE, int (*)(FILE *)> table(setmntent("/proc/self/mounts", "re"), endmntent);
+    for (const mntent *each; table && (each = getmntent(table.get()));) {
+        if (remote.contains(each->mnt_type) == shares && !systems.contains(each->mnt_type))
+            paths += TextOf(each->mnt_dir);
+    }
+    return paths;
+}
+
+// While a share's server is away, any other question would hold the whole program.
+bool isAway(const QString &path, std::chrono::seconds patience)
+{
+    const QStringList shares = mounts(true);
+    return std::ranges::any_of(shares, [&](const QString &share) { return WithSlash(path).startsWith(WithSlash(share)); })
+        && !platform::responds(path, patience);
+}
+
 // A link counts as what it leads to; a broken one as an empty file.
 std::optional<TFileEntry> entryAt(int folder, const char *path, const QString &name)
 {
@@ -31,7 +54,8 @@ std::optional<TFileEntry> entryAt(int folder, const char *path, const QString &n
         char target[PATH_MAX];
         entry.Link = fl_Sim;
         entry.PathLink = TextOf(QByteArray(target, std::max<ssize_t>(readlinkat(folder, path, target, sizeof target), 0)));
-        fstatat(folder, path, &state, 0);
+        if (!isAway(entry.PathLink, 1s))
+            fstatat(folder, path, &state, 0);
     }
     entry.Attributes = (S_ISDIR(state.st_mode) ? faDirectory : 0u) | (name.startsWith(u'.') ? faHidden : 0u) | (state.st_mode & S_IWUSR ? 0u : faReadOnly);
     entry.FileSize = S_ISREG(state.st_mode) ? state.st_size : 0;
@@ -50,35 +74,24 @@ bool holdsFocus(const TVNode &node)
     return focused;
 }
 
-bool isShare(const QByteArray &kind)
+bool isSystems(const QString &path)
 {
-    static const QByteArrayList kinds{"autofs", "nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
-    return kinds.contains(kind);
-}
-
-bool isSystems(const QString &path, const QByteArray &kind)
-{
-    static const QByteArrayList kinds{"tmpfs", "devtmpfs", "ramfs", "squashfs", "overlay", "efivarfs"};
     static const QStringList places{"/boot/", "/dev/", "/efi/", "/etc/", "/proc/", "/run/", "/snap/", "/sys/", "/tmp/", "/usr/", "/var/lib/", "/var/snap/"};
-    return kinds.contains(kind)
-        || (!path.startsWith(u"/run/media/") && std::ranges::any_of(places, [&](const QString &place) { return WithSlash(path).startsWith(place); }));
+    return !path.startsWith(u"/run/media/") && std::ranges::any_of(places, [&](const QString &place) { return WithSlash(path).startsWith(place); });
 }
 
-bool holdsFiles(const char *path)
+bool holdsFiles(const QString &path)
 {
     struct statvfs disk;
-    return !statvfs(path, &disk) && disk.f_blocks && QFileInfo(path).isDir();
+    return !statvfs(BytesOf(path).constData(), &disk) && disk.f_blocks && QFileInfo(path).isDir();
 }
 
 // Drives are named like their paths.
 QList<TFileEntry> drives(TDriveType type)
 {
     QStringList paths = type == dtFixed ? QStringList{"/", QDir::homePath()} : QStringList();
-    // A share isn't asked anything: while its server is away, that would hold the whole program.
-    const std::unique_ptr<FILE, int (*)(FILE *)> table(setmntent("/proc/self/mounts", "re"), endmntent);
-    for (const mntent *each; table && (each = getmntent(table.get()));) {
-        const QString path = TextOf(each->mnt_dir);
-        if (isShare(each->mnt_type) == (type == dtNetwork) && !isSystems(path, each->mnt_type) && (type == dtNetwork || holdsFiles(each->mnt_dir)))
+    for (const QString &path : mounts(type == dtNetwork)) {
+        if (!isSystems(path) && (type == dtNetwork || holdsFiles(path)))
             paths += path;
     }
     QList<TFileEntry> entries;
@@ -184,6 +197,9 @@ QString TBaseFiles::RealPath()
 
 QList<TFileEntry> TBaseFiles::List()
 {
+    if (isAway(Path, 10s)) // a sleeping disk takes some seconds
+        throw Exception(tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(Path));
+    const QStringList shares = mounts(true);
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(BytesOf(Path).constData()), closedir);
     if (!folder)
         ThrowSystemError(Path);
@@ -192,9 +208,10 @@ QList<TFileEntry> TBaseFiles::List()
         const QString name = TextOf(each->d_name);
         if (!IsPlainName(name))
             continue;
-        if (auto entry = entryAt(dirfd(folder.get()), each->d_name, name))
+        const bool isShare = shares.contains(Path + name);
+        if (auto entry = isShare ? std::nullopt : entryAt(dirfd(folder.get()), each->d_name, name))
             entries += std::move(*entry);
-        else if (errno != ENOENT && each->d_type == DT_DIR) // a mounted disk has lost its connection
+        else if (isShare || (errno != ENOENT && each->d_type == DT_DIR)) // isn't asked, or a mounted disk has lost its connection
             entries += {.Name = name, .Attributes = faDirectory | (name.startsWith(u'.') ? faHidden : 0u)};
         else if (errno != ENOENT)
             break;
@@ -343,7 +360,7 @@ void TRootFiles::AddLocalRoots()
     if (!drives(dtNetwork).isEmpty())
         RootList[sv_VMyNet] = new TNetworkVNode(tr("Entire network"), this);
     const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    if (QFileInfo(documents).isDir() && documents != QDir::homePath())
+    if (platform::responds(documents, 1s) && QFileInfo(documents).isDir() && documents != QDir::homePath())
         RootList[sv_VMyDoc] = new TShellFolderVNode(documents, this);
 }
 

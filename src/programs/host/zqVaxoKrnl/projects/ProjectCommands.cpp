@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/ProjectCommands.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -169,7 +170,8 @@ static void deleteSite(int id)
     const auto project = core::SiteManager()->ById(id);
     if (!project || refuseWhileInUse(id))
         return;
-    const QString question = tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2").arg(project->GetUrl(), project->GetDescription());
+    const QString question = tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2")
+                                 .arg(platform::readableUrl(project->GetUrl()), project->GetDescription());
     if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it. The site on the web stays as it is."), QMessageBox::No))
         return;
     if (refuseWhileInUse(id)) // a task may have started meanwhile

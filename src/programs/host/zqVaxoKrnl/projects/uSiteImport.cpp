@@ -63,12 +63,6 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     return result;
 }
 
-// The delimiter that spreadsheets write in the user's country.
-static QString usualDelimiter()
-{
-    return QLocale::system().decimalPoint() == "," ? ";" : ",";
-}
-
 // How the file is written and where its sites go, below the list of files.
 class TframeDelimiter : public QWidget
 {
@@ -91,7 +85,7 @@ TframeDelimiter::TframeDelimiter()
     m_delimiter->setEditable(true);
     m_delimiter->setFixedWidth(64);
     m_delimiter->addItems({",", ";"});
-    m_delimiter->setCurrentText(usualDelimiter());
+    m_delimiter->setCurrentText(zqUtils::CsvDelimiter());
     connect(m_tab, &QCheckBox::toggled, m_delimiter, &QWidget::setDisabled);
     fillFolders(CurrentFolder());
     setLayout(fill(form({
@@ -143,7 +137,7 @@ void ImportSites()
            "follow after a delimiter:\n\nhttp://www.example.com/%1My Superstore\nhttp://shop.example.com/\n\nNote: Site description is optional. The "
            "URL can be separated from the Description by a comma, a semicolon, a tab, or another symbol. You can specify the delimiter in "
            "the file selection window. If the description contains symbols that are equal to the delimiter, it needs to be enclosed in "
-           "double quotes.").arg(usualDelimiter()),
+           "double quotes.").arg(zqUtils::CsvDelimiter()),
         QMessageBox::Ok, QMessageBox::Ok, QApplication::activeWindow());
     QFileDialog dialog(QApplication::activeWindow(), tr("Import sites from file"), {}, tr("Text files (*.txt *.csv);;All files (*)"));
     dialog.setFileMode(QFileDialog::ExistingFile);

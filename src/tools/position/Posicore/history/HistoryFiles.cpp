@@ -1,5 +1,6 @@
 #include "Posicore/history/HistoryFiles.h"
 #include "JXSEBaseDlg/SummaryInfo.h"
+#include "platform/network/Urls.h"
 #include "PlotwiseImpl/Exporters.h"
 #include "XSvxPack/SvxCharts.h"
 #include "jxReport/Templates.h"
@@ -116,7 +117,7 @@ QString THistoryFiles::fillTemplate(const QString &description, const QString &s
     const THistoryOptions &options = m_table->Options();
     const QMap<QString, QString> values{{"logo_image", logoImage()}, {"top_title", zqExport::BrandingText("Header")}, {"bottom_title", zqExport::BrandingText("Footer")},
         {"style", styleSheet()}, {"site_name", m_plugin.GetProjectDescription().toHtmlEscaped()},
-        {"site_link", m_plugin.GetProjectUrl().toHtmlEscaped()},
+        {"site_link", platform::readableUrl(m_plugin.GetProjectUrl()).toHtmlEscaped()},
         {"create_date", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
         {"period", GetPerriodStr(m_language, options)}, {"view_by", GetViewByStr(m_language, options.ViewBy)},
         {"data_format", GetDataFormatStr(m_language, options.Format)}, {"description", description}, {"generate_data", sections}};
