@@ -1,6 +1,7 @@
 #include "zqieengine/EngineProxy.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -436,7 +437,9 @@ public:
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print,
                          [this] { zqHtmlPreview::CheckPdf(m_madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
         QObject::connect(&m_preview, &QAction::triggered, m_owner, [this] {
-            QPrintPreviewDialog dialog(printer(), m_owner);
+            QPrinter *paper = printer();
+            paper->setDocName(zqFileUtils::SafeFileName(paper->docName())); // the preview's own print dialog names a PDF file by it
+            QPrintPreviewDialog dialog(paper, m_owner);
             QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this] {
                 QEventLoop printing;
                 QObject::connect(&m_view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
