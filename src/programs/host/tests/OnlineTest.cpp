@@ -192,6 +192,15 @@ TEST_F(Online, KeepsProjectsInStep)
     EXPECT_EQ(rows("SELECT STAT_ACTIVATED FROM SITES ORDER BY ID_SITE"), "4;0") << "the demo project, which the service doesn't list";
 }
 
+TEST_F(Online, TellsProjectsApartByCapitalsOfTheirPaths)
+{
+    ApplySitesOffline({{"http://tea.test/Shop/", "One"}, {"http://tea.test/shop/", "Two"}}, 1);
+    for (const auto &[id, path] : {std::pair(5, "Shop"), {6, "shop"}, {7, "SHOP"}})
+        projects->sites[id] = {{"site_url", QString("http://tea.test/%1/").arg(path)}};
+    start();
+    EXPECT_EQ(rows("SELECT SRV_ID_SITE, URL FROM VIEWPROJECTS_DESC ORDER BY ID_SITE"), "5|http://tea.test/Shop/;6|http://tea.test/shop/;7|http://tea.test/SHOP/");
+}
+
 TEST_F(Online, KeepsDeletedProjectsAway)
 {
     projects->sites[5] = {{"site_url", "http://tea.test/"}};

@@ -288,6 +288,20 @@ TEST(SiteScans, TellWhyNoPageWasFound)
     EXPECT_EQ(TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {}).failure, u"Not Found"_s);
 }
 
+TEST(SiteScans, CountPagesThatMayBeThere)
+{
+    WebServer server;
+    server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=missing>m</a><a href=p.pdf>p</a>"
+                         "<a href=http://elsewhere.localhost:1/>e</a><a href=mailto:ann@tea.test>a</a>"));
+    server.set("/1", page("x"));
+    server.set("/busy", {.status = 503});
+    server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = QByteArray(200'000, 'x')});
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 2);
+    EXPECT_EQ(counts.unread, 1);
+    EXPECT_EQ(counts.failure, u"Service Unavailable"_s);
+}
+
 TEST(SiteScans, FindThePagesThatAreThere)
 {
     WebServer server;
@@ -325,10 +339,11 @@ TEST(SiteScans, EndWhenTheyAreStopped)
     const auto params = factory()->NewListFrame()->GetListParams();
     params->SetValue(u"c_attr_resourceurl"_s, server.url("/"));
     std::atomic<int> found = 0;
-    scan->ScanSite(params, [&](const QString &) {
+    const QString warning = scan->ScanSite(params, [&](const QString &) {
         if (++found == 3)
             scan->StopScan();
     });
+    EXPECT_EQ(warning, QString());
     EXPECT_GE(found, 3);
     EXPECT_LT(found, 1000);
 }

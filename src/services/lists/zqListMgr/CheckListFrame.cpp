@@ -476,6 +476,7 @@ void TCheckLstFrame::scanSite()
         warn(tr("No pages were added: the site's robots.txt, or a robots meta tag, disallows each page that was found."));
     else if (!counts.failure.isEmpty())
         warn(tr("No pages were added: %1 could not be read. %2").arg(m_scan.url, counts.failure));
+    warn(counts.warning());
 }
 
 void TCheckLstFrame::chooseFolders()

@@ -75,7 +75,8 @@ public:
     // Asks where to begin and how deep to go: c_attr_resourceurl and c_attr_level. False: cancelled.
     virtual bool EditScanSettings(const Ref<core::InamedValues> &params) = 0;
     // Returns when all is done; windows stay alive meanwhile. "c_attr_ignore_www": a host with and without "www." is one site.
-    virtual void ScanSite(const Ref<core::InamedValues> &params, const TListMgrSiteScanAddPage &addPage) = 0;
+    // What to tell the user when pages may be missing; else empty.
+    virtual QString ScanSite(const Ref<core::InamedValues> &params, const TListMgrSiteScanAddPage &addPage) = 0;
     virtual void StopScan() = 0;
 };
 

@@ -6,6 +6,7 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "core/Jobs.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "scanner/uScanner.h"
 
@@ -36,9 +37,12 @@ public:
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
         if (!result.ok()) {
+            const bool mayBeThere = result.state == Fetchmgr::rsFailed
+                || (result.state == Fetchmgr::rsAnswered && (result.code == 429 || result.code >= 500));
             const std::lock_guard lock(m_guard);
-            if (m_counts.failure.isEmpty())
+            if (m_counts.failure.isEmpty() || (mayBeThere && !m_counts.unread))
                 m_counts.failure = result.text;
+            m_counts.unread += mayBeThere;
             return;
         }
         const auto page = scanner.GetStorage()->Page(id);
@@ -79,6 +83,11 @@ private:
 };
 
 } // namespace
+
+QString TScanCounts::warning() const
+{
+    return found && unread ? tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure) : QString();
+}
 
 TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)
 {

@@ -18,7 +18,10 @@ struct TScanCounts
 {
     int found = 0;
     int disallowed = 0; // by robots.txt or a tag
-    QString failure{};  // of the first page that couldn't be read
+    int unread = 0;     // pages that may be there: the server was busy, or out of reach
+    QString failure{};  // of the first of them, else of the first that isn't there
+
+    QString warning() const; // when the list may lack pages
 };
 
 class TSiteList

@@ -119,10 +119,10 @@ public:
         params->SetValue(u"c_attr_level"_s, choice.level);
         return true;
     }
-    void ScanSite(const Ref<core::InamedValues> &params, const TListMgrSiteScanAddPage &addPage) override
+    QString ScanSite(const Ref<core::InamedValues> &params, const TListMgrSiteScanAddPage &addPage) override
     {
-        m_site.RunSiteScan({.url = Param(*params, "c_attr_resourceurl", QString()), .level = Param(*params, "c_attr_level", 0),
-                            .ignoreWww = Param(*params, "c_attr_ignore_www", false)}, addPage);
+        return m_site.RunSiteScan({.url = Param(*params, "c_attr_resourceurl", QString()), .level = Param(*params, "c_attr_level", 0),
+                                   .ignoreWww = Param(*params, "c_attr_ignore_www", false)}, addPage).warning();
     }
     void StopScan() override { m_site.Stop(); }
 

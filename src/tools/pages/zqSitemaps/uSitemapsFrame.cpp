@@ -223,7 +223,9 @@ bool TFrameSitemaps::Content::mayReplace(const QStringList &others)
 {
     const QString question = tr("These files in the folder of your sitemaps don't come from the last generation, or have been changed since:\n\n%1\n\n"
                                 "Do you want to replace them? If not, no sitemap is written: choose another folder or other types under \"Options...\".");
-    return QMessageBox::question(this, m_window.windowTitle(), question.arg(others.join(u'\n'))) == QMessageBox::Yes;
+    // It opens when the generation has ended: a key that was still typed for the window replaces nothing.
+    const auto answers = QMessageBox::Yes | QMessageBox::No;
+    return QMessageBox::question(this, m_window.windowTitle(), question.arg(others.join(u'\n')), answers, QMessageBox::No) == QMessageBox::Yes;
 }
 
 void TFrameSitemaps::Content::generated(const Outcome &outcome)

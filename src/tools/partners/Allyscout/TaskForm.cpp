@@ -115,14 +115,18 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
 void TPartnerTaskConfigForm::readProfiles()
 {
     m_profiles->Settings.ActionVisible = {};
+    QString namesake; // made anew after the task's own was deleted, it is what the task would run with
     for (const TNamedRow &stored : ReadProfilesList(m_project)) {
         const auto profile = m_profiles->NewItem();
         *profile = {QString::number(stored.Id), stored.Name, {{"image", stored.Image}}};
+        if (stored.Name == m_config.ProfileName)
+            namesake = profile->Id;
     }
     m_profiles->Settings.DefCaption = m_profiles->ProfileCount() ? tr("deleted") : tr("No profiles found");
-    m_profiles->Initialize(m_config.ActiveProfile);
+    const QString active = m_profiles->FindById(m_config.ActiveProfile) ? m_config.ActiveProfile : namesake;
+    m_profiles->Initialize(active);
     if (!m_config.ActiveProfile.isEmpty()) // else a new task, which begins with the first one
-        m_profiles->SetActiveId(m_config.ActiveProfile);
+        m_profiles->SetActiveId(active);
     m_profiles->Events.OnChangeProfile = [this] { profileChanged(); };
 }
 

@@ -147,10 +147,15 @@ TEST_F(Task, TakesNoOtherProfileUnaskedForADeletedOne)
     for (const char *name : {"Green", "Black"})
         task->TaskConfig() = {.ActiveProfile = QString::number(CreateProfile(name, projectId, -1)), .ProfileName = name};
     DeleteProfile("Black", projectId);
-    QWidget window;
-    window.setLayout(new QVBoxLayout);
-    const auto form = query<core::ITaskForm>(CreateTaskForm(task->GetPluginHelper(), task));
-    form->ShowConfigPage(&window, core::ITaskForm::Parameters, &window);
-    EXPECT_EQ(control<QAbstractButton>(window, "btnProfile").text(), "deleted");
+    const auto shown = [this] {
+        QWidget window;
+        window.setLayout(new QVBoxLayout);
+        const auto form = query<core::ITaskForm>(CreateTaskForm(task->GetPluginHelper(), task));
+        form->ShowConfigPage(&window, core::ITaskForm::Parameters, &window);
+        return control<QAbstractButton>(window, "btnProfile").text();
+    };
+    EXPECT_EQ(shown(), "deleted");
     EXPECT_EQ(task->TaskConfig().ProfileName, "Black");
+    CreateProfile("Black", projectId, -1);
+    EXPECT_EQ(shown(), "Black");
 }

@@ -79,9 +79,10 @@ void crawlInto(TPhraseEditForm &dialog, zqListMgr::IListMgrSiteScan &scan, const
     UrlParse(site, projectUrl, options);
     QSet<QString> found;
     bool stopped = false;
+    QString warning;
     {
         const zqDialogUtils::TWaiting waiting(dialog, tr("Retrieving URLs... Please wait.\r\n"), tr("Stop"), [&] { stopped = true, scan.StopScan(); });
-        scan.ScanSite(settings, [&](const QString &address) {
+        warning = scan.ScanSite(settings, [&](const QString &address) {
             TUrlParse url;
             UrlParse(url, address, options);
             UrlSkipBase(url, site);
@@ -94,8 +95,10 @@ void crawlInto(TPhraseEditForm &dialog, zqListMgr::IListMgrSiteScan &scan, const
             }
         });
     }
-    if (found.isEmpty() && !stopped)
-        QMessageBox::information(&dialog, dialog.windowTitle(), tr("No page of this site could be read at that address."));
+    if (found.isEmpty())
+        warning = tr("No page of this site could be read at that address.");
+    if (!warning.isEmpty() && !stopped)
+        QMessageBox::information(&dialog, dialog.windowTitle(), warning);
 }
 
 void importFromSite(TPhraseFrame &list, zqListMgr::IListMgrFactory &factory, const QString &projectUrl)

@@ -274,6 +274,7 @@ TEST_F(CountPages, WithdrawnEnginesKeepTheirResults)
     db_ProfileSave(shop.fib, profile, {"SEsChecked=" + LinksProject::list({withdrawn}), "URLsChecked=" + LinksProject::list({pages[0]})});
     const LinksWindow tool(shop.url, scanMySite);
     EXPECT_THAT(tool.rows(), ElementsAre("/|7"));
+    shoot(*tool.window, "links-withdrawn");
     EXPECT_TRUE(tool.control("pnWithdrawn").isVisible());
     EXPECT_EQ(tool.control<QAbstractButton>("StartStopTBXButton").text(), "Configure") << "nobody can be asked";
 }

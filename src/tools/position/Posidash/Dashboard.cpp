@@ -45,7 +45,7 @@ struct TBlock
     }
 
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
-    QList<QDate> days(int most, std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop, most); }
+    QList<QDate> days(int most, std::stop_token stop) const { return selection.HasReport() ? store->Days(selection, stop, most) : QList<QDate>(); }
 
     bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).Measured(store->Day(selection.Report, day)) == 1; }
 

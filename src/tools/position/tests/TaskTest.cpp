@@ -191,6 +191,15 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     EXPECT_THROW(block("dash_Score", {}, 77), core::ENotConfigured) << "a deleted profile's place is taken by none";
 }
 
+TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)
+{
+    constexpr int withdrawn = -999999;
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {withdrawn}; });
+    shop.store.StoreResults(repMySite, shop.third, {{withdrawn, TeaShop::Green, 0, {}, {TeaShop::hit(3, "/green")}}});
+    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList("1"));
+    EXPECT_EQ(run(), core::FailedOrCancelled) << "nobody can be asked";
+}
+
 TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)
 {
     const auto store = [this](int daysAgo, const QList<int> &keywords) {

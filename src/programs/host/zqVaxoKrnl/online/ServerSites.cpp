@@ -56,7 +56,7 @@ public:
     Records(Transaction &transaction, const TAnswer &answer) : m_transaction(transaction), m_answer(answer)
     {
         for (Query projects(transaction, "SELECT URL, ID_SITE FROM SITES ORDER BY ID_SITE DESC"); projects.next();)
-            m_byUrl.insert(projects.text(0).toLower(), projects.integer(1));
+            note(projects.text(0), projects.integer(1));
         for (Query links(transaction, "SELECT SRV_ID_SITE, ID_SITE FROM SERVERSITES"); links.next();)
             m_links.insert(links.integer(0), links.integer(1));
         for (Query deleted(transaction, "SELECT SRV_ID_SITE FROM STAMPS WHERE DTYPE = :KIND", int(DeletedHere)); deleted.next();)
@@ -74,7 +74,7 @@ public:
         const QString url = text("site_url");
         if (url.isEmpty())
             return;
-        int project = m_byUrl.value(url.toLower(), m_links.value(serverSite));
+        int project = projectOf(url, serverSite);
         if (!project && m_deletedHere.contains(serverSite) && !number("stat_action") && !number("Clients"))
             return; // until a service works for it again, or the user adds its address
         if (project) {
@@ -83,7 +83,7 @@ public:
             bindColumns(m_insert).bind("FOLDER", folder()).bind("DESCRIPTION", SiteDescriptionFor(url, text("description"))).execute();
             project = m_insert.integer(0);
         }
-        m_byUrl.insert(url.toLower(), project);
+        note(url, project);
         if (!m_links.contains(serverSite)) {
             m_link.bind("SITE", project).bind("SERVER", serverSite).execute();
             m_links.insert(serverSite, project);
@@ -122,6 +122,21 @@ public:
     }
 
 private:
+    void note(const QString &url, int project)
+    {
+        m_byUrl.insert(url, project);
+        m_byLowerUrl.insert(url.toLower(), project);
+    }
+
+    // In other capitals it is the same project, unless the service has another site for that one: most servers tell paths apart by them.
+    int projectOf(const QString &url, int serverSite) const
+    {
+        if (const int project = m_byUrl.value(url))
+            return project;
+        const int similar = m_byLowerUrl.value(url.toLower());
+        return similar && m_links.key(similar, serverSite) == serverSite ? similar : m_links.value(serverSite);
+    }
+
     QString text(const char *name) const { return m_answer.Value(name, m_record); }
     int number(const char *name) const { return m_answer.Number(name, m_record).value_or(0); }
     QString unscrambled(const QString &hex) const { return QString::fromUtf8(zqUtils::XorDecode(m_key, hex.toLatin1())); }
@@ -156,7 +171,7 @@ private:
     const TAnswer &m_answer;
     const QByteArray m_key = zqBase::ServiceKey(zqBase::TextKey);
     int m_record = 0;
-    QHash<QString, int> m_byUrl;
+    QHash<QString, int> m_byUrl, m_byLowerUrl;
     QHash<int, int> m_links, m_folders, m_activations;
     QSet<int> m_deletedHere;
     Query m_update{m_transaction,
