@@ -46,9 +46,10 @@ add_compile_options(${SUITE_FLAGS})
 add_link_options(-fuse-ld=mold -Wl,--as-needed -Wl,--no-threads) # ninja keeps the cores busy
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
+# What it lacks it compiles at once: the compiler tells the headers, so nothing is preprocessed before.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
         CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 
