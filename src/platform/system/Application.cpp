@@ -265,6 +265,8 @@ int Application::run()
     const EndInOrder inOrder;
     const int result = ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
     notifier->setEnabled(false); // what comes now asks for nothing new
+    if (ending)
+        QCoreApplication::exit(); // the end of the loop has forgotten it, and the windows that are left have questions, too
     return result;
 }
 

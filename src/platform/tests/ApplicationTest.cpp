@@ -106,6 +106,10 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
     });
     platform::Application::run();
     EXPECT_TRUE(hasOutlivedTheDialog);
+
+    QDialog question; // of a window that closes after the loop
+    QTimer::singleShot(500, &question, &QDialog::accept);
+    EXPECT_FALSE(platform::isEnding() && question.exec()) << "waited for an answer";
 }
 
 TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)

@@ -8,9 +8,11 @@
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QDir>
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
+#include <QPrintDialog>
 #include <QPrinter>
 #include <QProgressDialog>
 #include <QScrollBar>
@@ -303,6 +305,15 @@ TEST(HtmlPages, ArePrinted)
     printer.setCopyCount(2);
     PrintHtml(printer, page, {.scale = 1, .before = [&](int page, int sheets) { return printed << page, sheets == 4; }});
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
+}
+
+TEST(HtmlPages, ProposeAPdfFileThatCanBeWritten)
+{
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setDocName("Compare to http://a.test/ on Google");
+    QPrintDialog dialog(&printer);
+    ProposePdf(dialog);
+    EXPECT_EQ(dialog.findChild<QLineEdit *>("filename")->text(), QDir::home().filePath("Compare to http___a.test_ on Google.pdf"));
 }
 
 TEST(HtmlPages, ReplaceAPdfFileOnlyWhenWhole)

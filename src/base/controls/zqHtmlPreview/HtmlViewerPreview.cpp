@@ -2,12 +2,16 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QDate>
+#include <QDir>
+#include <QLineEdit>
 #include <QLocale>
 #include <QPageRanges>
 #include <QPainter>
+#include <QPrintDialog>
 #include <QPrinter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
@@ -147,6 +151,14 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
         painter.restore();
     }
     return count;
+}
+
+void ProposePdf(QPrintDialog &dialog)
+{
+    auto *file = dialog.findChild<QLineEdit *>("filename");
+    const QString name = zqFileUtils::SafeFileName(dialog.printer()->docName()).left(80); // in any script it fits into 255 bytes
+    if (file && !name.isEmpty() && dialog.printer()->outputFileName().isEmpty())
+        file->setText(QDir::home().filePath(name + ".pdf"));
 }
 
 void ForgetPrintChoices(QPrinter &printer)

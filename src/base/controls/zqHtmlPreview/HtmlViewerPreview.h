@@ -4,6 +4,7 @@
 #include <QString>
 #include <functional>
 
+class QPrintDialog;
 class QPrinter;
 
 namespace zqHtmlPreview {
@@ -27,6 +28,9 @@ int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &opti
 
 // The pages in the order in which they are drawn, each as often as the printer's settings want it.
 QList<int> SheetsOf(const QPrinter &printer, int pages);
+
+// Names a PDF file after the document. Qt leaves the slashes in that name, and on Wayland proposes none.
+void ProposePdf(QPrintDialog &dialog);
 
 // A printer keeps the range, order and copies that its last dialog chose, and a preview would follow them.
 void ForgetPrintChoices(QPrinter &printer);

@@ -181,6 +181,7 @@ void TfmPrintPreview::SetCurrentPage(int page)
 void TfmPrintPreview::Print()
 {
     QPrintDialog dialog(&m_printer, isVisible() ? this : parentWidget());
+    ProposePdf(dialog);
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);
     dialog.setMinMax(1, 9999);
     const int shown = GetPageCount(); // none before the preview is

@@ -1,6 +1,7 @@
 #include "zqieengine/EngineProxy.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -422,7 +423,9 @@ public:
         QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
         QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, &QAction::setEnabled);
         QObject::connect(&m_print, &QAction::triggered, m_owner, [this] {
-            if (QPrintDialog(printer(), m_owner).exec() != QDialog::Accepted)
+            QPrintDialog dialog(printer(), m_owner);
+            zqHtmlPreview::ProposePdf(dialog);
+            if (dialog.exec() != QDialog::Accepted)
                 return;
             if (printPage())
                 m_print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
@@ -434,7 +437,9 @@ public:
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print,
                          [this] { zqHtmlPreview::CheckPdf(m_madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
         QObject::connect(&m_preview, &QAction::triggered, m_owner, [this] {
-            QPrintPreviewDialog dialog(printer(), m_owner);
+            QPrinter *paper = printer();
+            paper->setDocName(zqFileUtils::SafeFileName(paper->docName())); // the preview's own print dialog names a PDF file by it
+            QPrintPreviewDialog dialog(paper, m_owner);
             QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this] {
                 QEventLoop printing;
                 QObject::connect(&m_view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);

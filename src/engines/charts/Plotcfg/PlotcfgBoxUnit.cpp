@@ -206,7 +206,11 @@ QWidget *TChartsCfgBox::colorsPage()
     list(m_theme, m_themes, listed(GetThemesPath(), "Themes.ini", "ChartThemes", "Theme_%1"));
     list(m_palette, m_palettes, listed(GetPalettesPath(), "Palettes.ini", "ChartPalettes", "Pal_%1"));
     connect(m_theme, &QComboBox::currentIndexChanged, this, &TChartsCfgBox::applyTheme);
-    connect(m_palette, &QComboBox::currentIndexChanged, this, &TChartsCfgBox::applyPalette);
+    connect(m_palette, &QComboBox::currentIndexChanged, this, [this] { // a listed theme would bring back its own palette when it is loaded
+        const QSignalBlocker blocker(m_theme);
+        m_theme->setCurrentIndex(int(m_themes.size()));
+        applyTheme();
+    });
 
     // The gradient runs upwards, so its end is what people see first.
     TXGradient &gradient = m_preview->Chart().gradient;

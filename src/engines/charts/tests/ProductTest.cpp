@@ -169,4 +169,13 @@ TEST(SettingsPage, StoresWhatIsChosen)
     EXPECT_TRUE(SvxChartSettings().legendActive);
     EXPECT_EQ(find<QComboBox>(again, "cbColorScheme")->currentIndex(), 0);
     EXPECT_EQ(find<QSpinBox>(again, "edPaletteCount")->value(), 7);
+
+    find<QComboBox>(again, "cbSeriesScheme")->setCurrentText("Classic");
+    again.SaveToSettings();
+    page.LoadFromSettings(); // and saved again, as OK does it after any other change
+    page.SaveToSettings();
+    EXPECT_EQ(palette->currentText(), "Classic");
+    TXChart saved;
+    SvxChartSettings().ApplyProps(saved);
+    EXPECT_EQ(saved.palette.size(), 32);
 }

@@ -6,6 +6,7 @@
 #include "jxReport/NewReport.h"
 #include "jxReport/Publish.h"
 #include "jxReport/Registry.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
@@ -177,7 +178,7 @@ void TjxReport::Export()
         }
     zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
     dialog.setNameFilters(filters);
-    const QString site = QUrl::fromUserInput(param("site::url")).host(QUrl::FullyEncoded);
+    const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
     dialog.selectFile(zqUtils::CorrectFileName((site + u' ' + param("report::fullname")).trimmed()).replace(u' ', u'_'));
     dialog.CheckBox().setChecked(true);
     while (dialog.exec() == QDialog::Accepted) {

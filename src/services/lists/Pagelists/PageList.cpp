@@ -1,5 +1,6 @@
 #include "Pagelists/PageList.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "zqListMgr/ListMgr.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -84,6 +85,21 @@ void ListTable::store(platform::Transaction &transaction, int project, const Lis
     }
     for (const Known &gone : known)
         remove.bind("ID", gone.id).execute();
+}
+
+void ListTable::follow(platform::Transaction &transaction, int project, const QString &siteUrl) const
+{
+    const QString domain = zqScanUtils::GetSiteDomain(siteUrl);
+    QHash<int, QString> moved;
+    for (Query query = rowsOf(*this, transaction, project); !domain.isEmpty() && query.next();) {
+        if (const QString url = query.text(1); zqScanUtils::GetSiteDomain(url) != domain)
+            moved.insert(query.integer(0), platform::serverUrl(siteUrl) + zqScanUtils::GetSiteUrlAfterDomain(url));
+        else if (moved.isEmpty()) // the first page tells, as the others can be many
+            return;
+    }
+    Query update(transaction, QString("UPDATE %1 SET %2 = :PAGE WHERE ID = :ID").arg(name, value));
+    for (const auto &[id, url] : std::as_const(moved).asKeyValueRange())
+        update.bind("PAGE", url).bind("ID", id).execute();
 }
 
 static void addTable(IjxData &data, const QString &name, const ListedPages &pages, const std::atomic<bool> &cancelled = false)

@@ -199,8 +199,11 @@ TEST_F(Window, APausedScanGoesOnAfterClosing)
     EXPECT_EQ(rows("ScanTree").size(), 51);
     answer("Radovoz", QDialogButtonBox::Cancel);
     m_audit.close();
+    const QWidget &projects = m_audit.get<QWidget>("ProjectsTreeX");
+    EXPECT_FALSE(projects.isEnabled()); // as nothing would follow
     click("tbbAbort");
     ASSERT_TRUE(m_audit.waitUntilIdle());
+    EXPECT_TRUE(projects.isEnabled());
     EXPECT_EQ(label("lbStatus"), "Paused");
     answer("Radovoz", QDialogButtonBox::Yes);
     close();

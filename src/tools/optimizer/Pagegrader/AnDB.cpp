@@ -100,6 +100,12 @@ void TANDB::setList(bool local, const Pagelists::PageList &list)
     open(m_project);
 }
 
+void TANDB::followSite(const QString &siteUrl)
+{
+    Transaction transaction(m_database);
+    transaction.run([&] { pagesTable(false).follow(transaction, m_project, siteUrl); });
+}
+
 std::optional<TDensityAreas> TANDB::densityAreas(int engine)
 {
     Transaction transaction(m_database, Transaction::Read);

@@ -87,6 +87,7 @@ public:
     // The list, with the pages that aren't checked. Those that stay keep their keywords and settings.
     Pagelists::PageList list(bool local);
     void setList(bool local, const Pagelists::PageList &list);
+    void followSite(const QString &siteUrl); // to the server that it has moved to
 
     std::optional<TDensityAreas> densityAreas(int engine); // none: the engine's defaults
     void setDensityAreas(int engine, const std::optional<TDensityAreas> &areas);

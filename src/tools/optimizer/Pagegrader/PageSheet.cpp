@@ -80,6 +80,7 @@ void PageSheet::openProject(const QString &siteUrl)
     m_siteUrl = siteUrl.isEmpty() || siteUrl.contains("://") ? siteUrl : "http://" + siteUrl;
     if (QUrl(m_siteUrl).path().isEmpty() && !m_siteUrl.isEmpty())
         m_siteUrl += u'/';
+    m_data.followSite(m_siteUrl);
     readPathMode();
     m_page.reset();
     if (m_data.checkedPages(isLocal()).empty()) { // a site without a local copy begins with its web pages

@@ -54,6 +54,8 @@ TEST(PageData, KeepsKeywordsWhateverBecomesOfTheRoot)
     giveKeyword(data, false, 0, "tea");
     data.setList(false, {{{"https://www.a.test/"}, {"https://www.a.test/new"}}});
     EXPECT_EQ(pagesOf(data, false), QStringList({"https://www.a.test/|tea", "https://www.a.test/new|"}));
+    data.followSite("https://b.test/");
+    EXPECT_EQ(pagesOf(data, false), QStringList({"https://b.test/|tea", "https://b.test/new|"}));
 }
 
 TEST(PageData, StaysAsItWasWhenAListCannotBeStored)

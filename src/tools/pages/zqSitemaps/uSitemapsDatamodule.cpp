@@ -1,5 +1,5 @@
 #include "zqSitemaps/uSitemapsDatamodule.h"
-#include "platform/network/Urls.h"
+#include "Pagelists/PageList.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QHash>
 #include <QSet>
@@ -108,22 +108,9 @@ static int levelOf(const QString &url)
 
 void TSitemapDat::FollowSite(int site, const QString &siteUrl)
 {
-    const auto isElsewhere = [domain = zqScanUtils::GetSiteDomain(siteUrl)](const QString &url) {
-        return !domain.isEmpty() && zqScanUtils::GetSiteDomain(url) != domain;
-    };
+    const Pagelists::ListTable pages{"URLS", "GEN_URLS_ID", "SITEID", "URL", "CHECKED"};
     Transaction transaction(m_database);
-    transaction.run([&] {
-        if (Query first(transaction, "SELECT FIRST 1 URL FROM URLS WHERE SITEID = :SITE", site); !first.next() || !isElsewhere(first.text(0)))
-            return;
-        QHash<int, QString> moved;
-        for (Query pages(transaction, "SELECT ID, URL FROM URLS WHERE SITEID = :SITE", site); pages.next();) {
-            if (isElsewhere(pages.text(1)))
-                moved.insert(pages.integer(0), platform::serverUrl(siteUrl) + zqScanUtils::GetSiteUrlAfterDomain(pages.text(1)));
-        }
-        Query move(transaction, "UPDATE URLS SET URL = ? WHERE ID = ?");
-        for (const auto &[id, url] : std::as_const(moved).asKeyValueRange())
-            move.bind(0, url).bind(1, id).execute();
-    });
+    transaction.run([&] { pages.follow(transaction, site, siteUrl); });
 }
 
 void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)

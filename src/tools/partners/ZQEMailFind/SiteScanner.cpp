@@ -1,5 +1,6 @@
 #include "ZQEMailFind/SiteScanner.h"
 #include "JXSEJobCmn/KBWork.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -30,7 +31,7 @@ QUrl withScheme(const QString &site)
 
 QString domainOf(const QString &url)
 {
-    const QString host = withScheme(url).host(QUrl::EncodeUnicode);
+    const QString host = platform::readableHost(withScheme(url).host());
     return host.startsWith(u"www.") && host.size() > 7 ? host.sliced(4) : host;
 }
 
@@ -88,7 +89,7 @@ QStringList FindEMails(const QString &page)
 {
     // Never a piece of a longer name, which would be somebody else's address, nor the user of a web address.
     static const QRegularExpression address(
-        uR"((?<![\w.+/\p{Latin}-])((?:[\w.+-]|(?<=\w)'(?=\w)){1,64}+)@((?:[\w-]{1,63}+\.){1,8})([\w-]++)(?!\p{Latin}))"_s);
+        uR"((?<![\w.+/\p{Latin}-])((?:[\w.+-]|(?<=\w)'(?=\w)){1,64}+)@((?:[\w\p{Latin}-]{1,63}+\.){1,8})([\w-]++)(?!\p{Latin}))"_s);
     static const QRegularExpression topLevel(QRegularExpression::anchoredPattern(u"(?!(?:%1)$)(?:[a-z]{2,}|xn--.+)"_s.arg(fileTypes)), anyCase);
     static const QRegularExpression escape(uR"(%[0-9A-Fa-f]{2}|\\u[0-9A-Fa-f]{4}|\\[nrt]|\.{2,})"_s);
     const QString text = zqUTF::HTMLDecode(page).replace(u"%40"_s, u"@"_s).replace(u"%2B"_s, u"+"_s, Qt::CaseInsensitive).replace(escape, u" "_s);
@@ -96,7 +97,7 @@ QStringList FindEMails(const QString &page)
     for (const QRegularExpressionMatch &found : address.globalMatch(text)) {
         const QString name = found.captured(1);
         if (found.captured(3).contains(topLevel) && !name.startsWith(u'.') && !name.endsWith(u'.'))
-            addresses += name + u'@' + (found.captured(2) + found.captured(3)).toLower();
+            addresses += name + u'@' + platform::readableHost(QString(found.captured(2) + found.captured(3)));
     }
     return addresses;
 }

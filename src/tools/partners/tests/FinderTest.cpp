@@ -52,6 +52,7 @@ TEST(Addresses, AreCutOutOfPages)
         {"pictures and packages", "logo@2x.png /npm/lib@3.6.0 lib@1.2.min.js", ""},
         {"a log-in", "https://key@errors.test/1", ""},
         {"no piece of a name", "müller@shop.test ann@shop.teßt", ""},
+        {"umlauts in the domain", "Schreib an info@bäckerei.test oder ann@xn--mller-kva.test!", "info@bäckerei.test ann@müller.test"},
         {"beside another script", "邮箱ann@shop.test联系", "ann@shop.test"},
     };
     for (const auto &c : cases)

@@ -308,7 +308,9 @@ private:
     void printText()
     {
         const auto forget = qScopeGuard([this] { zqHtmlPreview::ForgetPrintChoices(printer()); });
-        if (QPrintDialog(&printer(), QApplication::activeModalWidget()).exec() == QDialog::Accepted)
+        QPrintDialog dialog(&printer(), QApplication::activeModalWidget());
+        zqHtmlPreview::ProposePdf(dialog);
+        if (dialog.exec() == QDialog::Accepted)
             zqHtmlPreview::PrintWhole(printer(), [this] { print(*m_text, printer()); });
     }
 

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uSiteImport.h"
 #include "Coreforms/DSAMsg.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
@@ -55,7 +56,7 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});
         else
-            result.refused.append({url.isEmpty() ? line.trimmed() : url, reasonFor(check)});
+            result.refused.append({url.isEmpty() ? line.trimmed() : platform::readableUrl(url), reasonFor(check)});
     }
     result.imported = int(sites.size());
     if (!sites.isEmpty())

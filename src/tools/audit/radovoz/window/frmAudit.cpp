@@ -86,6 +86,7 @@ private:
     void leave(bool save, std::function<void(bool hasLeft)> done);
     bool mayChangeProject();
 
+    QWidget *m_projects = nullptr;
     QTabWidget *m_tabs = nullptr;
     QStackedWidget *m_views = nullptr;
     QWidget *m_startSheet = nullptr;
@@ -132,8 +133,9 @@ void TAuditForm::StartUp()
         return m_reports && !m_reports->ShownReport().isEmpty() ? OpenReport(m_reports->ShownReport()) : nullptr;
     });
     connect(m_tabs, &QTabWidget::currentChanged, this, &TAuditForm::showTab);
-    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
-            [this](int, bool &allow) { allow = mayChangeProject(); });
+    const auto projects = named("ProjectsTreeX", new zqVaxoCtrls::TProjectsBox(*this));
+    m_projects = projects;
+    connect(projects, &zqVaxoCtrls::TProjectsBox::OnChangingProject, this, [this](int, bool &allow) { allow = mayChangeProject(); });
     m_updater.callOnTimeout(this, &TAuditForm::showProgress);
     m_updater.setInterval(200);
     openProject();
@@ -315,6 +317,7 @@ void TAuditForm::showState()
     m_views->setCurrentWidget(scanning ? m_scanSheet.get() : m_hasPages ? m_results.get() : m_startSheet);
     m_pause->setEnabled(scanning);
     m_pause->setVisible(scanning);
+    m_projects->setEnabled(!scanning);
     m_run->setVisible(!scanning);
     m_scanBad->setVisible(m_hasPages && !scanning);
     for (QWidget *control : std::initializer_list<QWidget *>{m_run, m_options, m_localScan, m_homePageEdit})
