@@ -8,6 +8,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QTemporaryDir>
+#include <QTest>
 #include <gmock/gmock.h>
 
 using namespace jxEMail;
@@ -273,10 +274,15 @@ TEST(Mail, OpensInTheUsersMailProgram)
     EXPECT_THAT(got, HasSubstr("a%5Fs%20b%5F%20c.csv"));
     EXPECT_THAT(got, Not(HasSubstr(folder.path().toStdString()))) << "the program gets a copy";
 
-    qputenv("MAILER", "false");
+    const QString starter = folder.filePath("xdg-email"); // the real one may take longer than Send() waits
+    platform::writeFile(starter, "#!/bin/sh\nexit 4\n");
+    QFile::setPermissions(starter, QFile::ReadOwner | QFile::ExeOwner);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", QFile::encodeName(folder.path()) + ':' + path);
     EXPECT_THROW(mail->Send(), EEMailMapiException);
     QFile::remove(file);
     EXPECT_THROW(mail->Send(), EEMailMapiException);
+    qputenv("PATH", path);
     EXPECT_EQ(QDir(copies.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1) << "what wasn't sent leaves no copy";
     qunsetenv("MAILER");
     qputenv("TMPDIR", temporary);
