@@ -179,6 +179,26 @@ TEST_F(RobotsEditor, TakesAFileThatIsThere)
     EXPECT_TRUE(text().endsWith("Bingbot\nDisallow:\n\n")) << text();
 }
 
+TEST_F(RobotsEditor, LeavesAnImportedFileInTheUsersForm)
+{
+    const QString file = m_folder.filePath("robots.txt");
+    const auto offersToSave = [&] { // the next day
+        m_frame.Init();
+        return control<QAbstractButton>("btnSave").isEnabled();
+    };
+    platform::writeFile(file, "# Ours\nuser-agent: *\nDisallow: /shop/ # closed\nSitemap: http://a.test/s.xml\n");
+    answer(QMessageBox::Yes, "There is already a file called 'robots.txt'");
+    open();
+    EXPECT_TRUE(m_answered);
+    EXPECT_FALSE(offersToSave());
+    check("admin", true);
+    EXPECT_TRUE(offersToSave());
+    check("admin", false);
+    EXPECT_FALSE(offersToSave());
+    QFile::remove(file);
+    EXPECT_TRUE(offersToSave());
+}
+
 TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
 {
     open();
@@ -219,6 +239,20 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     offered = "http://a.test/sitemap_index.xml.gz";
     EXPECT_EQ(add(QDialog::Accepted), offered);
     EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));
+}
+
+TEST_F(RobotsEditor, MovesSitemapsWithTheirSite)
+{
+    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: *\nDisallow:\n\nSitemap: http://a.test/s.xml\nSitemap: http://a.test.uk/s.xml\n");
+    answer(QMessageBox::Yes, "");
+    open();
+    EXPECT_TRUE(m_answered);
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(control<QAbstractButton>("btnSave").isEnabled());
+    m_frame.SiteUrl = "https://b.test/";
+    m_frame.Init();
+    EXPECT_TRUE(text().endsWith("\nSitemap: https://b.test/s.xml\nSitemap: http://a.test.uk/s.xml\n")) << text().toStdString();
+    EXPECT_TRUE(control<QAbstractButton>("btnSave").isEnabled()) << "the file still names the old address";
 }
 
 TEST_F(RobotsEditor, ListsTheChosenSpiders)

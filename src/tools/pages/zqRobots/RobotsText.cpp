@@ -2,6 +2,7 @@
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
@@ -268,7 +269,17 @@ bool IsSaved(const TRoboDat &data, const QString &text)
 {
     quint32 state = ~0u;
     zqUtils::CalcCRC32(savedAs(text), state);
-    return int(~state) == data.params.crc32;
+    if (int(~state) == data.params.crc32)
+        return true;
+    const QFileInfo file(robotsFile(data));
+    if (!platform::responds(data.params.root) || !file.isFile() || !file.isReadable())
+        return false;
+    Importer written(data); // in the user's own form it may say the same
+    written.params.includeSitemaps = false;
+    written.read(LoadRobotsTxt(data));
+    const auto sitemaps = [](const SiteParams &params) { return params.includeSitemaps ? params.sitemaps : QString(); };
+    return std::ranges::is_permutation(written.rules, data.Rules()) && written.params.others == data.params.others
+        && sitemaps(written.params) == sitemaps(data.params);
 }
 
 void SaveRobotsTxt(TRoboDat &data, const QString &text)

@@ -64,6 +64,7 @@ private:
     void chooseRoot();
     void chooseSpiders();
     void addSitemaps();
+    void followSite();
     QString declined() const;
     bool isDeclined() const;
     bool isBehind() const;
