@@ -42,6 +42,7 @@
 
 namespace Headedit {
 
+using namespace std::chrono_literals;
 using namespace zqStSkinCtrls;
 using zqSourceEdit::FindDialog;
 

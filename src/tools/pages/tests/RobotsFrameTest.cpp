@@ -1,7 +1,7 @@
 // The robots.txt editor, used as a person does.
 #include "SilentShare.h"
 #include "WebServer.h"
-#include "core/Log.h"
+#include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
