@@ -5,6 +5,7 @@
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUTF/WindowsUTF.h"
 #include "zqUTF/utfImpl.h"
 #include <QBuffer>
@@ -233,4 +234,29 @@ TEST_F(Encodings, DefaultAndStatistics)
     encoding.SetUsesStatUnicode(true);
     encoding.HtmlPageToUnicode(undeclared);
     EXPECT_EQ(encoding.GetCodePage(), 65001);
+}
+
+TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
+{
+    const struct { const char *locale; quint16 codePage; QString text; } cases[] = {
+        {"pl_PL", 1250, u"buty męskie\nżółte buty\nświeże kwiaty\nkąpiel"_s},
+        {"pl_PL", 1251, u"Фраза;Keyword\nремонт iPhone 15;120\nстоматология;http://shop.test/"_s},
+        {"pl_PL", 932, u"日本茶\n煎茶　通販\nほうじ茶\nＡＢＣ コーヒー"_s},
+        {"pl_PL", 1255, u"מלון בטבריה\nחדרים\nhotel Tiberias"_s},
+        {"pl_PL", 1253, u"ξενοδοχείο αθήνα"_s},
+        {"cs_CZ", 1250, u"příští šaty\nžluťoučký kůň"_s},
+        {"fr_FR", 1252, u"l’hôtel d’été\nœuvre – créée\nélève"_s},
+        {"en_US", 1252, u"Zürich\ncafé"_s},
+        {"tr_TR", 1254, u"ağaç\nşapka"_s},
+        {"ja_JP", 932, u"Tシャツ"_s},
+        {"ru_RU", 1251, u"купить iPhoneы"_s},
+        {"ru_RU", 1252, u"Zürich\ncafé"_s},
+        {"ar_EG", 1256, u"فندق دبي\nشقق للايجار"_s},
+        {"zh_CN", 936, u"绿茶\n红茶 北京"_s},
+    };
+    for (const auto &c : cases) {
+        QLocale::setDefault(QLocale(QLatin1StringView(c.locale)));
+        EXPECT_EQ(TextOfFile(UnicodeToString(c.text, c.codePage)), c.text) << c.locale << ' ' << c.codePage;
+    }
+    QLocale::setDefault(QLocale::c());
 }

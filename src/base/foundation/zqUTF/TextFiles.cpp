@@ -2,18 +2,84 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/Converting.h"
+#include <QLocale>
 #include <QStringDecoder>
 
 namespace zqUTF {
 
+struct Alphabet
+{
+    quint16 codePage; // of Windows
+    QLocale::Script name;
+    QList<QChar::Script> scripts;
+    bool isKnownAbroad = false; // by areWords()
+};
+
+// Read in another character set than its own, a text has Latin letters or capitals in the midst of words.
+static bool areWords(const QString &text, const QList<QChar::Script> &scripts, int atLeast)
+{
+    const auto isOwn = [&](QChar c) { return c.isLetter() && scripts.contains(c.script()); };
+    const QStringView wordEnds = u"םןץףך"; // of Hebrew
+    int letters = 0, odd = 0;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        const QChar c = text[i], before = i ? text[i - 1] : QChar(u' ');
+        if (c == QChar::ReplacementCharacter || c.category() == QChar::Other_PrivateUse)
+            return false;
+        letters += isOwn(c);
+        odd += before.isLetter() && c.isLetter()
+            && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
+    }
+    return letters > atLeast * odd;
+}
+
+// Of Windows in this computer's language, if that has Latin letters.
+static quint16 latinCodePage()
+{
+    static const std::pair<quint16, QList<QLocale::Language>> others[] = {
+        {1250, {QLocale::Polish, QLocale::Czech, QLocale::Slovak, QLocale::Hungarian, QLocale::Slovenian, QLocale::Croatian, QLocale::Bosnian,
+                QLocale::Serbian, QLocale::Romanian, QLocale::Albanian}},
+        {1254, {QLocale::Turkish, QLocale::Azerbaijani}},
+        {1257, {QLocale::Estonian, QLocale::Latvian, QLocale::Lithuanian}},
+        {1258, {QLocale::Vietnamese}}};
+    for (const auto &[codePage, languages] : others) {
+        if (languages.contains(QLocale().language()))
+            return codePage;
+    }
+    return 1252;
+}
+
+// Of a text that is no UTF-8, as spreadsheets on Windows still write it. Clients abroad send theirs.
+static quint16 guessCodePage(const QByteArray &content)
+{
+    static const Alphabet alphabets[] = {
+        {932, QLocale::JapaneseScript, {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Common}, true},
+        {1255, QLocale::HebrewScript, {QChar::Script_Hebrew}, true},
+        {1251, QLocale::CyrillicScript, {QChar::Script_Cyrillic}, true},
+        {1253, QLocale::GreekScript, {QChar::Script_Greek}, true},
+        {1256, QLocale::ArabicScript, {QChar::Script_Arabic}},
+        {874, QLocale::ThaiScript, {QChar::Script_Thai}},
+        {936, QLocale::SimplifiedHanScript, {QChar::Script_Han}},
+        {950, QLocale::TraditionalHanScript, {QChar::Script_Han}},
+        {949, QLocale::KoreanScript, {QChar::Script_Hangul, QChar::Script_Han}}};
+    const auto own = std::ranges::find(alphabets, QLocale().script(), &Alphabet::name);
+    if (own != std::end(alphabets) && areWords(StringToUnicode(content, own->codePage), own->scripts, 1))
+        return own->codePage;
+    const auto count = [&](quint8 from, quint8 to) { return std::ranges::count_if(content, [=](char c) { return quint8(c) >= from && quint8(c) <= to; }); };
+    const bool maybeJapanese = count(0x81, 0x9F) * 4 > count(0x80, 0xFF); // elsewhere these are signs
+    for (const Alphabet &each : alphabets) {
+        if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, 10))
+            return each.codePage;
+    }
+    return latinCodePage();
+}
+
 QString TextOfFile(const QByteArray &content)
 {
-    constexpr quint16 western = 1252;
     QStringDecoder decode(QStringConverter::encodingForData(content).value_or(QStringConverter::Utf8), QStringConverter::Flag::Stateless);
     const QString text = decode(content);
     if (text.contains(QChar::Null)) // as all workbooks and documents have it
         throw Exception(tr("This is no text file. Open it in the program that it comes from, and save it there as CSV or text."));
-    return decode.hasError() ? StringToUnicode(content, western) : text;
+    return decode.hasError() ? StringToUnicode(content, guessCodePage(content)) : text;
 }
 
 } // namespace zqUTF

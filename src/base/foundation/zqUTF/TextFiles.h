@@ -4,7 +4,8 @@
 
 namespace zqUTF {
 
-// Reads it in the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
+// Reads it in the encoding that its first bytes name, else UTF-8. What is no UTF-8 comes from Windows, in this computer's language or in
+// Russian, Japanese, Hebrew or Greek.
 // Throws when it is no text, but a workbook, say.
 QString TextOfFile(const QByteArray &content);
 

@@ -110,6 +110,20 @@ QStringList GetWordList(const QString &text)
     return list;
 }
 
+QString JoinWords(const QStringList &words)
+{
+    const auto needsNoBlank = [](QChar c) {
+        return (c >= u'\u3040' && c <= u'\u30FF') || c.script() == QChar::Script_Han || c.script() == QChar::Script_Thai;
+    };
+    QString text;
+    for (const QString &word : words) {
+        if (!text.isEmpty() && !(needsNoBlank(text.back()) && needsNoBlank(word.front())))
+            text += u' ';
+        text += word;
+    }
+    return text;
+}
+
 int GetWordCnt(const QString &text)
 {
     return int(split(text).size());

@@ -10,6 +10,7 @@ namespace zqwtool {
 QString PrepareText(const QString &text); // references decoded, one spelling for each letter, single blanks
 
 QStringList GetWordList(const QString &text); // as written, in their order
+QString JoinWords(const QStringList &words); // with blanks, but not in Chinese, Japanese and Thai
 int GetWordCnt(const QString &text);
 
 int WordCount(const QString &phrase, const QString &text);

@@ -87,7 +87,8 @@ Ref<IIdStore> getSesPlug(int toolId)
 
 QString NameOfEngine(IIdStore &engines, int id)
 {
-    return engines.IsChild(id) ? engines.GetChild(id)->GetValue(0).toString() : tr("Search engine %1").arg(std::abs(id));
+    const QString name = engines.GetChild(id)->GetValue(0).toString();
+    return name.isEmpty() ? tr("Search engine %1").arg(std::abs(id)) : name;
 }
 
 const QList<QIcon> &getSesImages()

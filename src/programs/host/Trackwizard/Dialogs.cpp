@@ -140,6 +140,7 @@ public:
         setWindowTitle(tr("Pomvia Settings"));
         QLabel *address = named("lbURL", text({}, "bold"));
         address->setTextFormat(Qt::PlainText);
+        address->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // what is pasted by mistake would make the window wider than the screen
         connect(m_location, &QLineEdit::textChanged, this, [this, address] { address->setText(GetLocation().url); });
         m_location->setText(location);
         QPushButton *reset = hinted(tr("The default path is /sorvane.js"), zqStSkinCtrls::button(tr("Reset to Default Path"), [this] { m_location->setText("/"); }));

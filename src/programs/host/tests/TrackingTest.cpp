@@ -240,6 +240,8 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         click(wizard, "btnURLMasks");
         EXPECT_EQ(rows("SELECT RULE, MASK FROM URLMASKS ORDER BY POS"), "1|www.tea.test/*;-1|tea.test/admin/*;1|tea.test/*;1|*.tea.test/*");
         inDialog("Pomvia Settings", [&](QDialog &dialog) {
+            type(dialog, "edLocation", QString(500, 'x'));
+            EXPECT_LT(dialog.minimumSizeHint().width(), 800);
             type(dialog, "edLocation", "js/Sorvane.js");
             shoot(dialog, "tracking-location");
             press(dialog, QDialogButtonBox::Ok);

@@ -158,12 +158,19 @@ bool TjxEMail::ShowDialog(const Attachments &attachments)
         return false;
     if (m_params->GetValue("email::JXReport").isNull())
         m_params->SetValue("email::JXReport", true);
-    TjxEMailStorage storage(m_params->GetValue("email::callerplugin").toString(), m_params->GetValue("email::projectid").toInt());
+    const QString plugin = m_params->GetValue("email::callerplugin").toString(), subject = m_params->GetValue("email::subject").toString();
+    const int project = std::max(0, m_params->GetValue("email::projectid").toInt());
+    TjxEMailStorage storage(plugin, project);
     const auto fields = newBag();
     storage.LoadFields(*fields);
+    // Each report has a text of its own, which goes with its subject.
+    const QString texts = QStringLiteral("LastTexts") + plugin;
+    if (!subject.isEmpty() && subject != fields->GetValue("emailstorage::Subject").toString())
+        fields->SetValue("emailstorage::Body", zqVaxoUtils::TZQStorage().ReadVariant(project, texts, subject));
     if (!EditMail(*m_params, m_attachments, *fields, attachments))
         return false;
     storage.SaveFields(*fields);
+    zqVaxoUtils::TZQStorage().WriteVariant(project, texts, fields->GetValue("emailstorage::Subject").toString(), fields->GetValue("emailstorage::Body"));
     return m_isAsked = true;
 }
 

@@ -265,8 +265,7 @@ void TfrmSendEMail::load()
     offer(m_cc, SplitCommaText(remembered("CC").toString()), firstOf({param("cc"), remembered("LastCC")}));
     offer(m_subject, SplitCommaText(remembered("SubjectList").toString()),
           firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject")}));
-    const bool isSameReport = m_subject->currentText() == remembered("Subject").toString(); // else the text was for others
-    m_body->setPlainText(firstOf({param("body"), isSameReport ? remembered("Body") : QVariant(), remembered("DefaultBody")}));
+    m_body->setPlainText(firstOf({param("body"), remembered("Body"), remembered("DefaultBody")}));
 }
 
 void TfrmSendEMail::loadAccounts()

@@ -162,12 +162,24 @@ TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
         form->findChild<QAbstractButton *>("btnSend")->click();
     }));
     EXPECT_EQ(second->GetParams()->GetValue("email::toname"), "");
-    const auto other = mail();
-    other->GetParams()->SetValue("email::subject", "Rankings");
-    EXPECT_FALSE(show(other, [&](QDialog *form) {
-        EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "") << "what was typed for another report";
-        form->reject();
-    }));
+    const auto textOf = [&](const char *subject, const char *next) {
+        QString text;
+        const auto report = mail();
+        report->GetParams()->SetValue("email::subject", subject);
+        EXPECT_TRUE(show(report, [&](QDialog *form) {
+            waitUntilRendered(form);
+            const auto body = form->findChild<QPlainTextEdit *>("memBody");
+            text = body->toPlainText();
+            body->setPlainText(next);
+            form->findChild<QAbstractButton *>("btnSend")->click();
+        }));
+        return text;
+    };
+    EXPECT_EQ(textOf("Rankings", "Well done"), "") << "what was typed for another report";
+    EXPECT_EQ(textOf("For you", "Hush"), "Don't tell Bob");
+    EXPECT_EQ(textOf("Rankings", ""), "Well done");
+    EXPECT_EQ(textOf("For you", ""), "Hush");
+    EXPECT_EQ(textOf("Rankings", ""), "") << "it was deleted";
 }
 
 TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)

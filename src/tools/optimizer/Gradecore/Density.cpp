@@ -68,7 +68,7 @@ public:
             const int quantity = std::exchange(quantities[size_t(m_numbers[place])], 0);
             const double density = 100.0 * quantity / double(m_numbers.size());
             if (quantity && density >= minDensity)
-                list.push_back({m_words.mid(qsizetype(place), m_length).join(u' '), quantity, density});
+                list.push_back({zqwtool::JoinWords(m_words.mid(qsizetype(place), m_length)), quantity, density});
         }
         std::ranges::stable_sort(list, std::greater(), &TDensityResult::Quantity);
         return list;

@@ -54,7 +54,7 @@ QString SuperColorKW(const QStringList &words, const QList<QStringList> &keyword
     for (qsizetype from = 0, to = 0; from < words.size(); from = to) {
         while (to < words.size() && owners[to] == owners[from])
             ++to;
-        const QString piece = BreakableText(words.sliced(from, to - from).join(u' '));
+        const QString piece = BreakableText(zqwtool::JoinWords(words.sliced(from, to - from)));
         pieces += owners[from] < 0 ? piece : marked(piece, owners[from]);
     }
     return pieces.join(u' ');

@@ -57,6 +57,15 @@ TEST_F(WordReports, SetsTwoPagesPhrasesSideBySide)
                                   "B. Body\nOne word\nNone found.\nTwo words\nNone found.\n"));
 }
 
+TEST_F(WordReports, WritesPhrasesAsTheirLanguageDoes)
+{
+    serve("/green-tea.HTML", "<meta charset=utf-8><title>日本茶 ABC コーヒー豆</title>");
+    serve("/other", "<title>x</title>");
+    const std::string report = rows(density({.Areas = 1 << daTitle, .Lengths = 0b1110}, "/other"));
+    for (const char *phrase : {"日本|", "茶 abc|", "日本茶|", "abc コーヒー豆|"})
+        EXPECT_THAT(report, HasSubstr(phrase));
+}
+
 TEST_F(WordReports, ShowsThePageAloneBesideADeadCompetitor)
 {
     serve("/green-tea.HTML", "<title>Tea</title>");

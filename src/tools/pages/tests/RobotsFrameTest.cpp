@@ -191,6 +191,26 @@ TEST_F(RobotsEditor, TakesAFileThatIsThere)
     EXPECT_TRUE(text().endsWith("Bingbot\nDisallow:\n\n")) << text();
 }
 
+TEST_F(RobotsEditor, LeavesAnImportedFileInTheUsersForm)
+{
+    const QString file = m_folder.filePath("robots.txt");
+    const auto offersToSave = [&] { // the next day
+        m_frame.Init();
+        return control<QAbstractButton>("btnSave").isEnabled();
+    };
+    platform::writeFile(file, "# Ours\nuser-agent: *\nDisallow: /shop/ # closed\nSitemap: http://a.test/s.xml\n");
+    answer(QMessageBox::Yes, "There is already a file called 'robots.txt'");
+    open();
+    EXPECT_TRUE(m_answered);
+    EXPECT_FALSE(offersToSave());
+    check("admin", true);
+    EXPECT_TRUE(offersToSave());
+    check("admin", false);
+    EXPECT_FALSE(offersToSave());
+    QFile::remove(file);
+    EXPECT_TRUE(offersToSave());
+}
+
 TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
 {
     open();

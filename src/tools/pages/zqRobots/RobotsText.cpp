@@ -268,7 +268,17 @@ bool IsSaved(const TRoboDat &data, const QString &text)
 {
     quint32 state = ~0u;
     zqUtils::CalcCRC32(savedAs(text), state);
-    return int(~state) == data.params.crc32;
+    if (int(~state) == data.params.crc32)
+        return true;
+    const QFileInfo file(robotsFile(data));
+    if (!file.isFile() || !file.isReadable())
+        return false;
+    Importer written(data); // in the user's own form it may say the same
+    written.params.includeSitemaps = false;
+    written.read(LoadRobotsTxt(data));
+    const auto sitemaps = [](const SiteParams &params) { return params.includeSitemaps ? params.sitemaps : QString(); };
+    return std::ranges::is_permutation(written.rules, data.Rules()) && written.params.others == data.params.others
+        && sitemaps(written.params) == sitemaps(data.params);
 }
 
 void SaveRobotsTxt(TRoboDat &data, const QString &text)

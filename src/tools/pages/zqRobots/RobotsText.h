@@ -29,7 +29,7 @@ bool IsUnseen(const TRoboDat &data); // not the one that was last seen or saved
 // Whether to import that one; from then on it is seen. Else empty.
 [[nodiscard]] QString ChangedOutside(TRoboDat &data);
 QString LoadRobotsTxt(const TRoboDat &data);
-bool IsSaved(const TRoboDat &data, const QString &text); // as the file that was last seen or saved
+bool IsSaved(const TRoboDat &data, const QString &text); // the file says the same
 void SaveRobotsTxt(TRoboDat &data, const QString &text);
 
 QString WebAddress(const QString &typed); // of the robots.txt that the user means

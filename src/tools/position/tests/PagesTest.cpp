@@ -184,6 +184,15 @@ TEST(Pages, ShowWhatWithdrawnEnginesHaveFound)
     EXPECT_EQ(tool.rows(), QStringList({"Search engine 999999 green tea|3<0"}));
     EXPECT_TRUE(tool.control("pnWithdrawn").isVisible());
     EXPECT_EQ(buttonText(tool), "Configure") << "nobody can be asked";
+    TProfileDocument document = shop.store.ProfileLoad();
+    QList<int> places;
+    for (const char *place : {"Oslo", "Bergen"})
+        places += document.PutLocation({.Engine = withdrawn, .Text = place});
+    const int id = document.PutProfile(repMySite, {.Name = "Places", .Engines = places});
+    QStringList names;
+    for (const TEngine &engine : Select(document, repMySite, id).Engines)
+        names += engine.Name;
+    EXPECT_EQ(names, QStringList({"Search engine 999999 (Oslo)", "Search engine 999999 (Bergen)"}));
 
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {withdrawn, TeaShop::Alpha}; });
     tool.waitUntilIdle();
