@@ -22,8 +22,10 @@ fi
 # Large pages of memory, where the kernel has them, save the compiler a fifth of its work.
 export GLIBC_TUNABLES=glibc.malloc.hugetlb=1
 [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
+quiet=--quiet
+[ ! -t 1 ] || quiet= # minutes without a word would look like a hang
 # A new Q_OBJECT needs its moc rule: configure again before giving up.
-# shellcheck disable=SC2046 # minutes without a word would look like a hang
-ninja -C build $([ -t 1 ] || echo --quiet) "$target" || { cmake build && ninja -C build "$target"; }
+# shellcheck disable=SC2086
+ninja -C build $quiet "$target" || { cmake build && ninja -C build "$target"; }
 # A plug-in or help page of another commit would still be found.
 ninja -C build -t cleandead > /dev/null

@@ -16,7 +16,7 @@ struct Alphabet
 };
 
 // Read in another character set than its own, a text has Latin letters or capitals in the midst of words.
-static bool areWords(const QString &text, const QList<QChar::Script> &scripts, int atLeast)
+static bool areWords(const QString &text, const QList<QChar::Script> &scripts, bool isAbroad)
 {
     const auto isOwn = [&](QChar c) { return c.isLetter() && scripts.contains(c.script()); };
     const QStringView wordEnds = u"םןץףך"; // of Hebrew
@@ -25,11 +25,11 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, i
         const QChar c = text[i], before = i ? text[i - 1] : QChar(u' ');
         if (c == QChar::ReplacementCharacter || c.category() == QChar::Other_PrivateUse)
             return false;
-        letters += isOwn(c);
+        letters += isOwn(c) && (!isAbroad || isOwn(before)); // an "à" or "€" that stands alone would be one there
         odd += before.isLetter() && c.isLetter()
             && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
     }
-    return letters > atLeast * odd;
+    return letters > (isAbroad ? 10 : 1) * odd;
 }
 
 // Of Windows in this computer's language, if that has Latin letters.
@@ -62,12 +62,12 @@ static quint16 guessCodePage(const QByteArray &content)
         {950, QLocale::TraditionalHanScript, {QChar::Script_Han}},
         {949, QLocale::KoreanScript, {QChar::Script_Hangul, QChar::Script_Han}}};
     const auto own = std::ranges::find(alphabets, QLocale().script(), &Alphabet::name);
-    if (own != std::end(alphabets) && areWords(StringToUnicode(content, own->codePage), own->scripts, 1))
+    if (own != std::end(alphabets) && areWords(StringToUnicode(content, own->codePage), own->scripts, false))
         return own->codePage;
     const auto count = [&](quint8 from, quint8 to) { return std::ranges::count_if(content, [=](char c) { return quint8(c) >= from && quint8(c) <= to; }); };
     const bool maybeJapanese = count(0x81, 0x9F) * 4 > count(0x80, 0xFF); // elsewhere these are signs
     for (const Alphabet &each : alphabets) {
-        if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, 10))
+        if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
             return each.codePage;
     }
     return latinCodePage();

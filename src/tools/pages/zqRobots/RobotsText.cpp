@@ -2,6 +2,7 @@
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
@@ -271,7 +272,7 @@ bool IsSaved(const TRoboDat &data, const QString &text)
     if (int(~state) == data.params.crc32)
         return true;
     const QFileInfo file(robotsFile(data));
-    if (!file.isFile() || !file.isReadable())
+    if (!platform::responds(data.params.root) || !file.isFile() || !file.isReadable())
         return false;
     Importer written(data); // in the user's own form it may say the same
     written.params.includeSitemaps = false;
