@@ -1,4 +1,5 @@
 // The robots.txt editor, used as a person does.
+#include "Pagelists/PageList.h"
 #include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
@@ -8,6 +9,7 @@
 #include "zqRobots/uRobotsFrame.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QApplication>
@@ -116,6 +118,8 @@ TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
     control<QLineEdit>("edRoot").setText("/mnt/site");
     QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
     EXPECT_TRUE(core::LogManager()->Text().contains("/mnt/site doesn't answer."));
+    zqVaxoUtils::TZQStorage().WriteVariant(72, "KERNEL/Pomvia", "HomePage", "/mnt/site");
+    EXPECT_EQ(Pagelists::HomeFolder(72), "");
 }
 
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
