@@ -1,5 +1,7 @@
 // The robots.txt editor, used as a person does.
+#include "SilentShare.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
@@ -104,6 +106,16 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     check("admin", true);
     control<QAbstractButton>("btnSave").click(); // asks nothing
     EXPECT_FALSE(m_frame.Dirty());
+}
+
+TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    control<QLineEdit>("edRoot").setText("/mnt/site");
+    QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
+    EXPECT_TRUE(core::LogManager()->Text().contains("/mnt/site doesn't answer."));
 }
 
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
