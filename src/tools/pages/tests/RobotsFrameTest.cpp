@@ -257,6 +257,20 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));
 }
 
+TEST_F(RobotsEditor, MovesSitemapsWithTheirSite)
+{
+    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: *\nDisallow:\n\nSitemap: http://a.test/s.xml\nSitemap: http://a.test.uk/s.xml\n");
+    answer(QMessageBox::Yes, "");
+    open();
+    EXPECT_TRUE(m_answered);
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(control<QAbstractButton>("btnSave").isEnabled());
+    m_frame.SiteUrl = "https://b.test/";
+    m_frame.Init();
+    EXPECT_TRUE(text().endsWith("\nSitemap: https://b.test/s.xml\nSitemap: http://a.test.uk/s.xml\n")) << text().toStdString();
+    EXPECT_TRUE(control<QAbstractButton>("btnSave").isEnabled()) << "the file still names the old address";
+}
+
 TEST_F(RobotsEditor, ListsTheChosenSpiders)
 {
     const auto choose = [this](QDialog::DialogCode code) {

@@ -158,6 +158,7 @@ void TFrameRobots::Init()
         if (!m_data)
             m_data.emplace();
         m_data->Select(SiteId);
+        followSite();
     } catch (const Exception &error) {
         setEnabled(false);
         return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
@@ -172,6 +173,20 @@ void TFrameRobots::Init()
     m_tree->ShowFiles(m_data->params.showFiles);
     fillSpiders();
     RefreshShellTree();
+}
+
+// Sitemaps at the site's own server move with it. Those elsewhere are the user's business.
+void TFrameRobots::followSite()
+{
+    const QString key = QStringLiteral("Server%1").arg(SiteId), server = platform::serverUrl(SiteUrl) + u'/';
+    const QString left = core::readValues(placement).value(key).toString();
+    if (left == server)
+        return;
+    if (QString &sitemaps = m_data->params.sitemaps; !left.isEmpty() && !sitemaps.isEmpty()) {
+        sitemaps = QString(u'\n' + sitemaps).replace(u'\n' + left, u'\n' + server, Qt::CaseInsensitive).sliced(1);
+        m_data->Save();
+    }
+    core::writeValues(placement, {{key, server}});
 }
 
 void TFrameRobots::RefreshShellTree()

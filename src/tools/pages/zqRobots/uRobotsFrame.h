@@ -65,6 +65,7 @@ private:
     void offerImport();
     void chooseSpiders();
     void addSitemaps();
+    void followSite();
     QString declined() const;
     bool isDeclined() const;
     bool isBehind() const;
