@@ -1,4 +1,5 @@
 #include "platform/system/Responds.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include <QFile>
 #include <QHash>
@@ -24,6 +25,10 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     static auto &open = *new QHash<QString, std::shared_ptr<Question>>; // a thread may outlive the program's last function
     std::unique_lock lock(guard);
     std::shared_ptr<Question> question = open.value(path);
+    for (const auto &[folder, asked] : std::as_const(open).asKeyValueRange()) {
+        if (!question && path.startsWith(folder + u'/') && Clock::now() - asked->asked > 1s) // whoever wants to the path is held there
+            question = asked;
+    }
     if (!question) {
         question = std::make_shared<Question>();
         std::thread([path, question] {
@@ -38,6 +43,11 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     lock.unlock();
     const auto left = question->asked + patience - Clock::now();
     return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
+}
+
+QString noAnswer(const QString &path)
+{
+    return tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(path);
 }
 
 } // namespace platform

@@ -1,11 +1,15 @@
 // The robots.txt editor, used as a person does.
+#include "Pagelists/PageList.h"
+#include "SilentShare.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/uRobotsFrame.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QApplication>
@@ -104,6 +108,18 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     check("admin", true);
     control<QAbstractButton>("btnSave").click(); // asks nothing
     EXPECT_FALSE(m_frame.Dirty());
+}
+
+TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    control<QLineEdit>("edRoot").setText("/mnt/site");
+    QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
+    EXPECT_TRUE(core::LogManager()->Text().contains("/mnt/site doesn't answer."));
+    zqVaxoUtils::TZQStorage().WriteVariant(72, "KERNEL/Pomvia", "HomePage", "/mnt/site");
+    EXPECT_EQ(Pagelists::HomeFolder(72), "");
 }
 
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)

@@ -4,6 +4,7 @@
 #include "core/Log.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileCtrls/ShellTree.h"
@@ -198,15 +199,22 @@ void TFrameRobots::RefreshShellTree()
         params.root = root;
         m_data->Save();
     }
-    const bool exists = QFileInfo(root).isDir();
+    const bool responds = platform::responds(root), exists = responds && QFileInfo(root).isDir();
     if (exists)
         m_tree->SetRootDir(root);
     else if (!root.isEmpty())
-        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId,
+                                   responds ? tr("Folder %1 does not exist.").arg(root) : platform::noAnswer(root), core::LogError);
     m_pages->setCurrentIndex(exists ? 0 : 1);
     rebuild();
     checkTree();
-    const QString question = ChangedOutside(*m_data);
+    if (exists)
+        askInFront(this, [this] { offerImport(); }); // it comes when the window opens, too
+}
+
+void TFrameRobots::offerImport()
+{
+    const QString question = Initialized ? ChangedOutside(*m_data) : QString(); // else the project has changed meanwhile
     if (question.isEmpty())
         return;
     if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)

@@ -62,6 +62,7 @@ private:
     void update();
 
     void chooseRoot();
+    void offerImport();
     void chooseSpiders();
     void addSitemaps();
     void followSite();

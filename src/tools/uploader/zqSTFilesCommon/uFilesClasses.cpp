@@ -197,7 +197,7 @@ QString TBaseFiles::RealPath()
 QList<TFileEntry> TBaseFiles::List()
 {
     if (IsAway(Path))
-        throw Exception(tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(Path));
+        throw Exception(platform::noAnswer(Path));
     const QStringList shares = mounts(true);
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(BytesOf(Path).constData()), closedir);
     if (!folder)
