@@ -81,7 +81,7 @@ static QString hostOf(const QString &url)
 
 static bool isSameHost(const QString &a, const QString &b)
 {
-    const QString first = hostOf(a), second = hostOf(b);
+    const QString first = readableHost(hostOf(a)), second = readableHost(hostOf(b));
     return withoutWww(first) == withoutWww(second);
 }
 

@@ -1,4 +1,5 @@
 #include "platform/system/Responds.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include <QFile>
 #include <QHash>
@@ -38,6 +39,11 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     lock.unlock();
     const auto left = question->asked + patience - Clock::now();
     return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
+}
+
+QString noAnswer(const QString &path)
+{
+    return tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(path);
 }
 
 } // namespace platform

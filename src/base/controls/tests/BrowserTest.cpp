@@ -229,6 +229,33 @@ TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
     });
 }
 
+TEST(Browser, ProposesAPdfFileAlsoInThePreview)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "<title>Tea/Cups</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.show();
+    browser.load(folder.filePath("a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    QString proposed;
+    choose(browser, BrowserView::Preview, [&](QDialog &preview) {
+        const auto *pages = preview.findChild<QPrintPreviewWidget *>();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 1; }, 20000));
+        QTimer::singleShot(0, [&] {
+            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            proposed = dialog->findChild<QLineEdit *>("filename")->text();
+            dialog->reject();
+        });
+        for (QAction *action : preview.findChildren<QAction *>()) {
+            if (action->text() == "Print")
+                action->trigger();
+        }
+        preview.reject();
+    });
+    EXPECT_EQ(proposed, QDir::home().filePath("Tea_Cups.pdf"));
+}
+
 TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
 {
     QTemporaryDir folder;

@@ -1,7 +1,6 @@
 #include "zqieengine/EngineProxy.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
-#include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -403,6 +402,21 @@ private:
     QWebEngineView m_view;
 };
 
+// Opens a print dialog of its own.
+class PrintPreview : public QPrintPreviewDialog
+{
+public:
+    using QPrintPreviewDialog::QPrintPreviewDialog;
+
+private:
+    void childEvent(QChildEvent *event) override
+    {
+        if (auto *dialog = event->type() == QEvent::ChildPolished ? qobject_cast<QPrintDialog *>(event->child()) : nullptr)
+            zqHtmlPreview::ProposePdf(*dialog);
+        QPrintPreviewDialog::childEvent(event);
+    }
+};
+
 constexpr QWebEnginePage::WebAction SavingActions[] = {
     QWebEnginePage::SavePage, QWebEnginePage::DownloadLinkToDisk, QWebEnginePage::DownloadImageToDisk, QWebEnginePage::DownloadMediaToDisk};
 
@@ -438,8 +452,7 @@ public:
                          [this] { zqHtmlPreview::CheckPdf(m_madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
         QObject::connect(&m_preview, &QAction::triggered, m_owner, [this] {
             QPrinter *paper = printer();
-            paper->setDocName(zqFileUtils::SafeFileName(paper->docName())); // the preview's own print dialog names a PDF file by it
-            QPrintPreviewDialog dialog(paper, m_owner);
+            PrintPreview dialog(paper, m_owner);
             QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this] {
                 QEventLoop printing;
                 QObject::connect(&m_view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);

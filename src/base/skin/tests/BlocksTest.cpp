@@ -1,6 +1,7 @@
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Dragging.h"
+#include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkinCtrls/uStNotebook.h"
 #include "zqStSkinCtrls/uStSkinAction.h"
@@ -9,6 +10,7 @@
 #include <QDialog>
 #include <QListWidget>
 #include <QMenu>
+#include <QMessageBox>
 #include <QTabBar>
 #include <QTest>
 #include <QTimer>
@@ -330,6 +332,23 @@ TEST_F(Blocks, ASplitterTakesAnotherWithIt)
     };
     EXPECT_EQ(dragged(upper), QPoint(30, 30));
     EXPECT_EQ(dragged(lower), QPoint(0, 30));
+}
+
+TEST_F(Blocks, AQuestionAfterLongWorkTakesNoKeyThatWasStillTyped)
+{
+    show({});
+    bool isOpen = false;
+    QTimer::singleShot(0, &window, [&] {
+        QWidget *box = QApplication::activeModalWidget();
+        QTest::keyClick(box, Qt::Key_Return);
+        isOpen = box->isVisible();
+        QTest::mouseClick(box, Qt::LeftButton);
+        QTest::keyClick(box, Qt::Key_Return);
+    });
+    auto answer = QMessageBox::No;
+    askInFront(&window, [&] { answer = QMessageBox::question(&window, "Links", "Go on?", QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes); });
+    EXPECT_TRUE(isOpen);
+    EXPECT_EQ(answer, QMessageBox::Yes);
 }
 
 } // namespace

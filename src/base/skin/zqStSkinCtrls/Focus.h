@@ -26,17 +26,8 @@ inline void passFocus(QWidget *to)
 }
 
 // Asks at once, or when the user is back in the tool: in another one the next key would answer. A widget that is gone asks nothing.
-template<class Question> void askInFront(QWidget *asker, Question ask)
-{
-    QMdiSubWindow *const tool = toolBehindOthers(asker);
-    if (!tool)
-        return ask();
-    const auto back = [tool, ask] {
-        if (tool->isVisible()) // not closed at once
-            ask();
-    };
-    QObject::connect(tool, &QMdiSubWindow::aboutToActivate, asker, back, Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
-}
+// The dialog that opens ignores typing.
+void askInFront(QWidget *asker, const std::function<void()> &ask);
 
 // The same for a worker, which waits for the answer; a balloon tells of it. Nothing is asked once `stopped`, or without the asker.
 void askFromWorker(const QPointer<QWidget> &asker, const std::function<void()> &question, const std::function<bool()> &stopped = {});

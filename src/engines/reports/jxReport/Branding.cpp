@@ -153,7 +153,7 @@ Ref<IzqArchive> NewBranding(const QString &profile)
         return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchiveStream(stream, jxFactory::ReadOnly, true);
     }
     const auto archive = std::make_shared<TpictureArchive>();
-    archive->AddAttribute("report_style", QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName().toLower());
+    archive->AddAttribute("report_style", QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName());
     const QString logo = setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
     if (!logo.isEmpty()) {
         if (QFileInfo(logo).isFile()) {

@@ -52,7 +52,7 @@ public:
             return object->GetData();
         // The user's own report styles lie beside the definitions.
         if (const QFileInfo style(platform::programFile(QStringLiteral("Templates/") + QFileInfo(m_name).fileName()));
-            m_name.endsWith(QLatin1StringView(".css")) && style.isFile())
+            m_name.endsWith(QLatin1StringView(".css"), Qt::CaseInsensitive) && style.isFile())
             return platform::readFile(style.filePath());
         throw Exception(tr("Report data transformation file [transform_id = %1] is corrupt.").arg(m_name));
     }

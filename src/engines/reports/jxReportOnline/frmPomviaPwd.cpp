@@ -1,4 +1,5 @@
 #include "jxReportOnline/Statistics.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
@@ -25,7 +26,7 @@ public:
     TfrmGetPassword(const core::ISiteGeneric &project, const KindTexts &texts, const QString &refused)
         : TdlgSimple3(tr("Pomvia authentication required"), tr(texts.info), 20112), entered{refused}
     {
-        auto *site = named("SitePasswordLabel", text(plain(QString("%1 (%2)").arg(project.GetUrl(), project.GetDescription())), "bold"));
+        auto *site = named("SitePasswordLabel", text(plain(QString("%1 (%2)").arg(platform::readableUrl(project.GetUrl()), project.GetDescription())), "bold"));
         auto *password = named("PasswordEdit", editor(entered.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *view = named("ViewPassTBXCheckedButton", toolButton("main/view-password", tr("Show/Hide password")));

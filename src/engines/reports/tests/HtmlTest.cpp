@@ -2,8 +2,11 @@
 #include "definitions.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
+#include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include <QImage>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
@@ -151,6 +154,15 @@ TEST(Html, TheUsersBrandingGoesWithThePage)
     platform::writeFile(folder.filePath("no.htm"), "M\xfcller & Partner"); // as Western Windows writes it
     EXPECT_THAT(page(newReport("tree")), HasSubstr("Müller &amp; Partner"));
     setBranding({{"Logo_Enabled", false}, {"Header_Enabled", false}, {"Footer_Enabled", false}});
+}
+
+TEST(Html, AnOwnStyleMayHaveCapitalsInItsName)
+{
+    platform::writeFile(platform::programFile("Templates/Agency.css"), ".agency { color: red }");
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Style", "Agency.css");
+    useShippedDefinitions();
+    EXPECT_THAT(page(newReport("tree")), HasSubstr(".agency { color: red }"));
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Style");
 }
 
 TEST(Html, ACancelledReportLeavesTheOldOne)

@@ -6,6 +6,7 @@
 #include "core/Extensions.h"
 #include "framework/contracts/Host.h"
 #include "framework/contracts/StatCache.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -287,7 +288,7 @@ public:
         QLabel *reset = text({});
         reset->setTextFormat(Qt::PlainText);
         reset->setText(tr("If for some reason you want to reset statistics for \r\n%1 (%2) \r\nand start analyzing your traffic from the word go, press "
-                          "Reset stats and confirm your decision.").arg(project.GetDescription(), project.GetUrl()));
+                          "Reset stats and confirm your decision.").arg(project.GetDescription(), platform::readableUrl(project.GetUrl())));
         QPushButton *path = named("btnJSLocation", button(tr("Path to sorvane.js"), [this] { editLocation(); }));
         for (QPushButton *each : {m_masks, path, m_reset})
             each->setMinimumWidth(160);

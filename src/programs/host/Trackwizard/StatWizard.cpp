@@ -2,6 +2,7 @@
 #include "Trackwizard/WizardPages.h"
 #include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Session.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqBase/uHandlesList.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -86,7 +87,8 @@ public:
     explicit TfrmStatWizard(const TWizardSetup &setup)
         : TSiteHolder{TTrackedSite(setup)}, QDialog(QApplication::activeModalWidget() ? QApplication::activeModalWidget() : QApplication::activeWindow())
     {
-        setWindowTitle(QString("%1  -  [%2 :: %3]").arg(tr("Pomvia Configuration Wizard"), setup.project->GetDescription(), setup.project->GetUrl()));
+        setWindowTitle(QString("%1  -  [%2 :: %3]").arg(tr("Pomvia Configuration Wizard"), setup.project->GetDescription(),
+                                                            platform::readableUrl(setup.project->GetUrl())));
         m_site.scripts = ReadScripts();
         addPage("pgPlan", PlanPage(*this), tr("Plan"), tr("Pomvia service plan"), 20007);
         addPage("pgPass", PasswordPage(*this), tr("Password"), tr("Passwords"), 20007);

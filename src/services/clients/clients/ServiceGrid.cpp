@@ -1,6 +1,7 @@
 #include "clients/ServiceGrid.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QAbstractButton>
@@ -43,7 +44,7 @@ QHash<int, TCell> SiteCells()
     const QList<QIcon> picture{zqStSkins::icon("main/mimetypes/site")};
     QHash<int, TCell> cells;
     for (const auto &project : core::SiteManager()->Projects())
-        cells.insert(project->GetId(), {.text = project->GetUrl(), .pictures = picture});
+        cells.insert(project->GetId(), {.text = platform::readableUrl(project->GetUrl()), .pictures = picture});
     return cells;
 }
 

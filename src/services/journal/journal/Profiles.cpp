@@ -23,7 +23,8 @@ public:
           m_sites(named("trSites", new zqVaxoNav::TSitesTree(projectsOf(profile)))), m_independent(projectsOf(profile).contains(NoProject))
     {
         setWindowTitle(tr("Profile Manager"));
-        auto *count = named("lbSelected", new QLabel), *name = styled("bold", new QLabel(tr("Profile: %1").arg(profile.Name)));
+        const QString shownName = fontMetrics().elidedText(profile.Name, Qt::ElideMiddle, 300);
+        auto *count = named("lbSelected", new QLabel), *name = styled("bold", new QLabel(tr("Profile: %1").arg(shownName)));
         name->setTextFormat(Qt::PlainText);
         const auto showCount = [this, count] { count->setText(tr("Projects selected: %1").arg(m_sites->Checked().size())); };
         connect(m_sites, &zqStSkinTree::TTree::OnNodeCheck, this, showCount);

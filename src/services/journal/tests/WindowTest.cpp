@@ -225,6 +225,13 @@ TEST_F(JournalWindow, BeginsAndEndsWithItsProfiles)
     EXPECT_EQ(page(), Welcome);
     EXPECT_FALSE(calendar().isEnabled());
 
+    nameIt(QString(200, u'w'));
+    inDialog("Profile Manager", [](QDialog &dialog) {
+        EXPECT_LT(dialog.minimumSizeHint().width(), 900);
+        dialog.reject();
+    });
+    pick("btnProfile", "New");
+
     nameIt("R&D");
     inDialog("Profile Manager", [](QDialog &dialog) {
         answer("Error", QDialogButtonBox::Ok);

@@ -1,6 +1,7 @@
 #include "Pagelists/PageList.h"
 #include "core/Coreinst.h"
 #include "platform/network/Urls.h"
+#include "platform/system/Responds.h"
 #include "zqListMgr/ListMgr.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -16,6 +17,8 @@ using platform::Query;
 QString HomeFolder(int project)
 {
     const QFileInfo page(zqVaxoUtils::TZQStorage().ReadVariant(project, "KERNEL/Pomvia", "HomePage").toString());
+    if (!platform::responds(page.filePath()))
+        return {};
     return page.isDir() ? page.filePath() : page.isFile() ? page.path() : QString();
 }
 

@@ -5,6 +5,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqScanUtils/UrlParse.h"
@@ -83,6 +84,8 @@ static bool areAllMissing(IjxData &data)
     const auto table = data.FindTable(u"data"_s);
     auto row = table ? table->FirstRow() : nullptr;
     const bool isEmpty = !row;
+    if (row && !platform::responds(row->GetValue(u"value"_s).toString()))
+        return true;
     while (row && !QFileInfo::exists(row->GetValue(u"value"_s).toString()))
         row = row->NextRow();
     return !row && !isEmpty;
@@ -257,7 +260,7 @@ void TCheckLstFrame::load(IjxData &data, bool isMissing)
         Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), true);
         if (!isMissing)
             m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
-        if (m_selections.isEmpty() && QFileInfo(m_entries.root).isDir())
+        if (m_selections.isEmpty() && platform::responds(m_entries.root) && QFileInfo(m_entries.root).isDir())
             m_selections.insert(QDir::cleanPath(m_entries.root), true);
     }
     const bool asTheyAre = isMissing || !Param(*m_params, "c_attr_needcheck_input", true);

@@ -225,7 +225,7 @@ TEST_F(SendForm, LetsTheMailProgramRunOn)
     mail->GetParams()->SetValue("email::SendViaMapi", true);
     EXPECT_TRUE(mail->Send({}));
     qputenv("PATH", path);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(alive); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(alive); }, 60'000));
 }
 
 TEST_F(SendForm, SendsAsTheUserChoseLast)

@@ -8,6 +8,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QTemporaryDir>
+#include <QTest>
 #include <gmock/gmock.h>
 
 using namespace jxEMail;
@@ -256,7 +257,7 @@ TEST(Mail, OpensInTheUsersMailProgram)
     const QByteArray temporary = qgetenv("TMPDIR");
     qputenv("TMPDIR", QFile::encodeName(copies.path()));
     const QString program = folder.filePath("program"), file = folder.filePath("a's b, c.csv");
-    platform::writeFile(program, "#!/bin/sh\necho \"$1\" > " + QFile::encodeName(program) + ".got\n");
+    platform::writeFile(program, "#!/bin/sh\necho \"$1\" > $0.part; mv $0.part $0.got\n");
     QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
     platform::writeFile(file, "cells");
     qputenv("MAILER", QFile::encodeName(program));
@@ -267,15 +268,21 @@ TEST(Mail, OpensInTheUsersMailProgram)
         mail->GetParams()->SetValue(QString("email::") + name, value);
     mail->AddAttachment(file);
     EXPECT_TRUE(mail->Send());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(program + ".got"); }, 60'000));
     const std::string got = platform::readFile(program + ".got").toStdString();
     EXPECT_THAT(got, HasSubstr("to=you@b.test&subject=Gr%C3%BC%C3%9Fe%20%26%20more&body=-a%0D%0Ab&attach="));
     EXPECT_THAT(got, HasSubstr("a%5Fs%20b%5F%20c.csv"));
     EXPECT_THAT(got, Not(HasSubstr(folder.path().toStdString()))) << "the program gets a copy";
 
-    qputenv("MAILER", "false");
+    const QString starter = folder.filePath("xdg-email"); // the real one may take longer than Send() waits
+    platform::writeFile(starter, "#!/bin/sh\nexit 4\n");
+    QFile::setPermissions(starter, QFile::ReadOwner | QFile::ExeOwner);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", QFile::encodeName(folder.path()) + ':' + path);
     EXPECT_THROW(mail->Send(), EEMailMapiException);
     QFile::remove(file);
     EXPECT_THROW(mail->Send(), EEMailMapiException);
+    qputenv("PATH", path);
     EXPECT_EQ(QDir(copies.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot).size(), 1) << "what wasn't sent leaves no copy";
     qunsetenv("MAILER");
     qputenv("TMPDIR", temporary);

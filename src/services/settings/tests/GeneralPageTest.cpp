@@ -9,6 +9,7 @@
 #include "platform/network/Http.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
@@ -26,6 +27,7 @@
 #include <QSpinBox>
 #include <QTableWidget>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -152,6 +154,7 @@ TEST_F(GeneralPage, ALogoOnAShareThatIsAwayHoldsNobody)
     options->Flush();
     EXPECT_FALSE(QFileInfo::exists(zqVaxoUtils::ReportFile("/mnt/without a copy.png")));
     share.reset();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return platform::responds(logo); }, 60'000)) << "who asked the silent share still takes in its end";
     QFile::remove(copy);
     options->Load();
     EXPECT_EQ(options->GetValue("Rpt_Logo"), logo) << "what the user has chosen stays";

@@ -388,9 +388,11 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
         const QString before = shownTitle("WBReport");
         while (LoadReportCatalogue()[reports.GetNodeFocused()->data].ID != id)
             QTest::keyClick(&reports, Qt::Key_Up);
-        waitFor([&] { return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != before; });
-        const qintptr offered = platform::sendMessage(platform::handleOf(&*m_audit.window), zqVaxoKrnl::WM_QUERYREPORTACTIONS);
-        EXPECT_EQ(bool(offered & 1 << 4), publishable) << id;
+        // Reports on the way there may show before it.
+        waitFor([&, publishable = publishable] {
+            const qintptr offered = platform::sendMessage(platform::handleOf(&*m_audit.window), zqVaxoKrnl::WM_QUERYREPORTACTIONS);
+            return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != before && bool(offered & 1 << 4) == publishable;
+        });
     }
 
     // After a backup was restored, reports may be there without the site's data.

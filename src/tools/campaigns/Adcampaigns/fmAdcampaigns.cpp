@@ -10,6 +10,7 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoNav/BackForward.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/frmTeach.h"
 #include <QKeyEvent>
 #include <QMenu>
@@ -152,6 +153,7 @@ QWidget *TfmAdcampaigns::makeTreeSide()
     m_notes = named("memNotes", new QPlainTextEdit);
     m_notes->setTabChangesFocus(true);
     m_notes->setAccessibleName(tr("Notes"));
+    zqdlgs::LimitLength(m_notes, 50'000); // a longer line without blanks is laid out so slowly that the tool wouldn't open again
     connect(m_notes, &QPlainTextEdit::textChanged, this, [this] {
         if (m_node && m_node->Note != m_notes->toPlainText()) {
             m_node->Note = m_notes->toPlainText();
@@ -349,9 +351,9 @@ void TfmAdcampaigns::buildTree(TBasePPCObject *focused)
 void TfmAdcampaigns::showNode(TBasePPCObject *node)
 {
     saveChanges();
-    m_node = node;
-    const QSignalBlocker unedited(m_notes);
+    m_node = nullptr; // to show notes isn't to edit them
     m_notes->setPlainText(node ? node->Note : QString());
+    m_node = node;
     showPage();
 }
 

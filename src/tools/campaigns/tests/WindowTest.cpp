@@ -166,6 +166,21 @@ TEST_F(Campaigns, NotesAreKeptAlsoWhenSavingFailsAtFirst)
     EXPECT_TRUE(QTest::qWaitFor([&] { return the<QWidget>("gbNotes").height() == height; }));
 }
 
+TEST_F(Campaigns, NotesStayShortEnoughToBeShown)
+{
+    openWithAccounts();
+    window->focus("anna");
+    auto &notes = the<QPlainTextEdit>("memNotes");
+    notes.insertPlainText("Budget " + QString(60'000, u'x'));
+    EXPECT_EQ(notes.toPlainText().size(), 50'000);
+    window->focus("boris");
+    EXPECT_EQ(notes.toPlainText(), "");
+    window->focus("anna");
+    notes.moveCursor(QTextCursor::End);
+    notes.insertPlainText("y");
+    EXPECT_EQ(notes.toPlainText(), "Budget " + QString(49'993, u'x')) << "only what is too much goes";
+}
+
 TEST_F(Campaigns, TwoAccountsAreLoggedInAtOnceEachAsItself)
 {
     openWithAccounts();

@@ -1,6 +1,7 @@
 #include "dashboard/ReportQueue.h"
 #include "core/Coreinst.h"
 #include "dashboard/Catalogue.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 
@@ -156,7 +157,7 @@ TRefresh::TEvents TReportQueue::eventsOf(int block)
     };
     const auto toolIsBusy = [this, block] {
         const auto project = core::SiteManager()->ById(m_blocks[block].Project);
-        const QString name = project->GetDescription().isEmpty() ? project->GetUrl() : project->GetDescription();
+        const QString name = project->GetDescription().isEmpty() ? platform::readableUrl(project->GetUrl()) : project->GetDescription();
         const QString text = tr("Cannot retrieve data for %1 as the %2 tool / scheduled task is running. Please close the %2 tool / cancel "
                                 "the task to refresh report data.").arg(name, m_refreshes[block]->GetBlock()->Tool->Info().shortCaption);
         zqVaxoUtils::MessageToMeX("Dashboard", project->GetId(), text, core::LogInformation);

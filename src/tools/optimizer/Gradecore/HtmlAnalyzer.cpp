@@ -294,8 +294,8 @@ QString THTMLAnaliser::Resolve(const QString &link) const
 
 bool THTMLAnaliser::isOwnHost(const QString &address) const
 {
-    const auto hostOf = [](const QString &url) { return platform::splitUrl(url).value_or(platform::UrlParts()).host; };
-    return hostOf(address).compare(hostOf(m_url), Qt::CaseInsensitive) == 0;
+    const auto hostOf = [](const QString &url) { return platform::readableHost(platform::splitUrl(url).value_or(platform::UrlParts()).host); };
+    return hostOf(address) == hostOf(m_url);
 }
 
 QStringList THTMLAnaliser::GetSiteLinks() const

@@ -1,5 +1,6 @@
 #include "Pagegrader/SetupTab.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/Csv.h"
@@ -68,6 +69,10 @@ void SetupTab::load()
     m_list->setPlainText(page.KeywordList);
     setEnabled(m_pages.page());
     const QString address = m_pages.page() ? m_pages.address() : QString();
+    if (m_pages.isLocal() && !platform::responds(address)) {
+        m_previewed.clear();
+        return m_preview->tell(platform::noAnswer(address));
+    }
     const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
     if (isHidden() || (address == m_previewed && changed == m_changed))
         return;

@@ -2,6 +2,7 @@
 #include "Headedit/PageTags.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqSourceEdit/PageCharset.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFile>
@@ -61,7 +62,7 @@ void LogPageError(int project, const QString &fileName, const Exception &error)
 {
     const QString missing = tr("File %1 not found. It might have been deleted. "
                                "Please select \"Setup\" tab and click \"Manage list\" button.");
-    zqVaxoUtils::MessageToMeX("Editor", project, QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
+    zqVaxoUtils::MessageToMeX("Editor", project, !platform::responds(fileName) || QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
 }
 
 TemplateRegions FindTemplateRegions(const QString &text)

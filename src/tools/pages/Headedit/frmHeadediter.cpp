@@ -14,6 +14,7 @@
 #include "core/Jobs.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqRobots/uRobotsFrame.h"
@@ -41,6 +42,7 @@
 
 namespace Headedit {
 
+using namespace std::chrono_literals;
 using namespace zqStSkinCtrls;
 using zqSourceEdit::FindDialog;
 
@@ -477,8 +479,10 @@ void THeadediterForm::showChosen()
 // Another time alone tells nothing: a network drive may put in its server's some seconds after the file was written.
 bool THeadediterForm::isChangedOutside()
 {
+    if (m_lists->isCompetition() || !platform::responds(m_file, 2s))
+        return false;
     const QDateTime time = QFileInfo(m_file).lastModified();
-    if (m_lists->isCompetition() || time == m_time)
+    if (time == m_time)
         return false;
     try {
         if (platform::readFile(m_file) != m_known)
@@ -506,8 +510,10 @@ bool THeadediterForm::event(QEvent *event)
 
 void THeadediterForm::loadPage(const QString &fileName)
 {
-    m_time = QFileInfo(fileName).lastModified();
     try {
+        if (!platform::responds(fileName, 10s)) // a sleeping disk takes some seconds
+            throw Exception(platform::noAnswer(fileName));
+        m_time = QFileInfo(fileName).lastModified();
         m_known = platform::readFile(fileName);
         const PageText page = LoadPage(fileName);
         showPage(fileName, page.text, QFileInfo(fileName).path());

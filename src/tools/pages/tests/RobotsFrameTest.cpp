@@ -1,11 +1,15 @@
 // The robots.txt editor, used as a person does.
+#include "Pagelists/PageList.h"
+#include "SilentShare.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/uRobotsFrame.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QAbstractButton>
 #include <QAction>
 #include <QApplication>
@@ -104,6 +108,18 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     check("admin", true);
     control<QAbstractButton>("btnSave").click(); // asks nothing
     EXPECT_FALSE(m_frame.Dirty());
+}
+
+TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    control<QLineEdit>("edRoot").setText("/mnt/site");
+    QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
+    EXPECT_TRUE(core::LogManager()->Text().contains("/mnt/site doesn't answer."));
+    zqVaxoUtils::TZQStorage().WriteVariant(72, "KERNEL/Pomvia", "HomePage", "/mnt/site");
+    EXPECT_EQ(Pagelists::HomeFolder(72), "");
 }
 
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
@@ -239,6 +255,20 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     offered = "http://a.test/sitemap_index.xml.gz";
     EXPECT_EQ(add(QDialog::Accepted), offered);
     EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));
+}
+
+TEST_F(RobotsEditor, MovesSitemapsWithTheirSite)
+{
+    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: *\nDisallow:\n\nSitemap: http://a.test/s.xml\nSitemap: http://a.test.uk/s.xml\n");
+    answer(QMessageBox::Yes, "");
+    open();
+    EXPECT_TRUE(m_answered);
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(control<QAbstractButton>("btnSave").isEnabled());
+    m_frame.SiteUrl = "https://b.test/";
+    m_frame.Init();
+    EXPECT_TRUE(text().endsWith("\nSitemap: https://b.test/s.xml\nSitemap: http://a.test.uk/s.xml\n")) << text().toStdString();
+    EXPECT_TRUE(control<QAbstractButton>("btnSave").isEnabled()) << "the file still names the old address";
 }
 
 TEST_F(RobotsEditor, ListsTheChosenSpiders)

@@ -1,6 +1,7 @@
 #include "zqRobots/uRobotsDatamodule.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Responds.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QFileInfo>
@@ -47,7 +48,7 @@ static QString homeFolder(int site)
 {
     const QString page = zqVaxoUtils::TZQStorage().ReadVariant(site, "KERNEL/Pomvia", "HomePage").toString();
     const QString folder = page.left(std::max(page.lastIndexOf(u'/'), page.lastIndexOf(u'\\')));
-    return QFileInfo(folder).isDir() ? folder : QString();
+    return platform::responds(folder) && QFileInfo(folder).isDir() ? folder : QString();
 }
 
 static QVariant orNull(const QString &text)

@@ -4,6 +4,7 @@
 #include "core/Log.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileCtrls/ShellTree.h"
@@ -157,6 +158,7 @@ void TFrameRobots::Init()
         if (!m_data)
             m_data.emplace();
         m_data->Select(SiteId);
+        followSite();
     } catch (const Exception &error) {
         setEnabled(false);
         return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
@@ -173,6 +175,20 @@ void TFrameRobots::Init()
     RefreshShellTree();
 }
 
+// Sitemaps at the site's own server move with it. Those elsewhere are the user's business.
+void TFrameRobots::followSite()
+{
+    const QString key = QStringLiteral("Server%1").arg(SiteId), server = platform::serverUrl(SiteUrl) + u'/';
+    const QString left = core::readValues(placement).value(key).toString();
+    if (left == server)
+        return;
+    if (QString &sitemaps = m_data->params.sitemaps; !left.isEmpty() && !sitemaps.isEmpty()) {
+        sitemaps = QString(u'\n' + sitemaps).replace(u'\n' + left, u'\n' + server, Qt::CaseInsensitive).sliced(1);
+        m_data->Save();
+    }
+    core::writeValues(placement, {{key, server}});
+}
+
 void TFrameRobots::RefreshShellTree()
 {
     SiteParams &params = m_data->params;
@@ -183,15 +199,22 @@ void TFrameRobots::RefreshShellTree()
         params.root = root;
         m_data->Save();
     }
-    const bool exists = QFileInfo(root).isDir();
+    const bool responds = platform::responds(root), exists = responds && QFileInfo(root).isDir();
     if (exists)
         m_tree->SetRootDir(root);
     else if (!root.isEmpty())
-        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId,
+                                   responds ? tr("Folder %1 does not exist.").arg(root) : platform::noAnswer(root), core::LogError);
     m_pages->setCurrentIndex(exists ? 0 : 1);
     rebuild();
     checkTree();
-    const QString question = ChangedOutside(*m_data);
+    if (exists)
+        askInFront(this, [this] { offerImport(); }); // it comes when the window opens, too
+}
+
+void TFrameRobots::offerImport()
+{
+    const QString question = Initialized ? ChangedOutside(*m_data) : QString(); // else the project has changed meanwhile
     if (question.isEmpty())
         return;
     if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)

@@ -62,8 +62,10 @@ private:
     void update();
 
     void chooseRoot();
+    void offerImport();
     void chooseSpiders();
     void addSitemaps();
+    void followSite();
     QString declined() const;
     bool isDeclined() const;
     bool isBehind() const;

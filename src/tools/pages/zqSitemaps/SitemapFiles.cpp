@@ -2,6 +2,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugform.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqSitemaps/QuickUpload.h"
 #include "zqSitemaps/uSitemapGeneration.h"
@@ -145,7 +146,7 @@ QString TSitemapFiles::pathOf(const TSitemap &file) const
 bool TSitemapFiles::restore(const TSitemap &file)
 {
     const QString path = pathOf(file);
-    if (QFileInfo::exists(path))
+    if (!platform::responds(path) || QFileInfo::exists(path))
         return true;
     const auto answer = Coreforms::DSAMessage("missingsitemap_prompt", QMessageBox::Information, m_window->windowTitle(),
         tr("Sorvane has detected that the copy of this sitemap is missing from your PC. Having a sitemap copy is obligatory. You should upload it "

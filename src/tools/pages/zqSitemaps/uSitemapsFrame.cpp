@@ -3,6 +3,7 @@
 #include "Coreforms/Plugform.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSitemaps/SitemapFiles.h"
@@ -39,7 +40,7 @@ static QString usualFolder(QString name)
 static QString folderHere(const QString &folder)
 {
     const qsizetype place = folder.indexOf(Place);
-    return place < 0 || QDir(folder.first(place)).exists() ? folder : usualFolder(folder.sliced(place + Place.size()));
+    return place < 0 || !platform::responds(folder.first(place)) || QDir(folder.first(place)).exists() ? folder : usualFolder(folder.sliced(place + Place.size()));
 }
 
 class TFrameSitemaps::Content : public QWidget
@@ -135,7 +136,7 @@ void TFrameSitemaps::Content::Load(const TProject &project)
     m_pages->Load(project);
     m_files->Load(project);
     showFiles(m_files->HasFiles());
-    if (m_files->HasFiles() && !QDir(m_settings.folder).exists())
+    if (m_files->HasFiles() && !(platform::responds(m_settings.folder) && QDir(m_settings.folder).exists()))
         log(tr("Unable to locate specified folder %1, where sitemaps should be kept. Please go to the Sitemaps settings (the \"Options\" button) and "
                "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder), core::LogError);
 }

@@ -7,6 +7,7 @@
 #include "core/Events.h"
 #include "framework/contracts/Host.h"
 #include "jxReportOnline/Keywords.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 
 using namespace zqStSkinCtrls;
@@ -143,7 +144,7 @@ QWidget *ScorePage(TNamedProfile &profile)
 QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
 {
     const auto site = core::SiteManager() ? core::SiteManager()->ById(options.ProjectGlobalId) : nullptr;
-    const QString address = site ? plain(site->GetUrl()) : QString();
+    const QString address = site ? plain(platform::readableUrl(site->GetUrl())) : QString();
     profile.AnalyticsVisits &= !profile.StatisticsVisits;
     profile.ShowVisits &= profile.StatisticsVisits || profile.AnalyticsVisits || !Posicore::VisitorInfoIgnore();
     const auto sources = radioButtons({tr("from Pomvia (Sorvane traffic statistics tool)"), tr("from Google Analytics")},

@@ -1,5 +1,6 @@
 #include "scheduler/Common.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -23,7 +24,7 @@ Ref<Timetabstub::IScheduler> engine()
 QString projectName(const Timetabstub::ITaskDefinition &definition)
 {
     const auto site = definition.Site();
-    return !site ? QString() : site->GetDescription().isEmpty() ? site->GetUrl() : site->GetDescription();
+    return !site ? QString() : site->GetDescription().isEmpty() ? platform::readableUrl(site->GetUrl()) : site->GetDescription();
 }
 
 QPlainTextEdit *memo(QString &value)

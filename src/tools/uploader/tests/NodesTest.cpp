@@ -64,6 +64,19 @@ TEST_F(Nodes, AskNothingOfASharesServer)
     EXPECT_FALSE(platform::responds("/mnt/site", std::chrono::milliseconds(50)));
 }
 
+TEST_F(Nodes, AreReadAgainThoughTheirShareIsAwayByNow)
+{
+    ASSERT_TRUE(GoNodeFromPath(localRoot, "/mnt"));
+    const TVNode *const folder = here();
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    answers = {"OK"};
+    RefreshFolder(here());
+    EXPECT_THAT(asked, testing::ElementsAre("/mnt/ doesn't answer. The computer or disk that has it may be switched off."));
+    EXPECT_EQ(here(), folder);
+}
+
 TEST_F(Nodes, LeadUpWhenTheirFolderIsGone)
 {
     put(local, {{"50% #1/b/c/", ""}, {"stays", ""}});

@@ -62,9 +62,10 @@ TFTPFiles *folderOfLink(TFTPFiles &link)
     return &link;
 }
 
+// A folder on a share that is away counts as readable: to read it tells the user.
 bool isReadable(const TVNode &node)
 {
-    return !CanMakeFolder(&node) || !access(BytesOf(AsFile(&node)->Path).constData(), R_OK | X_OK);
+    return !CanMakeFolder(&node) || IsAway(AsFile(&node)->Path) || !access(BytesOf(AsFile(&node)->Path).constData(), R_OK | X_OK);
 }
 
 } // namespace

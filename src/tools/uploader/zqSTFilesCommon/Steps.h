@@ -6,6 +6,8 @@
 
 namespace zqSTFilesCommon {
 
+// While a share's server is away, any other question would hold the whole program. A sleeping disk takes some seconds.
+bool IsAway(const QString &path, std::chrono::seconds patience = std::chrono::seconds(10));
 [[noreturn]] void ThrowSystemError(const QString &path); // of errno
 TBaseFiles *ChildNamed(const TVNode &folder, const QString &name); // among those that it has now
 

@@ -35,14 +35,6 @@ QStringList mounts(bool shares)
     return paths;
 }
 
-// While a share's server is away, any other question would hold the whole program.
-bool isAway(const QString &path, std::chrono::seconds patience)
-{
-    const QStringList shares = mounts(true);
-    return std::ranges::any_of(shares, [&](const QString &share) { return WithSlash(path).startsWith(WithSlash(share)); })
-        && !platform::responds(path, patience);
-}
-
 // A link counts as what it leads to; a broken one as an empty file.
 std::optional<TFileEntry> entryAt(int folder, const char *path, const QString &name)
 {
@@ -54,7 +46,7 @@ std::optional<TFileEntry> entryAt(int folder, const char *path, const QString &n
         char target[PATH_MAX];
         entry.Link = fl_Sim;
         entry.PathLink = TextOf(QByteArray(target, std::max<ssize_t>(readlinkat(folder, path, target, sizeof target), 0)));
-        if (!isAway(entry.PathLink, 1s))
+        if (!IsAway(entry.PathLink, 1s))
             fstatat(folder, path, &state, 0);
     }
     entry.Attributes = (S_ISDIR(state.st_mode) ? faDirectory : 0u) | (name.startsWith(u'.') ? faHidden : 0u) | (state.st_mode & S_IWUSR ? 0u : faReadOnly);
@@ -109,6 +101,13 @@ void markDrives(TVNode &group, TDriveType type)
 }
 
 } // namespace
+
+bool IsAway(const QString &path, std::chrono::seconds patience)
+{
+    const QStringList shares = mounts(true);
+    return std::ranges::any_of(shares, [&](const QString &share) { return WithSlash(path).startsWith(WithSlash(share)); })
+        && !platform::responds(path, patience);
+}
 
 void ThrowSystemError(const QString &path)
 {
@@ -197,8 +196,8 @@ QString TBaseFiles::RealPath()
 
 QList<TFileEntry> TBaseFiles::List()
 {
-    if (isAway(Path, 10s)) // a sleeping disk takes some seconds
-        throw Exception(tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(Path));
+    if (IsAway(Path))
+        throw Exception(platform::noAnswer(Path));
     const QStringList shares = mounts(true);
     const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(BytesOf(Path).constData()), closedir);
     if (!folder)

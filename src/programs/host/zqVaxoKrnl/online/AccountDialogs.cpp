@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/online/AccountDialogs.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqStSkinCtrls/Focus.h"
@@ -214,7 +215,8 @@ void handleAnswers(TOnlineSession &session)
     });
     session.OnAnswer("forgot_master", [](const TAnswer &answer) {
         if (const auto project = core::SiteManager()->ById(LinkedProject(answer.Number("id_site").value_or(-1))))
-            inform(tr("Master password for\r\n%1 (%2)\r\nhas been e-mailed. Please check your Inbox.").arg(project->GetDescription(), project->GetUrl()));
+            inform(tr("Master password for\r\n%1 (%2)\r\nhas been e-mailed. Please check your Inbox.")
+                       .arg(project->GetDescription(), platform::readableUrl(project->GetUrl())));
     });
 }
 

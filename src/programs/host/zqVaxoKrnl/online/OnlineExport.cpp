@@ -241,7 +241,7 @@ void TfrmOnlineExport::pageChanged()
     } else if (page == Page30) {
         m_summary->Clear();
         for (const auto &project : checked())
-            m_summary->add({project->GetDescription(), project->GetUrl()});
+            m_summary->add({project->GetDescription(), platform::readableUrl(project->GetUrl())});
         m_finish->setText(tr("You have selected %1 project(s) to upload.\r\n\r\nPlease note that data upload may take some time to complete (this "
                              "depends on the size of the uploaded profiles and your Internet connection).").arg(checked().size()));
         m_finish->show();
@@ -266,7 +266,7 @@ void TfrmOnlineExport::fillProjectList(const Projects &projects, const QString &
 {
     m_projects = projects;
     for (qintptr i = 0; const auto &project : projects)
-        m_list->add({project->GetDescription(), project->GetUrl()}, i++);
+        m_list->add({project->GetDescription(), platform::readableUrl(project->GetUrl())}, i++);
     if (!projects.isEmpty())
         return m_wizard->setCurrentIndex(Page20);
     for (const char *name : {"lbAnalyzing", "AnimatePrepare", "btnBack", "btnNext"})

@@ -4,6 +4,7 @@
 #include "core/StoredSettings.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/Monitoring.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -69,7 +70,7 @@ private:
     static void tellWaiting(const core::ISiteGeneric &project)
     {
         zqVaxoUtils::MessageToMeX("Main", project.GetId(),
-            tr("%1 has been deleted at the Datacenter. It will be deleted here as soon as no tool works on it.").arg(project.GetUrl()),
+            tr("%1 has been deleted at the Datacenter. It will be deleted here as soon as no tool works on it.").arg(platform::readableUrl(project.GetUrl())),
             core::LogWarning);
     }
 

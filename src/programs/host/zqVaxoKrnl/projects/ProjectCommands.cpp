@@ -181,7 +181,8 @@ static void deleteSite(int id)
     if (!demo && !services.isEmpty()) {
         QMessageBox::warning(QApplication::activeWindow(), tr("Warning"),
                              tr("You cannot delete %1 from your projects because one or more services are activated for it:\n\n%2\n\nIf you want to "
-                                "remove this website from projects, please deactivate active services.").arg(project->GetUrl(), services));
+                                "remove this website from projects, please deactivate active services.")
+                                 .arg(platform::readableUrl(project->GetUrl()), services));
         return;
     }
     if (OnlineSession() && project->GetServerId() > 0 && project->Value("STAT_ACTIVATED").toInt() > 0)
