@@ -25,6 +25,10 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     static auto &open = *new QHash<QString, std::shared_ptr<Question>>; // a thread may outlive the program's last function
     std::unique_lock lock(guard);
     std::shared_ptr<Question> question = open.value(path);
+    for (const auto &[folder, asked] : std::as_const(open).asKeyValueRange()) {
+        if (!question && path.startsWith(folder + u'/') && Clock::now() - asked->asked > 1s) // whoever wants to the path is held there
+            question = asked;
+    }
     if (!question) {
         question = std::make_shared<Question>();
         std::thread([path, question] {

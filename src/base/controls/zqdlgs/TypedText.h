@@ -14,7 +14,8 @@ namespace zqdlgs {
 //     }
 [[nodiscard]] bool MayDrop(QWidget *dialog, bool isTyped);
 
-// Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is.
-void LimitLength(QPlainTextEdit *memo, int most);
+// Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is. Notes that a
+// tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.
+void LimitLength(QPlainTextEdit *memo, int most = 50'000);
 
 } // namespace zqdlgs

@@ -153,7 +153,7 @@ QWidget *TfmAdcampaigns::makeTreeSide()
     m_notes = named("memNotes", new QPlainTextEdit);
     m_notes->setTabChangesFocus(true);
     m_notes->setAccessibleName(tr("Notes"));
-    zqdlgs::LimitLength(m_notes, 50'000); // a longer line without blanks is laid out so slowly that the tool wouldn't open again
+    zqdlgs::LimitLength(m_notes);
     connect(m_notes, &QPlainTextEdit::textChanged, this, [this] {
         if (m_node && m_node->Note != m_notes->toPlainText()) {
             m_node->Note = m_notes->toPlainText();

@@ -479,7 +479,7 @@ void THeadediterForm::showChosen()
 // Another time alone tells nothing: a network drive may put in its server's some seconds after the file was written.
 bool THeadediterForm::isChangedOutside()
 {
-    if (m_lists->isCompetition() || !platform::responds(m_file, 2s))
+    if (m_lists->isCompetition() || !platform::responds(m_data.site().root, 2s))
         return false;
     const QDateTime time = QFileInfo(m_file).lastModified();
     if (time == m_time)
@@ -511,7 +511,7 @@ bool THeadediterForm::event(QEvent *event)
 void THeadediterForm::loadPage(const QString &fileName)
 {
     try {
-        if (!platform::responds(fileName, 10s)) // a sleeping disk takes some seconds
+        if (!platform::responds(m_data.site().root, 10s)) // a sleeping disk takes some seconds
             throw Exception(platform::noAnswer(fileName));
         m_time = QFileInfo(fileName).lastModified();
         m_known = platform::readFile(fileName);

@@ -10,6 +10,7 @@
 #include "zqUtils/Placeholders.h"
 #include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include <QMenu>
 #include <QRegularExpression>
 #include <QScopedValueRollback>
@@ -97,6 +98,7 @@ TManual::TManual(TSession &session) : TManualPage(session, 6008, DirectoriesChan
         m_statuses->addAction(tr(status.Description.toUtf8().constData()), this, [this, &status] { makeStatusRecord(status); });
     m_notes->setTabChangesFocus(true);
     m_notes->setAccessibleName(tr("Notes"));
+    zqdlgs::LimitLength(m_notes);
     QSplitter *left = named("NotesSplitter", split(Qt::Vertical, {makeTree(), group(tr("Notes"), grow(m_notes))}));
     left->setCollapsible(1, true);
     left->setSizes({500, 110});
