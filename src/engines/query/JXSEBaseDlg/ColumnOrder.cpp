@@ -72,11 +72,11 @@ void TClmnOrderDlg::move(int step)
 
 void TClmnOrderDlg::accept()
 {
-    TCustomHeader &header = m_report.Header();
-    for (int place = 1; place < m_columns.size(); ++place) {
-        header.moveSection(header.visualIndex(m_columns[place].Index), place);
-        header.setSectionHidden(m_columns[place].Index, !m_columns[place].Visible);
-    }
+    std::vector<TCustomHeader::TPlace> places;
+    for (const TColumnInfo &column : m_columns)
+        places.push_back({.column = column.Index, .width = 0, .visible = column.Visible});
+    m_report.Header().arrange(places);
+    Q_EMIT m_report.Header().Adjusted();
     TdlgSimple3::accept();
 }
 

@@ -136,6 +136,19 @@ TEST(Columns, AreMovedHiddenAndKeptButNeverTheFirst)
     EXPECT_TRUE(sameTwins.isColumnHidden(2));
 }
 
+TEST(Columns, HiddenByTheDialogAreToldToWhoKeepsThem)
+{
+    TTree tree;
+    tree.setColumns({{.caption = "Keyword"}, {.caption = "Bing"}});
+    bool isHidden = false;
+    QObject::connect(&tree.Header(), &zqStSkinTree::TCustomHeader::Adjusted, [&] { isHidden = tree.isColumnHidden(1); });
+    TClmnOrderDlg dialog(tree);
+    TTree &list = *dialog.findChild<TTree *>("Tree");
+    list.model()->setData(list.model()->index(1, 0), Qt::Unchecked, Qt::CheckStateRole);
+    dialog.accept();
+    EXPECT_TRUE(isHidden);
+}
+
 TEST(Changes, HaveTheirPictures)
 {
     const struct { qint64 value, compare; bool lowerIsBetter; TChangeImage expected; } cases[] = {

@@ -263,6 +263,7 @@ TEST(PageLists, AreBuiltInTheDialog)
     inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://b.test/"_s)); // the first one pasted behind the offered address
     ASSERT_TRUE(dialog->ExecuteListDialog());
     EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/three"_s, true}, {u"http://a.test/two"_s, true}}));
+    EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
 
     const auto before = dialog->GetListResult();

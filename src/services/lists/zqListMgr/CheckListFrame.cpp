@@ -377,9 +377,12 @@ void TCheckLstFrame::addManually()
 void TCheckLstFrame::addLines(const QStringList &typed)
 {
     QSet<QString> lines;
+    QStringList refused;
     for (const QString &line : typed) {
         if (const auto entry = m_entries.NormalizeEntry(line))
             lines += *entry;
+        else if (!line.trimmed().isEmpty())
+            refused << line.left(200);
     }
     QStringList others;
     for (const auto &[entry, row] : m_rows) {
@@ -407,6 +410,9 @@ void TCheckLstFrame::addLines(const QStringList &typed)
         warn(tr("The pages/URLs cannot be imported. The possible reasons are:\n1. The specified paths are invalid;\n2. The clipboard "
                 "is empty;\n3. The file is empty;\n4. Pages/URLs have already been imported.\nPlease check the above mentioned issues "
                 "and try again."));
+    else if (!refused.isEmpty())
+        warn(tr("%1 line(s) were not added, since they are invalid or lie outside this site:").arg(refused.size()) + u'\n'
+             + refused.first(std::min<qsizetype>(refused.size(), 20)).join(u'\n'));
     changed();
 }
 

@@ -68,8 +68,11 @@ void TSubJob::doRun()
     try {
         m_engines.emplace();
         m_project.emplace(m_site);
-        if (plan())
-            dispatch();
+        if (!plan())
+            return;
+        dispatch();
+        if (!m_hasArrived)
+            m_exitCode = std::max(m_exitCode, core::Failed);
     } catch (...) {
         post(NoticeMessage, platform::currentExceptionText());
         fail(core::FailedOrCancelled, platform::currentExceptionText(), 1);
@@ -178,6 +181,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
         const QString &name = lane->engine->SENAME;
         results += {name, item.page.Address, outcome->Success, outcome->Success};
         engines += name;
+        m_hasArrived |= outcome->Success || m_site.IsDemo;
         const QString line = tr("Submission to search engine ") + name + u' ' + (outcome->Success ? tr("successful") : tr("Failed"));
         post(StatusMessage, line);
         if (!outcome->Success && outcome->Status > 200 && item.attempt == 1) {

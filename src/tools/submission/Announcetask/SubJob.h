@@ -89,6 +89,7 @@ private:
     std::optional<TProjectData> m_project;
     std::deque<Lane> m_lanes;
     core::TaskExitCode m_exitCode = core::Fine;
+    bool m_hasArrived = false; // any page, at any engine
     std::atomic<int> m_total = 0, m_done = 0;
 
     std::mutex m_guard; // of what follows

@@ -56,7 +56,7 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
         shop.engines.forgetRequests();
         const bool succeeds = c.answer.status == 202;
         const SubmittedShop::Run run = shop.run();
-        EXPECT_EQ(run.exitCode, succeeds ? core::Fine : core::WithRemarks) << c.what;
+        EXPECT_EQ(run.exitCode, succeeds ? core::Fine : core::Failed) << c.what;
         EXPECT_EQ(run.log.contains(c.summary), !succeeds) << c.what << run.log.toStdString();
         EXPECT_EQ(shop.engines.requests().size(), c.requests) << c.what;
         EXPECT_EQ(shop.data().History().ReadStatistic("IndexNow", shop.site.url("/")).Result, succeeds) << c.what;
