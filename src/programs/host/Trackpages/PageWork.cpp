@@ -143,11 +143,9 @@ QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFol
         const QString path = homeFolder + page.file;
         const bool hasOwnCode = TPageWork::CanRemove(page) && page.script != OtherSite && page.script != FramesetOtherSite;
         try {
-            if (page.file.isEmpty())
+            if (page.file.isEmpty() || (!hasOwnCode && !(platform::responds(homeFolder) && QFileInfo(path).isReadable())))
                 continue;
             platform::requireAnswer(homeFolder);
-            if (!hasOwnCode && !QFileInfo(path).isReadable())
-                continue;
             const QByteArray old = platform::readFile(path), bare = WithoutOwnTrackingCode(old, pages.Site(), scripts);
             if (bare != old)
                 platform::writeFile(path, bare);
