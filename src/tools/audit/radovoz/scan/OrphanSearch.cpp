@@ -79,8 +79,9 @@ public:
         if (!answered(listing.has_value()))
             return {};
         QList<Entry> found;
+        const int padding = platform::FtpPadding(*listing);
         for (const QByteArray &line : listing->split('\n')) {
-            if (const auto entry = platform::FtpParse(line))
+            if (const auto entry = platform::FtpParse(line, padding))
                 found += *entry;
         }
         if (found.isEmpty() && listing->trimmed().contains('\n')) { // more than a total
