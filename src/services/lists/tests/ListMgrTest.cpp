@@ -69,6 +69,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
+        {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
         {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
