@@ -1,9 +1,11 @@
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QClipboard>
@@ -187,6 +189,23 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     platform::writeFile(file, "x");
     frame->CreateListFrame(&window);
     EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
+}
+
+TEST(PageLists, AreShownThoughTheirShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    const QMap<QString, bool> files{{u"/mnt/site/a.html"_s, true}, {u"/mnt/site/b.html"_s, false}};
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, files);
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, u"/mnt/site"_s);
+    frame->CreateListFrame(&window);
+    auto &tree = *window.findChild<zqStSkinTree::TTree *>(u"CheckedTree"_s);
+    for (zqStSkinTree::TNode *row : tree.Root()->children())
+        Q_EMIT tree.OnNodeTimedFocus(row);
+    EXPECT_EQ(pages(frame->GetListResult()), files);
 }
 
 TEST(PageLists, TakeFilesFromTheClipboard)
