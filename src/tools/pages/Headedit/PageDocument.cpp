@@ -3,14 +3,15 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "platform/threads/Worker.h"
 #include "zqSourceEdit/PageCharset.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFile>
 #include <QRegularExpression>
 #include <atomic>
+#include <deque>
 #include <ranges>
 #include <set>
-#include <thread>
 
 namespace Headedit {
 
@@ -52,10 +53,12 @@ void ForEachPage(int count, const std::function<bool(int page)> &work)
                 goesOn = false;
         }
     };
-    std::vector<std::jthread> others;
+    std::deque<platform::Worker> others;
     for (int i = 1; i < std::min(count, 4); ++i)
-        others.emplace_back(run);
+        others.emplace_back([&](platform::Worker &) { run(); });
     run();
+    for (platform::Worker &other : others)
+        other.finish();
 }
 
 void LogPageError(int project, const QString &fileName, const Exception &error)
