@@ -1,5 +1,6 @@
 #include "Headedit/MetaTags.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqSourceEdit/PageCharset.h"
 #include "zqUTF/CodePageTable.h"
@@ -296,6 +297,21 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
     EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");
     EXPECT_EQ(asked, 1);
     EXPECT_EQ(AnalyzePageMeta(m_file).values[Title], "Ё中");
+}
+
+TEST(Pages, TellWhatEndsTheirWorkOnAnyThread)
+{
+    std::atomic<bool> hasFailed = false;
+    const auto work = [&](int) {
+        if (!platform::isMainThread()) {
+            hasFailed = true;
+            hasFailed.notify_all();
+            throw std::bad_alloc();
+        }
+        hasFailed.wait(false);
+        return true;
+    };
+    EXPECT_THROW(ForEachPage(8, work), std::bad_alloc);
 }
 
 } // namespace
