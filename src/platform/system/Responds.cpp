@@ -1,4 +1,5 @@
 #include "platform/system/Responds.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include <QFile>
@@ -10,6 +11,8 @@
 using namespace std::chrono_literals;
 
 namespace platform {
+
+std::atomic<std::chrono::milliseconds> longestPatience = std::chrono::milliseconds::max();
 
 bool responds(const QString &path, std::chrono::milliseconds patience)
 {
@@ -41,13 +44,19 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
         open[path] = question;
     }
     lock.unlock();
-    const auto left = question->asked + patience - Clock::now();
+    const auto left = question->asked + std::min(patience, longestPatience.load()) - Clock::now();
     return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
 }
 
 QString noAnswer(const QString &path)
 {
     return tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(path);
+}
+
+void requireAnswer(const QString &path, std::chrono::milliseconds patience)
+{
+    if (!responds(path, patience))
+        throw Exception(noAnswer(path));
 }
 
 } // namespace platform

@@ -298,6 +298,7 @@ try {
 QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
 {
     QList<TFileEntry> entries;
+    const int padding = platform::FtpPadding(listing);
     const QDate today = QDate::currentDate();
     bool understood = false;
     for (qsizetype from = 0, end, count = 0; from < listing.size(); from = end + 1) {
@@ -308,7 +309,7 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
         }
         if ((end = listing.indexOf('\n', from)) < 0)
             end = listing.size();
-        const auto line = platform::FtpParse(listing.mid(from, end - from), today);
+        const auto line = platform::FtpParse(listing.mid(from, end - from), padding, today);
         understood |= line.has_value();
         if (!line || line->Name.isEmpty() || line->Name == "." || line->Name == "..")
             continue;
@@ -328,12 +329,17 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
 QList<TFileEntry> TFTPThread::List(const QString &folder)
 {
     QList<TFileEntry> entries;
-    run("send LIST " + folder, [&] {
-        const auto listing = m_client.listOf(folderOperand(folder), m_settings.SendFullList && m_style != dsVms);
-        if (listing)
-            entries = parse(*listing);
-        return listing.has_value();
-    });
+    try {
+        run("send LIST " + folder, [&] {
+            const auto listing = m_client.listOf(folderOperand(folder), m_settings.SendFullList && m_style != dsVms);
+            entries = parse(listing.value_or(m_client.cutListing()));
+            return listing.has_value();
+        });
+    } catch (const EFTPRefusal &error) {
+        if (entries.isEmpty())
+            throw;
+        throw EFTPCutListing(tr("The server lists only the first %1 items of this folder. (%2)").arg(entries.size()).arg(error.text()), entries);
+    }
     return entries;
 }
 

@@ -4,6 +4,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "radovoz/Site.h"
 #include "radovoz/window/FTPdirSelect.h"
 #include "zqDialogUtils/uFileDialogs.h"
@@ -49,7 +50,7 @@ TInspectcfgFrm::TInspectcfgFrm(TSite &site)
       m_site(site), m_edited(storedOptions(site.Config())), m_pages(new zqVaxoNav::TSettingsPages),
       m_failure(notice(Notice::Error, {}))
 {
-    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, site.InitialURL));
+    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, platform::readableUrl(site.InitialURL)));
     const QString syntax = tr("In a mask * stands for any text, ? for one character and [abc] for one of these.");
     m_pages->add(tr("Check rules"), rulesPage());
     QTreeWidgetItem *const properties = m_pages->addOverview(tr("Site properties"), {
@@ -228,7 +229,7 @@ bool TInspectcfgFrm::isRight()
         return false;
     };
     const TAuditOptions &o = m_edited;
-    if (o.CheckOrphaned == osLocal && !QFileInfo(o.locStartDir).isDir())
+    if (o.CheckOrphaned == osLocal && platform::responds(o.locStartDir) && !QFileInfo(o.locStartDir).isDir())
         return refuse(m_localFolder, tr("Choose the folder that holds the files of the site."));
     if (o.CheckOrphaned == osFtp && !o.ftpCheckAll && !platform::isWebUrl(o.ftpStartFrom))
         return refuse(m_ftpStartFrom, tr("Enter an address that begins with http:// or https://."));
