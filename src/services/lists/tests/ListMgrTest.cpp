@@ -1,9 +1,11 @@
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QClipboard>
@@ -189,6 +191,23 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
 }
 
+TEST(PageLists, AreShownThoughTheirShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    const QMap<QString, bool> files{{u"/mnt/site/a.html"_s, true}, {u"/mnt/site/b.html"_s, false}};
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, files);
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, u"/mnt/site"_s);
+    frame->CreateListFrame(&window);
+    auto &tree = *window.findChild<zqStSkinTree::TTree *>(u"CheckedTree"_s);
+    for (zqStSkinTree::TNode *row : tree.Root()->children())
+        Q_EMIT tree.OnNodeTimedFocus(row);
+    EXPECT_EQ(pages(frame->GetListResult()), files);
+}
+
 TEST(PageLists, TakeFilesFromTheClipboard)
 {
     const QTemporaryDir site;
@@ -293,15 +312,16 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 TEST(SiteScans, CountPagesThatMayBeThere)
 {
     WebServer server;
-    server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=missing>m</a><a href=p.pdf>p</a>"
+    server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=wall>w</a><a href=missing>m</a><a href=p.pdf>p</a>"
                          "<a href=http://elsewhere.localhost:1/>e</a><a href=mailto:ann@tea.test>a</a>"));
     server.set("/1", page("x"));
     server.set("/busy", {.status = 503});
+    server.set("/wall", {.status = 403});
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = QByteArray(200'000, 'x')});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
     EXPECT_EQ(counts.found, 2);
-    EXPECT_EQ(counts.unread, 1);
-    EXPECT_EQ(counts.failure, u"Service Unavailable"_s);
+    EXPECT_EQ(counts.unread, 2);
+    EXPECT_TRUE(counts.failure == u"Service Unavailable" || counts.failure == u"Forbidden") << counts.failure.toStdString();
 }
 
 TEST(SiteScans, FindThePagesThatAreThere)
