@@ -74,7 +74,7 @@ QString reason(const Result &result)
         return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal);
     if (!refusal.isEmpty())
         return tr("The mail server answered: %1").arg(refusal);
-    return QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
+    return transferError(result.code, result.error);
 }
 
 struct Source
