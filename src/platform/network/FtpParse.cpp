@@ -57,15 +57,20 @@ std::optional<TFtpParse> parseEplf(const QByteArray &line)
     return entry;
 }
 
-std::optional<TFtpParse> parseUnix(const QByteArray &line, QDate today)
+Match matchUnix(const QByteArray &line)
 {
-    static const auto form = pattern("^.(\\S{9})\\S* +\\S+ .*? (\\S+) +(" + Months + ") +(\\d+) +(?:(\\d\\d?):(\\d\\d)|(\\d{4})) +(.+)$");
-    const Match found(form, line);
+    static const auto form = pattern("^.(\\S{9})\\S* +\\S+ .*? (\\S+) +(" + Months + ") +(\\d+) +(?:(\\d\\d?):(\\d\\d)|(\\d{4}))( +)(\\S.*)$");
+    return Match(form, line);
+}
+
+std::optional<TFtpParse> parseUnix(const QByteArray &line, int padding, QDate today)
+{
+    const Match found = matchUnix(line);
     if (!found)
         return {};
     const bool isLink = line[0] == 'l';
-    TFtpParse entry{.Name = found.bytes(8), .Mode = found.bytes(1), .TryCwd = isLink || line[0] == 'd', .TryRetr = isLink || line[0] == '-',
-                    .Size = sizeOf(found.bytes(2))};
+    TFtpParse entry{.Name = found.bytes(8).mid(padding) + found.bytes(9), .Mode = found.bytes(1), .TryCwd = isLink || line[0] == 'd',
+                    .TryRetr = isLink || line[0] == '-', .Size = sizeOf(found.bytes(2))};
     const int month = found.month(3), day = found.number(4);
     const QDate latest = today.addDays(1); // where the server's clock may be already
     const int recentYear = latest.year() - (std::pair(month, day) > std::pair(latest.month(), latest.day()));
@@ -106,16 +111,28 @@ std::optional<TFtpParse> parseVms(const QByteArray &line)
 
 } // namespace
 
-std::optional<TFtpParse> FtpParse(const QByteArray &line, QDate today)
+int FtpPadding(const QByteArray &listing)
+{
+    qsizetype fewest = 0;
+    for (qsizetype from = 0, end; from < listing.size() && fewest != 1; from = end + 1) {
+        end = listing.indexOf('\n', from);
+        end = end < 0 ? listing.size() : end;
+        if (const Match found = matchUnix(listing.mid(from, end - from)))
+            fewest = fewest ? std::min(fewest, found.bytes(8).size()) : found.bytes(8).size();
+    }
+    return int(fewest);
+}
+
+std::optional<TFtpParse> FtpParse(const QByteArray &line, int padding, QDate today)
 {
     if (line.endsWith('\r'))
-        return FtpParse(line.chopped(1), today);
+        return FtpParse(line.chopped(1), padding, today);
     if (line.size() < 2)
         return {};
     if (line[0] == '+')
         return parseEplf(line);
     if (QByteArrayView("bcdlps-").contains(line[0]))
-        return parseUnix(line, today);
+        return parseUnix(line, padding, today);
     return line[0] == '0' || line[0] == '1' ? parseDos(line) : parseVms(line);
 }
 

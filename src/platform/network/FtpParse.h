@@ -17,6 +17,8 @@ struct TFtpParse
 };
 
 // None: the line names no entry. A date without a year is the last such day up to today.
-std::optional<TFtpParse> FtpParse(const QByteArray &line, QDate today = QDate::currentDate());
+std::optional<TFtpParse> FtpParse(const QByteArray &line, int padding = 1, QDate today = QDate::currentDate());
+// How many blanks the server writes before each name of a Unix listing: those beyond belong to the name.
+int FtpPadding(const QByteArray &listing);
 
 } // namespace platform

@@ -103,7 +103,7 @@ QByteArray load(const QString &address, bool askLogin)
     try {
         const HttpAnswer answer = fetch({.url = address, .total = std::chrono::seconds(60), .maxBody = 1 << 20, .askLogin = askLogin});
         return answer.outcome == HttpOutcome::Answered && answer.status == 200 ? answer.body : QByteArray();
-    } catch (const Exception &) {
+    } catch (...) {
         return {};
     }
 }

@@ -1,4 +1,5 @@
 #include "platform/system/Responds.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include <QFile>
@@ -48,6 +49,12 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
 QString noAnswer(const QString &path)
 {
     return tr("%1 doesn't answer. The computer or disk that has it may be switched off.").arg(path);
+}
+
+void requireAnswer(const QString &path, std::chrono::milliseconds patience)
+{
+    if (!responds(path, patience))
+        throw Exception(noAnswer(path));
 }
 
 } // namespace platform

@@ -7,5 +7,6 @@ namespace platform {
 // False: the path lies on a share whose server is away. To touch it would hold a thread until that is back.
 bool responds(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5));
 QString noAnswer(const QString &path); // what to tell then
+void requireAnswer(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5)); // throws it
 
 } // namespace platform

@@ -26,11 +26,13 @@ TEST(Ftp, ListingsAreRead)
         {"CORE.DIR;1  1  8-SEP-1996 16:09 [SYSTEM]", "CORE|||folder|0|1996-09-08 16:09"},
     };
     for (const auto &c : cases) {
-        const auto e = FtpParse(c.line, QDate(2026, 6, 1));
+        const auto e = FtpParse(c.line, FtpPadding(c.line), QDate(2026, 6, 1));
         const QByteArray got = !e ? "none" : QByteArrayList{e->Name, e->Link, e->Mode, QByteArray(e->TryCwd ? "folder" : "") + (e->TryRetr ? "file" : ""),
                                                             QByteArray::number(e->Size), e->MTime.toString("yyyy-MM-dd hh:mm").toLatin1()}.join('|');
         EXPECT_EQ(got, c.expected) << c.line;
     }
+    const QByteArray padded = "-rw-r--r-- 1 a b 1 Jan 15 10:30   a", name = "-rw-r--r-- 1 a b 1 Jan 15 10:30    b";
+    EXPECT_EQ(FtpParse(name, FtpPadding("total 2\r\n" + name + "\r\n" + padded))->Name, " b") << "a blank of its own";
 }
 
 TEST(Ftp, FilesTravelAndFailuresAreTold)

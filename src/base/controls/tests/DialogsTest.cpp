@@ -83,6 +83,16 @@ TEST(TypedText, ALimitDropsOnlyWhatIsTyped)
     }
 }
 
+TEST(TypedText, AHugeWordIsBrokenAnywhere)
+{
+    QPlainTextEdit memo;
+    for (const auto &[text, mode] : {std::pair(QString(20'000, u'x'), QTextOption::WrapAnywhere), {QString("Tea ").repeated(20'000), QTextOption::WrapAtWordBoundaryOrAnywhere}}) {
+        zqdlgs::ShowStored(&memo, text);
+        EXPECT_EQ(memo.wordWrapMode(), mode);
+        EXPECT_EQ(memo.toPlainText(), text);
+    }
+}
+
 TEST_F(Splashes, TheLastOneIsShownAndGivesWayToTheOthers)
 {
     quint32 outer = ShowSplashDef("outer", &window), inner = ShowSplashDef("inner", &window);

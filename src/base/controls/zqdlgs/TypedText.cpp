@@ -27,4 +27,11 @@ void LimitLength(QPlainTextEdit *memo, int most)
     });
 }
 
+void ShowStored(QPlainTextEdit *memo, const QString &text)
+{
+    const auto huge = std::search_n(text.begin(), text.end(), 10'000, QChar(u' '), [](QChar c, QChar) { return !c.isSpace(); });
+    memo->setWordWrapMode(huge == text.end() ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WrapAnywhere);
+    memo->setPlainText(text);
+}
+
 } // namespace zqdlgs

@@ -1,6 +1,7 @@
 #pragma once
 // Long texts that the user types.
 class QPlainTextEdit;
+class QString;
 class QWidget;
 
 namespace zqdlgs {
@@ -17,5 +18,8 @@ namespace zqdlgs {
 // Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is. Notes that a
 // tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.
 void LimitLength(QPlainTextEdit *memo, int most = 50'000);
+
+// For a stored text, which may be older than the limit: one with such a line is broken anywhere, which is soon done.
+void ShowStored(QPlainTextEdit *memo, const QString &text);
 
 } // namespace zqdlgs

@@ -249,6 +249,7 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"en_US", 1252, u"Zürich\ncafé"_s},
         {"fr_FR", 1252, u"location à Lyon\nvoyage à Rome"_s},
         {"en_US", 1252, u"o que é seo\nflights under 50 €"_s},
+        {"en_US", 1252, u"bars €€, hotels €€€"_s},
         {"tr_TR", 1254, u"ağaç\nşapka"_s},
         {"ja_JP", 932, u"Tシャツ"_s},
         {"ru_RU", 1251, u"купить iPhoneы"_s},

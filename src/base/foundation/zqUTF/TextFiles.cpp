@@ -25,7 +25,7 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
         const QChar c = text[i], before = i ? text[i - 1] : QChar(u' ');
         if (c == QChar::ReplacementCharacter || c.category() == QChar::Other_PrivateUse)
             return false;
-        letters += isOwn(c) && (!isAbroad || isOwn(before)); // an "à" or "€" that stands alone would be one there
+        letters += isOwn(c) && (!isAbroad || (isOwn(before) && c != before)); // an "à" or "€€€" that stands alone would be one there
         odd += before.isLetter() && c.isLetter()
             && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
     }

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
@@ -69,6 +70,16 @@ TEST_F(Selector, FindsWhatIsChecked)
     scanner->Scan({.found = [&](const ShellItem &) { count++, scanner->Stop(); }});
     EXPECT_EQ(count, 1);
     EXPECT_THROW(scanner->Scan({}), Exception);
+}
+
+TEST_F(Selector, SaysWhenAFoldersShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    const auto scanner = factory->CreateScanner();
+    mark(scanner->GetSelections(), u"/mnt/site"_s, true);
+    EXPECT_THROW(scanner->Scan({.found = [](const ShellItem &) {}}), Exception);
 }
 
 TEST_F(Selector, AsksForFolders)

@@ -1,4 +1,5 @@
 #include "zqSelector/ShellScan.h"
+#include "platform/system/Responds.h"
 #include <QDir>
 
 namespace zqSelector {
@@ -14,9 +15,10 @@ void TShellScan::run()
     if (m_calls.before)
         m_calls.before();
     for (auto mark = m_marks.cbegin(); mark != m_marks.cend() && !m_stopped(); ++mark) {
-        const QFileInfo item(mark.key());
         if (!mark.value())
             continue;
+        platform::requireAnswer(mark.key());
+        const QFileInfo item(mark.key());
         if (item.isFile())
             report(item);
         else if (!scanFolder(mark.key()))

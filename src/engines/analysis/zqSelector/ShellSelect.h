@@ -53,7 +53,7 @@ class IShellScanner : public virtual IShellCommon
 {
 public:
     static constexpr Iid<IShellScanner> iid{"{64E048AE-831E-4747-9BF4-9FF894B4E6C9}"};
-    virtual void Scan(const ScanCalls &calls) = 0; // returns when all is done; windows stay alive meanwhile
+    virtual void Scan(const ScanCalls &calls) = 0; // returns when all is done; windows stay alive meanwhile. Throws when a share is away
     virtual void Stop() = 0;                       // the scan that runs; any thread
 };
 

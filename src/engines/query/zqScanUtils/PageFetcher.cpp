@@ -130,8 +130,8 @@ private:
                 load(page, m_requests[index], m_settings, m_asksProxyLogin, stop);
             else
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
-        } catch (const Exception &error) { // no web address
-            page.Error = error.text();
+        } catch (...) { // no web address
+            page.Error = platform::currentExceptionText();
         }
         if (page.Code == proxyRefused) // the user has cancelled, and isn't asked again for each page
             m_asksProxyLogin = false;

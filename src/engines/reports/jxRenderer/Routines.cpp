@@ -29,6 +29,11 @@ QString NewTempFileName(const QString &name)
     return folder.filePath(zqFileUtils::SafeFileName(name));
 }
 
+QString FileNameFor(const QString &title)
+{
+    return zqFileUtils::SafeFileName(title).left(80).replace(u' ', u'_');
+}
+
 bool IsFalseText(const QString &text)
 {
     return text.isEmpty() || text == u'0' || text == QLatin1StringView("false");

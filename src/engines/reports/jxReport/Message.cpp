@@ -9,7 +9,6 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
-#include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
@@ -112,7 +111,7 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         if (!renderer)
             continue;
         const auto kind = query<IreportRendererFileExt>(renderer);
-        const QString title = zqUtils::CorrectFileName(param(report, "report::fullname")).replace(u' ', u'_');
+        const QString title = jxRenderer::FileNameFor(param(report, "report::fullname"));
         const QString end = QStringLiteral("_%1%2").arg(m_project).arg(kind ? kind->GetExtension() : QStringLiteral(".mht"));
         QString name = title + end;
         for (int i = 1; names.contains(name); ++i)

@@ -179,7 +179,7 @@ void TjxReport::Export()
     zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
-    dialog.selectFile(zqUtils::CorrectFileName((site + u' ' + param("report::fullname")).trimmed()).replace(u' ', u'_'));
+    dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));
     dialog.CheckBox().setChecked(true);
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();

@@ -134,11 +134,11 @@ TEST_F(ReportMessage, TakesSeveralReports)
     Post post;
     const auto message = core::manager<IreportManager>("jxReport")->CreateReportMessage();
     EXPECT_THROW(message->Send({}), Exception) << "without a report";
-    message->Add(titled("Links: a"));
-    message->Add(titled("Links: a"));
+    message->Add(titled("Ссылки: a"));
+    message->Add(titled("Ссылки: a"));
     message->Send({.to = "a@a.test", .subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
     ASSERT_EQ(post.sent.size(), 1);
-    EXPECT_EQ(post.sent[0].files, QStringList({"Links__a_7.mht", "Links__a_1_7.mht"}));
+    EXPECT_EQ(post.sent[0].files, QStringList({"Ссылки__a_7.mht", "Ссылки__a_1_7.mht"}));
     EXPECT_EQ(post.sent[0].params["to"], "a@a.test");
     EXPECT_EQ(post.sent[0].params["callerplugin"], "radovoz");
     EXPECT_EQ(post.sent[0].params["JXReport"], false) << "has no Excel form";
@@ -166,15 +166,15 @@ TEST_F(ReportMessage, TakesSeveralReports)
     message->Add(titled("Anchors"));
     message->Send({.format = IreportRendererMSG::iid, .interactive = false});
     EXPECT_EQ(post.sent.takeLast().params["subject"], "Anchors") << "without a subject, each has its report's name";
-    EXPECT_EQ(post.sent.takeLast().params["subject"], "Links: a");
+    EXPECT_EQ(post.sent.takeLast().params["subject"], "Ссылки: a");
 
     post.sent.clear();
-    post.refused = "Links: a";
+    post.refused = "Ссылки: a";
     try {
         message->Send({.format = IreportRendererMSG::iid, .interactive = false});
         ADD_FAILURE() << "tells nothing of the refused ones";
     } catch (const jxEMail::EEMailPartlySent &error) {
-        EXPECT_EQ(error.text(), "Links: a: too large\nLinks: a: too large");
+        EXPECT_EQ(error.text(), "Ссылки: a: too large\nСсылки: a: too large");
     }
     ASSERT_EQ(post.sent.size(), 1) << "a refused mail keeps back no other";
     EXPECT_EQ(post.sent[0].params["subject"], "Anchors");

@@ -74,6 +74,7 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
     const QTemporaryDir folder;
     const auto report = testing_reports::newReport("r");
     report->GetData()->Table("d")->AddRow()->SetValue("a", 1);
+    report->GetData()->Params()->SetValue("site::url", "http://xn--90alhpf1a.xn--p1ai/");
     int asked = 0;
     QTimer answer;
     answer.callOnTimeout([&] {
@@ -87,7 +88,7 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
         EXPECT_EQ(dialog->nameFilters(), QStringList("Microsoft Excel Sheet (*.xls)"));
         dialog->CheckBox().setChecked(false);
         dialog->setDirectory(folder.path());
-        EXPECT_EQ(QFileInfo(dialog->FileName()).fileName(), "Report_r");
+        EXPECT_EQ(QFileInfo(dialog->FileName()).fileName(), "зубной.рф_Report_r");
         QApplication::setActiveWindow(dialog);
         dialog->findChild<QLineEdit *>("fileNameEdit")->setFocus();
         static_cast<QDialog *>(dialog)->accept();
@@ -95,5 +96,5 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
     answer.start(50);
     report->Export();
     EXPECT_EQ(asked, 1);
-    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("Report_r.xls"));
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("зубной.рф_Report_r.xls"));
 }

@@ -2,22 +2,10 @@
 #include "framework/contracts/Session.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include <QFileInfo>
 
 namespace Trackpages {
-
-static void tryOn(TPage &page, const std::function<void()> &step)
-{
-    try {
-        step();
-    } catch (const Abort &) {
-        throw;
-    } catch (const zqVaxoCtrls::ESessionError &) {
-        throw;
-    } catch (const Exception &error) {
-        page.status = error.text();
-    }
-}
 
 TPageWork::TPageWork(TPageList &pages, TPageIDStorage &ids, const TScripts &scripts, TWorkOptions options)
     : m_site(pages.Site()), m_ids(ids), m_scripts(scripts), m_options(std::move(options))
@@ -66,6 +54,20 @@ void TPageWork::write(TPage &page, const QByteArray &old, const QByteArray &byte
     }
     page.timeStamp = FileTimeStamp(path);
     page.status.clear();
+}
+
+void TPageWork::tryOn(TPage &page, const std::function<void()> &step)
+{
+    try {
+        platform::requireAnswer(m_options.homeFolder);
+        step();
+    } catch (const Abort &) {
+        throw;
+    } catch (const zqVaxoCtrls::ESessionError &) {
+        throw;
+    } catch (const Exception &error) {
+        page.status = error.text();
+    }
 }
 
 void TPageWork::putCode(TPage &page)
@@ -141,8 +143,9 @@ QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFol
         const QString path = homeFolder + page.file;
         const bool hasOwnCode = TPageWork::CanRemove(page) && page.script != OtherSite && page.script != FramesetOtherSite;
         try {
-            if (page.file.isEmpty() || (!hasOwnCode && !QFileInfo(path).isReadable()))
+            if (page.file.isEmpty() || (!hasOwnCode && !(platform::responds(homeFolder) && QFileInfo(path).isReadable())))
                 continue;
+            platform::requireAnswer(homeFolder);
             const QByteArray old = platform::readFile(path), bare = WithoutOwnTrackingCode(old, pages.Site(), scripts);
             if (bare != old)
                 platform::writeFile(path, bare);
@@ -150,7 +153,8 @@ QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFol
             failures += error.text();
         }
     }
-    QFile::remove(homeFolder + u'/' + ExternalScript);
+    if (platform::responds(homeFolder))
+        QFile::remove(homeFolder + u'/' + ExternalScript);
     return failures;
 }
 

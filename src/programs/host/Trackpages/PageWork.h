@@ -32,6 +32,7 @@ public:
     QStringList written; // the files that have changed
 
 private:
+    void tryOn(TPage &page, const std::function<void()> &step);
     void putCode(TPage &page);
     int newId();
     void write(TPage &page, const QByteArray &old, const QByteArray &bytes, bool backup);

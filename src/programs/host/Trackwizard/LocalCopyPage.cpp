@@ -6,6 +6,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSelector/ShellSelect.h"
@@ -136,6 +137,7 @@ private:
     void viewSource()
     {
         m_wizard.Run([this] {
+            platform::requireAnswer(m_site.HomeFolder());
             const QByteArray page = platform::readFile(selectedFile());
             ShowScript(selectedFile(), zqSourceEdit::PageCharset(page).decode(page));
         });
@@ -192,6 +194,7 @@ private:
     void rescan()
     {
         m_wizard.Run([this] {
+            platform::requireAnswer(m_site.HomeFolder());
             if (!QFileInfo(m_site.HomePage()).isFile()) // on a disk that isn't there, all pages would count as deleted
                 throw Exception(tr("The home page %1 is not there. Please choose it again.").arg(m_site.HomePage()));
             const auto scanner = hasTemplates() ? selectFolders() : nullptr;

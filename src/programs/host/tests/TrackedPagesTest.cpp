@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "Trackpages/PageWork.h"
 #include "Trackpages/Settings.h"
 #include "online/Edition.h"
@@ -258,6 +259,20 @@ TEST_F(TrackedPages, EachIsOldOrNewAndNoIdIsGivenTwice)
     EXPECT_THAT(RemoveAllTrackingCode(pages, copy.path()), testing::ElementsAre(testing::Truly([](const QString &why) { return why.contains("kept.html"); })));
     EXPECT_EQ(readFile(path("new")), plainPage);
     EXPECT_EQ(readFile(path("foreign")), tracked(9, 77));
+}
+
+TEST_F(TrackedPages, SayWhenTheirShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    writeFile(path("a"), plainPage);
+    writeFile(path("b"), tracked(1));
+    scan();
+    TPageWork work(pages, ids, scripts, {.homeFolder = "/mnt/site"});
+    work.InsertPageCode(page("a"));
+    EXPECT_TRUE(page("a").status.contains("doesn't answer")) << page("a").status;
+    EXPECT_EQ(RemoveAllTrackingCode(pages, "/mnt/site").size(), 1);
 }
 
 TEST_F(TrackedPages, TakeTheServicesListAndKeepWhatIsNotSentYet)

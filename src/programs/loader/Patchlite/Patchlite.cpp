@@ -7,6 +7,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -34,9 +35,16 @@ QString listFile()
     return updateFolder() + "/dbupdate.lst";
 }
 
-void setLoaderMode(bool waits)
+enum LoaderMode { NothingWaits, Waits, WasBegun }; // a downloaded update, or one whose installation was cut off
+
+LoaderMode loaderMode()
 {
-    Registry::setValue(zqBase::RegCoreKey(), "DBLoaderMode", int(waits));
+    return LoaderMode(Registry::value(zqBase::RegCoreKey(), "DBLoaderMode", 0).toInt());
+}
+
+void setLoaderMode(LoaderMode mode)
+{
+    Registry::setValue(zqBase::RegCoreKey(), "DBLoaderMode", int(mode));
 }
 
 void tell(const core::LogText &text)
@@ -195,7 +203,7 @@ void tellProgress(const TCall &call, size_t done, size_t all)
 TResult download(const TCall &call)
 {
     QDir().mkpath(updateFolder() + "/UnPacked");
-    setLoaderMode(false);
+    setLoaderMode(NothingWaits);
     const QString url = UpdateUrl(QString("type=db&revision=%1&dbrevision=%2&revision_crc=ffffffff").arg(InstalledRevision()).arg(InstalledDBRevision()));
     const std::optional<TUpdateList> update = withRetries([&] {
         const TUpdateAnswer answer(Get(url, call.stopped));
@@ -216,13 +224,14 @@ TResult download(const TCall &call)
             withRetries([&] { file.Store(Get(platform::withTimestamp(file.Url()), call.stopped)); });
         tellProgress(call, ++done, update->files.size());
     }
-    setLoaderMode(true);
+    setLoaderMode(Waits);
     return Downloaded;
 }
 
 TResult install(const TCall &call)
 {
-    setLoaderMode(false);
+    setLoaderMode(loaderMode() == Waits ? WasBegun : NothingWaits); // begun twice at most: it may be what ends the program
+    const auto over = qScopeGuard([] { platform::remember(zqBase::RegCoreKey(), "DBLoaderMode", int(NothingWaits)); });
     const std::optional<TUpdateList> update = storedList();
     if (!update)
         return NothingToInstall;
@@ -274,7 +283,7 @@ TResult DoDBUpdate(TMode mode, const TCall &call)
 bool GetWaitingUpdate(TWaitingUpdate &update)
 {
     try {
-        const auto stored = Registry::value(zqBase::RegCoreKey(), "DBLoaderMode", 0).toInt() == 1 ? storedList() : std::nullopt;
+        const auto stored = loaderMode() != NothingWaits ? storedList() : std::nullopt;
         if (stored)
             update = {stored->answer.Value("revision_name"), stored->answer.Text("DBupdate_desc"), stored->tools.isEmpty() ? QStringList{"all"} : stored->tools};
         return stored.has_value();

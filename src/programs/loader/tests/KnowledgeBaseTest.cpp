@@ -103,3 +103,16 @@ TEST_F(KnowledgeBase, StaysAsItWasWhenTheMergeFails)
     EXPECT_EQ(DoDBUpdate(Install, {}), Failed);
     EXPECT_TRUE(isUnchanged());
 }
+
+TEST_F(KnowledgeBase, IsBegunOnceMoreWhenTheProgramWasKilled)
+{
+    for (const bool next : {true, false}) { // what a start would find after that
+        ASSERT_EQ(download(publish(update)), Downloaded);
+        if (!next)
+            Registry::setValue(zqBase::RegCoreKey(), "DBLoaderMode", 2);
+        TWaitingUpdate waiting;
+        EXPECT_EQ(DoDBUpdate(Install, {.progress = [&](int) { EXPECT_EQ(GetWaitingUpdate(waiting), next); }}), Installed);
+        EXPECT_FALSE(GetWaitingUpdate(waiting));
+        Registry::setValue(zqBase::RegCoreKey(), "DBRevision", 998);
+    }
+}

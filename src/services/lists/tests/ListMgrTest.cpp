@@ -1,9 +1,11 @@
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
 #include <QCheckBox>
 #include <QClipboard>
@@ -69,6 +71,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
+        {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
         {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
@@ -186,6 +189,23 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     platform::writeFile(file, "x");
     frame->CreateListFrame(&window);
     EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
+}
+
+TEST(PageLists, AreShownThoughTheirShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    const QMap<QString, bool> files{{u"/mnt/site/a.html"_s, true}, {u"/mnt/site/b.html"_s, false}};
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, files);
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, u"/mnt/site"_s);
+    frame->CreateListFrame(&window);
+    auto &tree = *window.findChild<zqStSkinTree::TTree *>(u"CheckedTree"_s);
+    for (zqStSkinTree::TNode *row : tree.Root()->children())
+        Q_EMIT tree.OnNodeTimedFocus(row);
+    EXPECT_EQ(pages(frame->GetListResult()), files);
 }
 
 TEST(PageLists, TakeFilesFromTheClipboard)

@@ -79,12 +79,17 @@ static QString withSlash(const QString &text)
     return text.isEmpty() || text.endsWith(u'/') ? text : text + u'/';
 }
 
+static bool isAway(const QString &file)
+{
+    return !platform::responds(QFileInfo(file).path());
+}
+
 static bool areAllMissing(IjxData &data)
 {
     const auto table = data.FindTable(u"data"_s);
     auto row = table ? table->FirstRow() : nullptr;
     const bool isEmpty = !row;
-    if (row && !platform::responds(row->GetValue(u"value"_s).toString()))
+    if (row && isAway(row->GetValue(u"value"_s).toString()))
         return true;
     while (row && !QFileInfo::exists(row->GetValue(u"value"_s).toString()))
         row = row->NextRow();
@@ -576,6 +581,8 @@ void TCheckLstFrame::update()
 void TCheckLstFrame::preview(const TNode *row)
 {
     const bool one = row && m_tree->getSelected().size() <= 1;
+    if (one && m_entries.kind == TEntries::Files && isAway(entry(*row)))
+        return m_preview->tell(platform::noAnswer(entry(*row)));
     const bool missing = one && m_entries.kind == TEntries::Files && !QFileInfo::exists(entry(*row));
     if (missing) {
         const QString advice = m_rescan->isEnabled() ? tr("Please click the \"Rescan\" button.")

@@ -61,7 +61,7 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
     const auto parts = platform::splitUrl(entry);
     if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->port < 0)
         return {};
-    entry = platform::canonicalUrl(entry);
+    entry = platform::canonicalUrl(platform::withoutFragment(entry).toString()); // a place in a page is no page
     constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list
     if (entry.size() > longest || (kind == SitePages && !URLIsChild(root, entry)))
         return {};

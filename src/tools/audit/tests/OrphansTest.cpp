@@ -1,8 +1,11 @@
 #include "Audit.h"
 #include "FtpServer.h"
 #include "SampleSite.h"
+#include "SilentShare.h"
 #include "modal.h"
 #include "platform/system/Files.h"
+#include "radovoz/Configurator.h"
+#include "radovoz/scan/OrphanSearch.h"
 #include "radovoz/window/FTPdirSelect.h"
 #include <QListWidget>
 #include <QTemporaryDir>
@@ -38,6 +41,20 @@ protected:
 };
 
 } // namespace
+
+TEST_F(OrphanSearch, EndsWhileTheFoldersShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    SampleSite sample;
+    Audit audit(sample.url());
+    TAuditOptions options;
+    options.CheckOrphaned = osLocal;
+    options.locStartDir = "/mnt/site";
+    TOrphanedEnv search(audit->Storage(), options);
+    EXPECT_THROW(SearchOrphanedFiles(options, search, [] { return false; }), Exception);
+}
 
 TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 {

@@ -352,7 +352,7 @@ void TfmAdcampaigns::showNode(TBasePPCObject *node)
 {
     saveChanges();
     m_node = nullptr; // to show notes isn't to edit them
-    m_notes->setPlainText(node ? node->Note : QString());
+    zqdlgs::ShowStored(m_notes, node ? node->Note : QString());
     m_node = node;
     showPage();
 }

@@ -70,9 +70,8 @@ void EstimatorResult(TXmlNode root, TEstimates &estimates)
 
 } // namespace
 
-TEstimates RunTrafficEstimator(const TEstimatorQuestion &question, std::stop_token stop)
+void RunTrafficEstimator(const TEstimatorQuestion &question, TEstimates &estimates, std::stop_token stop)
 {
-    TEstimates estimates;
     TXmlDocument document = BuildEstimatorRequest(question);
     for (int idleRounds = 0; !stop.stop_requested();) {
         Sessionxml::TXmlBlocks blocks;
@@ -101,7 +100,6 @@ TEstimates RunTrafficEstimator(const TEstimatorQuestion &question, std::stop_tok
         if (action == "http_request" || (action == "recognize_captcha" && hasPicture) || estimates.size() > known)
             idleRounds = 0;
     }
-    return estimates;
 }
 
 } // namespace Termcore

@@ -18,8 +18,8 @@ struct TEstimatorQuestion
     std::function<QString(const QByteArray &picture)> SolveCaptcha;
 };
 
-// The figures that the service has told, by case-folded phrase. Waits; a failure throws, and after a stop there is what had come.
+// The figures that the service has told, by case-folded phrase. Waits; after a stop or a failure, which throws, there is what had come.
 using TEstimates = QHash<QString, QHash<TMeasure, QString>>;
-TEstimates RunTrafficEstimator(const TEstimatorQuestion &question, std::stop_token stop);
+void RunTrafficEstimator(const TEstimatorQuestion &question, TEstimates &estimates, std::stop_token stop);
 
 } // namespace Termcore

@@ -356,7 +356,15 @@ void TRun::Private::askEstimates(const QList<TKeyword> &keywords)
     mark(cells, csScanning);
     const auto work = [=, this, market = view->Market](std::stop_token stop) -> Step {
         const auto solve = [&](const QByteArray &picture) { return solveCaptcha(picture, stop); };
-        return [=, this, estimates = RunTrafficEstimator({phrasesOf(keywords), market, m_cookies, solve}, stop)] {
+        TEstimates estimates;
+        std::exception_ptr error;
+        try {
+            RunTrafficEstimator({phrasesOf(keywords), market, m_cookies, solve}, estimates, stop);
+        } catch (...) {
+            if (!stop.stop_requested())
+                error = std::current_exception();
+        }
+        return [=, this] {
             QList<TValue> values;
             for (const TKeyword &keyword : keywords) {
                 const auto figures = estimates.constFind(keyword.Phrase.toCaseFolded());
@@ -366,6 +374,8 @@ void TRun::Private::askEstimates(const QList<TKeyword> &keywords)
                     values.append({keyword.Id, view->Name(measure), figures->contains(measure) ? std::optional(figures->value(measure)) : std::nullopt});
             }
             dat.Store(values);
+            if (error)
+                std::rethrow_exception(error);
         };
     };
     phases.Work(work, [=, this] { mark(cells, csSettled); });

@@ -254,3 +254,14 @@ TEST_F(Estimator, ChangesNothingAfterAHarmfulOrGarbledAnswer)
         expectRefusal(answer);
     }
 }
+
+TEST_F(Estimator, KeepsWhatCameBeforeAFailure)
+{
+    int answers = 0;
+    service.on("traffic_estimator", [&](const OnlineRequest &, OnlineReply &reply) {
+        reply.addXml("treData", answers++ ? "<data/>" : "<data><action>result</action><stage>more</stage><result><text>Tea b&amp;b</text><cpc>0.85</cpc></result></data>");
+    });
+    analyze(vwPpc);
+    EXPECT_EQ(figures().first(), "tea b&b||0.85||");
+    EXPECT_EQ(log.size(), 1);
+}

@@ -4,6 +4,7 @@
 #include "core/Log.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Responds.h"
 #include <QFileInfo>
 
 using namespace Gradecommon;
@@ -27,7 +28,7 @@ QString TCompareThread::configFile() const
 
 void TCompareThread::checkFiles() const
 {
-    if (LocalPage && !QFileInfo::exists(PageUrl)) {
+    if (LocalPage && platform::responds(QFileInfo(PageUrl).path()) && !QFileInfo::exists(PageUrl)) {
         Log(tr("Page to analyze '%1' is not found. Please specify another path.").arg(PageUrl), core::LogWarning);
         throw Abort();
     }

@@ -7,6 +7,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/ServerCode.h"
 #include <QFileInfo>
@@ -25,6 +26,7 @@ constexpr int MostStyleSheets = 100, DeepestImport = 5; // of one page
 
 QByteArray readLocalFile(const QString &path)
 {
+    platform::requireAnswer(QFileInfo(path).path());
     const QFileInfo file(path);
     if (file.exists() && (!file.isFile() || file.size() > Largest))
         throw Exception(tr("%1 is no file of up to 16 MB").arg(path));

@@ -1,5 +1,6 @@
 #include "Pagegrader/Archives.h"
 #include "Gradecommon/ReportArchive.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include <QLocale>
 
@@ -15,10 +16,12 @@ QString ReportName(TReportType type)
 bool SameAddress(QString a, QString b)
 {
     for (QString *address : {&a, &b}) {
+        if (platform::isWebUrl(*address))
+            *address = platform::canonicalUrl(*address);
         while (address->endsWith(u'/'))
             address->chop(1);
     }
-    return a.compare(b, Qt::CaseInsensitive) == 0;
+    return a == b;
 }
 
 static void forEachArchive(const QString &folder, const std::function<void(TReportType, TWideRepArcManager &, const QString &file)> &use)

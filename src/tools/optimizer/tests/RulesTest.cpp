@@ -1,5 +1,6 @@
 #include "Gradecore/Advice.h"
 #include "Gradecore/Fetching.h"
+#include "SilentShare.h"
 #include "WebServer.h"
 #include <gmock/gmock.h>
 
@@ -71,6 +72,17 @@ Change put(const char *before, const QString &after)
 }
 
 } // namespace
+
+TEST(LocalPage, IsGivenUpWhileItsShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    Fetch job;
+    job.page = {"/mnt/a.html", true};
+    job.Run(); // on threads that may be older than the share, unless this test runs alone
+    EXPECT_TRUE(job.page.HasError());
+}
 
 TEST(Rules, AreEachRaisedByTheirOwnChange)
 {

@@ -340,6 +340,13 @@ TEST_F(AnalyserWindow, StopsARunBeforeItCloses)
     EXPECT_EQ(reports(), 0u);
 }
 
+TEST(AnalyserReports, BelongToOnePage)
+{
+    EXPECT_TRUE(SameAddress("http://Shop.test/teas/", "http://shop.test/teas"));
+    EXPECT_FALSE(SameAddress("http://shop.test/Teas", "http://shop.test/teas"));
+    EXPECT_FALSE(SameAddress("/site/Teas.html", "/site/teas.html"));
+}
+
 TEST(AnalyserSettings, AreSavedAndReset)
 {
     QWidget dialog;

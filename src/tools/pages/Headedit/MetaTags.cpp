@@ -291,10 +291,10 @@ std::vector<MetaFailure> SaveMeta(
                 }
                 return goesOn = mayWrite(page, fileName);
             });
-        } catch (const Exception &error) {
-            LogPageError(options.project, fileName, error);
+        } catch (...) {
+            LogPageError(options.project, fileName);
             failures[size_t(index)].clear();
-            for (const TagChange &change : QFile::exists(fileName) ? changes : std::vector<TagChange>())
+            for (const TagChange &change : MayExist(fileName) ? changes : std::vector<TagChange>())
                 failures[size_t(index)].push_back({fileName, change.name, MetaFailure::NotWritten});
         }
         return goesOn;

@@ -3,14 +3,16 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "platform/threads/Worker.h"
 #include "zqSourceEdit/PageCharset.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QFile>
+#include <QFileInfo>
 #include <QRegularExpression>
 #include <atomic>
 #include <ranges>
 #include <set>
-#include <thread>
+
+using namespace std::chrono_literals;
 
 namespace Headedit {
 
@@ -18,8 +20,15 @@ using zqSourceEdit::PageCharset;
 
 using JXHtmlLib::TjxWideTagNode;
 
+// The folder, since an answer serves all that ask for the same one.
+static void requireFolder(const QString &fileName)
+{
+    platform::requireAnswer(QFileInfo(fileName).path(), 10s); // a sleeping disk takes some seconds
+}
+
 PageText LoadPage(const QString &fileName)
 {
+    requireFolder(fileName);
     const QByteArray page = platform::readFile(fileName);
     const PageCharset charset(page);
     return {charset.decode(page), charset.isGuessed()};
@@ -27,6 +36,7 @@ PageText LoadPage(const QString &fileName)
 
 void SavePage(const QString &fileName, const QString &text)
 {
+    requireFolder(fileName);
     const bool exists = QFile::exists(fileName);
     const QByteArray old = exists ? platform::readFile(fileName) : QByteArray(), page = PageCharset(old).encode(text);
     if (page != old || !exists)
@@ -35,6 +45,7 @@ void SavePage(const QString &fileName, const QString &text)
 
 void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit, bool correctsCharset)
 {
+    requireFolder(fileName);
     const QByteArray old = platform::readFile(fileName);
     const PageCharset charset(old);
     PageText page{charset.decode(old), charset.isGuessed()};
@@ -52,17 +63,24 @@ void ForEachPage(int count, const std::function<bool(int page)> &work)
                 goesOn = false;
         }
     };
-    std::vector<std::jthread> others;
+    std::vector<std::unique_ptr<platform::Worker>> others;
     for (int i = 1; i < std::min(count, 4); ++i)
-        others.emplace_back(run);
+        others.push_back(std::make_unique<platform::Worker>([&](platform::Worker &) { run(); }));
     run();
+    for (const auto &other : others)
+        other->finish();
 }
 
-void LogPageError(int project, const QString &fileName, const Exception &error)
+bool MayExist(const QString &fileName)
+{
+    return !platform::responds(fileName) || QFile::exists(fileName);
+}
+
+void LogPageError(int project, const QString &fileName)
 {
     const QString missing = tr("File %1 not found. It might have been deleted. "
                                "Please select \"Setup\" tab and click \"Manage list\" button.");
-    zqVaxoUtils::MessageToMeX("Editor", project, !platform::responds(fileName) || QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
+    zqVaxoUtils::MessageToMeX("Editor", project, MayExist(fileName) ? platform::currentExceptionText() : missing.arg(fileName), core::LogError);
 }
 
 TemplateRegions FindTemplateRegions(const QString &text)

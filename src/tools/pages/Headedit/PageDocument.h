@@ -18,10 +18,11 @@ PageText LoadPage(const QString &fileName); // throws when it can't be read
 void SavePage(const QString &fileName, const QString &text);
 // The same with the text as it is now in the file; nothing is written when `edit` says false or changes nothing.
 void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit, bool correctsCharset = true);
-// Calls `work` for each on several threads, since disks take their time; false ends it. It doesn't throw.
+// Calls `work` for each on several threads, since disks take their time; false ends it. Throws what one of them threw.
 void ForEachPage(int count, const std::function<bool(int page)> &work);
-// For the user, when a page can't be read or written and work goes on with others.
-void LogPageError(int project, const QString &fileName, const Exception &error);
+bool MayExist(const QString &fileName); // also when its share is away
+// For the user, in the `catch` where a page can't be read or written and work goes on with others.
+void LogPageError(int project, const QString &fileName);
 
 struct TemplateRegion
 {

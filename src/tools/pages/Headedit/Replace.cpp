@@ -148,8 +148,8 @@ void ReplaceInPages(const QStringList &fileNames, const ReplaceTask &task, Repla
         bool goesOn = true;
         try {
             goesOn = ReplaceInPage(fileName, task, asked, result);
-        } catch (const Exception &error) {
-            LogPageError(task.project, fileName, error);
+        } catch (...) {
+            LogPageError(task.project, fileName);
             return true;
         }
         const std::lock_guard lock(mutex);

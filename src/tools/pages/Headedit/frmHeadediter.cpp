@@ -511,20 +511,19 @@ bool THeadediterForm::event(QEvent *event)
 void THeadediterForm::loadPage(const QString &fileName)
 {
     try {
-        if (!platform::responds(m_data.site().root, 10s)) // a sleeping disk takes some seconds
-            throw Exception(platform::noAnswer(fileName));
+        platform::requireAnswer(m_data.site().root, 10s); // a sleeping disk takes some seconds
         m_time = QFileInfo(fileName).lastModified();
         m_known = platform::readFile(fileName);
         const PageText page = LoadPage(fileName);
         showPage(fileName, page.text, QFileInfo(fileName).path());
         m_guessedCharset = page.guessedCharset;
         checkTemplate();
-    } catch (const Exception &error) {
+    } catch (...) {
         closePage();
         m_file = fileName;
         m_pageMissing = true;
         updateProtection();
-        LogPageError(GetSiteGeneric()->GetId(), fileName, error);
+        LogPageError(GetSiteGeneric()->GetId(), fileName);
         return;
     }
     if (m_guessedCharset)

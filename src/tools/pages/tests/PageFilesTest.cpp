@@ -1,4 +1,5 @@
 #include "Headedit/MetaTags.h"
+#include "SilentShare.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqSourceEdit/PageCharset.h"
@@ -296,6 +297,33 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
     EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");
     EXPECT_EQ(asked, 1);
     EXPECT_EQ(AnalyzePageMeta(m_file).values[Title], "Ё中");
+}
+
+TEST_F(PageFiles, AreGivenUpWhileTheirShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    const auto failures = SaveMeta({"/mnt/a.html", "/mnt/b.html"}, {{"Title", "<title>x</title>"}}, {});
+    ASSERT_EQ(failures.size(), 2u);
+    EXPECT_EQ(failures[0].reason, MetaFailure::NotWritten);
+    EXPECT_THROW(SavePage("/mnt/a.html", "x"), Exception);
+}
+
+TEST(PageThreads, HandOnWhatGoesWrong)
+{
+    for (const bool inOwn : {true, false}) {
+        const auto own = std::this_thread::get_id();
+        std::atomic<bool> thrown = false;
+        const auto work = [&](int) {
+            if ((std::this_thread::get_id() == own) == inOwn && !thrown.exchange(true))
+                throw std::bad_alloc();
+            while (!thrown)
+                std::this_thread::yield();
+            return true;
+        };
+        EXPECT_THROW(ForEachPage(8, work), std::bad_alloc);
+    }
 }
 
 } // namespace

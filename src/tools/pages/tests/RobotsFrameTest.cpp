@@ -6,6 +6,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
+#include "zqRobots/RobotsText.h"
 #include "zqRobots/uRobotsFrame.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -120,6 +121,9 @@ TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
     EXPECT_TRUE(core::LogManager()->Text().contains("/mnt/site doesn't answer."));
     zqVaxoUtils::TZQStorage().WriteVariant(72, "KERNEL/Pomvia", "HomePage", "/mnt/site");
     EXPECT_EQ(Pagelists::HomeFolder(72), "");
+    TRoboDat data;
+    data.params.root = "/mnt/site";
+    EXPECT_THROW(SaveRobotsTxt(data, "x"), Exception);
 }
 
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)

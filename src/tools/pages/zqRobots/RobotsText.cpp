@@ -242,7 +242,7 @@ static int checksum(const TRoboDat &data)
 
 bool IsUnseen(const TRoboDat &data)
 {
-    return !data.params.root.isEmpty() && QFileInfo(robotsFile(data)).isFile() && checksum(data) != data.params.crc32;
+    return !data.params.root.isEmpty() && platform::responds(data.params.root) && QFileInfo(robotsFile(data)).isFile() && checksum(data) != data.params.crc32;
 }
 
 QString ChangedOutside(TRoboDat &data)
@@ -284,6 +284,7 @@ bool IsSaved(const TRoboDat &data, const QString &text)
 
 void SaveRobotsTxt(TRoboDat &data, const QString &text)
 {
+    platform::requireAnswer(data.params.root);
     platform::writeFile(robotsFile(data), savedAs(text));
     data.params.crc32 = checksum(data);
     data.Save();

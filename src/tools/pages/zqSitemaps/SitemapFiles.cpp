@@ -171,6 +171,7 @@ void TSitemapFiles::remove()
     const TSitemap *file = focused();
     if (!file)
         return;
+    platform::requireAnswer(m_folder);
     QFile copy(pathOf(*file));
     const bool isOthers = copy.exists() && !IsAsGenerated(m_data, *file, m_folder);
     const QString question = tr("Do you really want to remove the selected sitemap file?") + "\r\n\r\n"

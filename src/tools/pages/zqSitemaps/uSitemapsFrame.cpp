@@ -169,6 +169,8 @@ void TFrameSitemaps::Content::options()
 void TFrameSitemaps::Content::generate(bool replacesOthers)
 {
     m_pages->Save();
+    if (!platform::responds(m_settings.folder))
+        return log(platform::noAnswer(m_settings.folder), core::LogError);
     if (!QDir().mkpath(m_settings.folder)) {
         log(tr("The path where sitemaps should be saved is invalid.\nPlease go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);

@@ -10,7 +10,7 @@ bool TUrlMap::Add(const QString &url, TQueryKey query)
     TUrlParse address;
     if (!UrlParse(address, url, uoAddress) || (address.Scheme != u"http" && address.Scheme != u"https"))
         return false;
-    TUrlRec &page = m_pages[UrlToAnsi(address, upAll).toLower()];
+    TUrlRec &page = m_pages[UrlToAnsi(address, upAll & ~upFragment)];
     if (page.Url.isEmpty())
         page.Url = UrlToUnicode(address, upAll);
     if (!page.Queries.contains(query))

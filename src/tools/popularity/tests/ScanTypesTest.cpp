@@ -1,4 +1,5 @@
 #include "LinkShop.h"
+#include "Refcore/LinkingPages.h"
 #include "Refcore/ScanProgress.h"
 #include "core/Fields.h"
 #include "print.h"
@@ -57,6 +58,14 @@ TEST(LinkProfile, NamesOnlyWhatExists)
     const TDezariScanRecord rivals = shop.record(scanCompetitors);
     EXPECT_EQ(rivals.PhraseUrl(0), "http://leaf.test/");
     EXPECT_EQ(rivals.PhraseDescriptions[0].DisplayName, "The Leaf");
+}
+
+TEST(LinkingPages, AreReadOnceEach)
+{
+    TUrlMap pages;
+    for (const char *url : {"http://a.test/Teas", "http://A.test/Teas#green", "http://a.test/%54eas", "http://a.test/teas"})
+        EXPECT_TRUE(pages.Add(url, {1, 2}));
+    EXPECT_EQ(pages.Count(), 2);
 }
 
 TEST(LinkScanTime, TheGaugeFollowsQuickPagesBeforeASilentOne)

@@ -267,7 +267,7 @@ void TManual::followFocus()
     const TManualNode node = focused();
     const TStatistic record = m_session.ReadManualRecord(node.Name);
     m_noted = node.Name;
-    m_notes->setPlainText(record.Comment);
+    zqdlgs::ShowStored(m_notes, record.Comment);
     m_notes->document()->setModified(false);
     for (QWidget *each : {m_go, m_record})
         each->setEnabled(node.IsResource());

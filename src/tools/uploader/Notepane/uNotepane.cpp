@@ -1,5 +1,6 @@
 #include "Notepane/uNotepane.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqSTFilesCommon/FileNames.h"
 #include "zqSTFilesCommon/uFTPFilesClasses.h"
 #include "zqSTFilesCommon/uShareFilesClasses.h"
@@ -102,6 +103,7 @@ try {
 
 QByteArray TNotepane::read() const
 {
+    platform::requireAnswer(QFileInfo(LocalPath).path());
     QFile file;
     openFile(file, LocalPath, QIODevice::ReadOnly);
     if (file.size() > LargestFile) // a link tells its own size in a listing
@@ -135,6 +137,7 @@ bool TNotepane::mayReplace()
 
 bool TNotepane::Save(const std::function<QByteArray()> &text)
 try {
+    platform::requireAnswer(QFileInfo(LocalPath).path());
     const QByteArray bytes = text();
     if (!mayReplace())
         return false;

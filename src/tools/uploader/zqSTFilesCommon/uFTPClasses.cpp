@@ -298,6 +298,7 @@ try {
 QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
 {
     QList<TFileEntry> entries;
+    const int padding = platform::FtpPadding(listing);
     const QDate today = QDate::currentDate();
     bool understood = false;
     for (qsizetype from = 0, end, count = 0; from < listing.size(); from = end + 1) {
@@ -308,7 +309,7 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
         }
         if ((end = listing.indexOf('\n', from)) < 0)
             end = listing.size();
-        const auto line = platform::FtpParse(listing.mid(from, end - from), today);
+        const auto line = platform::FtpParse(listing.mid(from, end - from), padding, today);
         understood |= line.has_value();
         if (!line || line->Name.isEmpty() || line->Name == "." || line->Name == "..")
             continue;

@@ -2,7 +2,9 @@
 #include "platform/network/Ftp.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "radovoz/Configurator.h"
+#include <QFile>
 #include <QSet>
 #include <filesystem>
 
@@ -31,6 +33,10 @@ class TLocalFolders : public TFolders
 public:
     std::optional<QByteArray> enter(const QByteArray &path) override
     {
+        if (const QString name = QFile::decodeName(path); !platform::responds(name)) {
+            problem = platform::noAnswer(name);
+            return {};
+        }
         std::error_code error;
         m_folder = fs::canonical(path.toStdString(), error);
         problem = QString::fromStdString(error.message());
@@ -79,8 +85,9 @@ public:
         if (!answered(listing.has_value()))
             return {};
         QList<Entry> found;
+        const int padding = platform::FtpPadding(*listing);
         for (const QByteArray &line : listing->split('\n')) {
-            if (const auto entry = platform::FtpParse(line))
+            if (const auto entry = platform::FtpParse(line, padding))
                 found += *entry;
         }
         if (found.isEmpty() && listing->trimmed().contains('\n')) { // more than a total

@@ -3,6 +3,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "radovoz/AuditUtils.h"
 #include "zqBase/BaseThread.h"
 #include <QFileInfo>
@@ -80,6 +81,8 @@ TScanRun::TScanRun(TSite &site, TScanMode mode, const QSet<int> &marked)
       m_date(FromFileDate(ToFileDate(QDateTime::currentDateTime()))), m_rules(m_options, m_scanner, m_date),
       m_chosen(mode == TScanMode::Selected ? marked : QSet<int>()), m_outcome{.mode = mode}
 {
+    if (m_options->IsLocalScan)
+        platform::requireAnswer(m_options->LSHomePage);
     if (m_options->IsLocalScan && !QFileInfo(m_options->LSHomePage).isFile())
         throw Exception(tr("Please select the local copy of your Home page"));
     ApplyScanOptions(*m_options, *m_scanner.GetOptions());

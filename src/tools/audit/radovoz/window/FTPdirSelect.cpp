@@ -172,8 +172,9 @@ private:
     void showEntries(const QByteArray &folder, const QByteArray &listing)
     {
         QList<platform::TFtpParse> entries;
+        const int padding = platform::FtpPadding(listing);
         for (const QByteArray &line : listing.split('\n')) {
-            if (const auto entry = platform::FtpParse(line); entry && !entry->Name.isEmpty() && entry->Name != "." && entry->Name != "..")
+            if (const auto entry = platform::FtpParse(line, padding); entry && !entry->Name.isEmpty() && entry->Name != "." && entry->Name != "..")
                 entries += *entry;
         }
         std::ranges::sort(entries, {}, [](const platform::TFtpParse &entry) {

@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlobjects/uCommonObjs.h"
 #include "core/Log.h"
+#include "platform/system/Responds.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqie/Browser.h"
@@ -115,7 +116,7 @@ QString TPreviewPane::addressOf(const TPage &page) const
     const QString address = page.URL.section(u'#', 0, 0).section(u'?', 0, 0);
     const QFileInfo file(Crawlobjects::URL2File(address, m_site.InitialURL, scanned->LSHomePage)), home(scanned->LSHomePage);
     const QFileInfo index(QDir(file.filePath()), home.fileName());
-    return QUrl::fromLocalFile((file.isDir() && index.isFile() ? index : file).filePath()).toString();
+    return QUrl::fromLocalFile((platform::responds(scanned->LSHomePage) && file.isDir() && index.isFile() ? index : file).filePath()).toString();
 }
 
 void TPreviewPane::ShowPage(int page, bool catchesForms)

@@ -2,6 +2,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "core/Log.h"
 #include "framework/contracts/Host.h"
+#include "platform/system/Responds.h"
 #include "radovoz/window/ReportView.h"
 #include "radovoz/reports/Reports.h"
 #include "radovoz/window/SiteView.h"
@@ -428,7 +429,7 @@ std::optional<TScanMode> TAuditForm::askContinue()
 void TAuditForm::scan(TScanMode wanted)
 {
     saveLocalScan();
-    if (m_localScan->isChecked() && !QFileInfo(m_homePage).isFile())
+    if (m_localScan->isChecked() && platform::responds(m_homePage) && !QFileInfo(m_homePage).isFile())
         return tellWrong(m_homePageEdit, tr("Please select the local copy of your Home page"));
     const std::optional<TScanMode> mode = wanted == TScanMode::Continue && m_site->CanContinueScan() ? askContinue() : wanted;
     try {

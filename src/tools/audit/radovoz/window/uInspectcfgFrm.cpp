@@ -4,6 +4,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "radovoz/Site.h"
 #include "radovoz/window/FTPdirSelect.h"
 #include "zqDialogUtils/uFileDialogs.h"
@@ -228,7 +229,7 @@ bool TInspectcfgFrm::isRight()
         return false;
     };
     const TAuditOptions &o = m_edited;
-    if (o.CheckOrphaned == osLocal && !QFileInfo(o.locStartDir).isDir())
+    if (o.CheckOrphaned == osLocal && platform::responds(o.locStartDir) && !QFileInfo(o.locStartDir).isDir())
         return refuse(m_localFolder, tr("Choose the folder that holds the files of the site."));
     if (o.CheckOrphaned == osFtp && !o.ftpCheckAll && !platform::isWebUrl(o.ftpStartFrom))
         return refuse(m_ftpStartFrom, tr("Enter an address that begins with http:// or https://."));
