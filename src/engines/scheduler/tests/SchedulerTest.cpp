@@ -232,7 +232,7 @@ TEST_F(Scheduling, StopsEverything)
 
     const auto once = add("once");
     once->SetSchedule({.freqType = Timetabstub::Once, .activeStart = TimeStamp::now()});
-    for (const bool programEnds : {false, true}) {
+    for (const bool programEnds : {true, false}) {
         makeDue(once);
         m_scheduler->RunNow(once, true);
         EXPECT_FALSE(isDue(*once));
