@@ -1,9 +1,11 @@
 #pragma once
 // A share in "/mnt" whose server never answers. Only this thread sees it, and what it starts. Who waits for it fails the test.
+// platform::responds() gives it up after half a second.
 //
 //     const SilentShare share;
 //     if (!share.isMounted)
 //         GTEST_SKIP() << "only root can mount";
+#include "platform/system/Responds.h"
 #include <QByteArray>
 #include <fcntl.h>
 #include <future>
@@ -18,6 +20,7 @@ class SilentShare
 public:
     SilentShare()
     {
+        platform::longestPatience = std::chrono::milliseconds(500);
         const QByteArray options = "fd=" + QByteArray::number(m_connection) + ",rootmode=40000,user_id=0,group_id=0";
         isMounted = !unshare(CLONE_NEWNS) && !mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr)
             && !mount("nas:", "/mnt", "fuse.sshfs", 0, options.constData());
@@ -26,6 +29,7 @@ public:
     {
         m_over.set_value();
         m_rescue.join();
+        platform::longestPatience = std::chrono::milliseconds::max();
         if (isMounted)
             umount2("/mnt", MNT_DETACH);
     }

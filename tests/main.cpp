@@ -7,17 +7,10 @@
 #include <QTest>
 #include <QTimer>
 #include <cstdio>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <optional>
-
-#if __has_feature(thread_sanitizer)
-// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it. After a QProcess it sees no lock at
-// all: leave out tests that start one.
-extern "C" const char *__tsan_default_suppressions()
-{
-    return "called_from_lib:libQt6Core.so\nrace:qobjectdefs_impl.h\n";
-}
-#endif
 
 // Replaces Qt's, by which QTest::qWaitFor() looks at its condition every 10 ms only. Our threads hand their work to and fro, and
 // each time would cost that long: the next event ends the pause.
@@ -28,6 +21,21 @@ void QTest::qSleep(int ms)
     QTimer timer;
     timer.start(ms);
     QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+// The libraries get it from here. No test asks a name server, which may take seconds: but for this machine only twofold.test exists, a host
+// with addresses of both kinds, and a public one of that name.
+extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
+{
+    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!name || qstrcmp(name, "localhost") == 0)
+        return ask(name, service, wanted, found);
+    addrinfo number = wanted ? *wanted : addrinfo{};
+    number.ai_flags |= AI_NUMERICHOST;
+    if (qstrcmp(name, "twofold.test") != 0)
+        return ask(qstrcmp(name, "www.twofold.test") == 0 ? "8.8.8.8" : name, service, &number, found);
+    ask("2001:db8::1", service, &number, found);
+    return ask("10.1.2.3", service, &number, &(*found)->ai_next);
 }
 
 int main(int argc, char **argv)

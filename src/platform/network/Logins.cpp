@@ -251,7 +251,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     return next;
 }
 
-bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped)
+bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped, std::chrono::milliseconds patience)
 {
     using namespace std::chrono_literals;
     for (;;) {
@@ -264,7 +264,7 @@ bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::f
                 tries.underWay = Clock::now();
                 return true;
             }
-            if (tries.isTrusted() || Clock::now() - *tries.underWay > 5s) // a silent proxy refuses nobody
+            if (tries.isTrusted() || Clock::now() - *tries.underWay > patience) // a silent proxy refuses nobody
                 return true;
         }
         if (stopped())

@@ -21,7 +21,9 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
 // until it is accepted, and after three refusals it rests for an hour, or until somebody types it. Some proxies also refuse single sites in
 // this way: that doesn't count while others are let through.
 enum class ProxyAnswer { Accepted, Refused, Unknown };
-bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped); // then its answer has to be told
+// True: its answer has to be told.
+bool mayTryProxyLogin(const QString &proxy, const HttpLogin &login, const std::function<bool()> &stopped,
+                      std::chrono::milliseconds patience = std::chrono::seconds(5));
 void tellProxyAnswer(const QString &proxy, const HttpLogin &login, const QString &host, ProxyAnswer answer);
 
 } // namespace platform

@@ -48,6 +48,7 @@ struct Result
     QByteArray refusal;   // the last answer that wasn't a good one
     QByteArray recipient; // whom it is about
     ServerReply reply;
+    bool asksLogin = false, ignoresLogin = false;
     char error[CURL_ERROR_SIZE] = {};
 
     static size_t hear(char *bytes, size_t, size_t size, void *self)
@@ -67,14 +68,21 @@ void setPatience(CURL *easy, std::chrono::seconds time)
         curl_easy_setopt(easy, limit, seconds);
 }
 
-QString reason(const Result &result)
+QString reason(const SmtpMail &mail, const Result &result)
 {
-    const QString refusal = QString::fromUtf8(result.refusal);
+    const QString refusal = QString::fromUtf8(result.refusal), error = transferError(result.code, result.error);
+    // Then it takes mails to its own people only, and says something like "Relay access denied".
+    const QString hint = result.ignoresLogin && mail.security == SmtpMail::Plain && refusal.startsWith(u'5')
+        ? u' ' + tr("(It offers no log-in over this connection. Please choose StartTls or SSL in the account's settings.)") : QString();
     if (!refusal.isEmpty() && !result.recipient.isEmpty())
-        return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal);
+        return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal) + hint;
     if (!refusal.isEmpty())
-        return tr("The mail server answered: %1").arg(refusal);
-    return transferError(result.code, result.error);
+        return tr("The mail server answered: %1").arg(refusal) + hint;
+    if (result.code == CURLE_SSL_CONNECT_ERROR && error.contains(u"wrong version number"))
+        return tr("The mail server doesn't speak SSL at port %1. Please choose StartTls, or the port for SSL, mostly 465. (%2)").arg(mail.port).arg(error);
+    if (result.code == CURLE_OPERATION_TIMEDOUT && mail.port == 465 && mail.security != SmtpMail::Ssl)
+        return tr("The mail server doesn't answer. Port 465 is for SSL: please choose it in the account's settings. (%1)").arg(error);
+    return error;
 }
 
 struct Source
@@ -105,8 +113,10 @@ struct Source
             if (!line.startsWith(commands[step]))
                 continue;
             if (source.mail.onRefused && !source.result.recipient.isEmpty() && !source.result.refusal.isEmpty())
-                source.mail.onRefused(reason(source.result));
+                source.mail.onRefused(reason(source.mail, source.result));
             source.result.refusal.clear();
+            source.result.asksLogin |= step == SmtpMail::Login;
+            source.result.ignoresLogin = source.mail.login && !source.mail.login->user.isEmpty() && !source.result.asksLogin;
             const qsizetype address = line.indexOf('<') + 1;
             source.result.recipient = step == SmtpMail::Recipient ? line.sliced(address, line.indexOf('>') - address).toByteArray() : QByteArray();
             if (source.mail.onStep)
@@ -244,21 +254,21 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
         if (result.code == CURLE_OK || isLoginRefused)
             refusedLogins.set(mail, isLoginRefused);
         if (result.code == CURLE_OK)
-            return login;
+            return result.asksLogin ? login : std::nullopt;
         if (result.code == CURLE_ABORTED_BY_CALLBACK || (isCut && result.refusal.isEmpty()))
             throw Abort();
         if (result.refusal.isEmpty() && (result.code == CURLE_RECV_ERROR || result.code == CURLE_SEND_ERROR))
-            throw SmtpConnectionLost(reason(result));
+            throw SmtpConnectionLost(reason(mail, result));
         if (result.code != CURLE_LOGIN_DENIED && !result.refusal.isEmpty())
-            throw SmtpRefusal(reason(result));
+            throw SmtpRefusal(reason(mail, result));
         if (!isLoginRefused)
-            throw Exception(reason(result));
+            throw Exception(reason(mail, result));
         const SmtpLogin sent = login.value_or(SmtpLogin());
         const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
         const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)
-            throw SmtpLoginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(result)));
+            throw SmtpLoginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(mail, result)));
         login = SmtpLogin{QString::fromUtf8(next->user), QString::fromUtf8(next->password)};
     }
 }

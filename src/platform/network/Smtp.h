@@ -60,7 +60,7 @@ public:
     using Exception::Exception;
 };
 
-// Any thread; serves messages while it waits. Gives the login that the server took. Throws the server's or the network's reason;
+// Any thread; serves messages while it waits. Gives the login that the server took, if it asked for one. Throws the server's or the network's reason;
 // then nobody got the mail, unless the step Message had begun and it is no SmtpRefusal: only the server's last word may be missing.
 std::optional<SmtpLogin> sendMail(const SmtpMail &mail);
 

@@ -12,6 +12,8 @@ using namespace std::chrono_literals;
 
 namespace platform {
 
+std::atomic<std::chrono::milliseconds> longestPatience = std::chrono::milliseconds::max();
+
 bool responds(const QString &path, std::chrono::milliseconds patience)
 {
     // The system's answer can't be given up: a thread of its own may wait on. Who asks meanwhile takes part in the same question, so
@@ -42,7 +44,7 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
         open[path] = question;
     }
     lock.unlock();
-    const auto left = question->asked + patience - Clock::now();
+    const auto left = question->asked + std::min(patience, longestPatience.load()) - Clock::now();
     return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
 }
 

@@ -12,28 +12,14 @@
 #include <QFile>
 #include <QTemporaryDir>
 #include <csignal>
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <netdb.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
 using namespace platform;
-
-// The libraries get it from here: a host with addresses of both kinds, and a public one of that name.
-extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
-{
-    static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    if (qstrcmp(name, "www.twofold.test") == 0)
-        return ask("8.8.8.8", service, wanted, found);
-    if (qstrcmp(name, "twofold.test") != 0)
-        return ask(name, service, wanted, found);
-    ask("2001:db8::1", service, wanted, found);
-    return ask("10.1.2.3", service, wanted, &(*found)->ai_next);
-}
 
 namespace {
 
@@ -252,9 +238,9 @@ TEST(Connections, SpareTheProxysAccount)
 TEST(Connections, WaitTogetherForASilentProxy)
 {
     const HttpLogin login{HttpLogin::Basic, "me", "x"};
-    const QDeadlineTimer patience(9000);
+    const QDeadlineTimer end(900);
     for (int i = 0; i < 4; ++i)
-        EXPECT_TRUE(mayTryProxyLogin("http://silent.test:1", login, [&] { return patience.hasExpired(); })) << i;
+        EXPECT_TRUE(mayTryProxyLogin("http://silent.test:1", login, [&] { return end.hasExpired(); }, std::chrono::milliseconds(500))) << i;
 }
 
 TEST(Connections, DontLeadInsideByASitesOtherName)

@@ -9,7 +9,6 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include <QCoreApplication>
 #include <QFileInfo>
-#include <QIntValidator>
 #include <QLocale>
 #include <QMenu>
 #include <QPageSetupDialog>
@@ -67,8 +66,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     auto previous = go("main/navigate/previos", tr("Previous page"), [this] { return m_pages->currentPage() - 1; });
     auto next = go("main/navigate/next", tr("Next page"), [this] { return m_pages->currentPage() + 1; });
     auto last = go("main/navigate/last", tr("Last page"), [this] { return GetPageCount(); });
-    auto current = named("tbiCurrentPage", new QLineEdit("1"));
-    current->setValidator(new QIntValidator(0, 99999, current));
+    auto current = named("tbiCurrentPage", numbersOnly(new QLineEdit("1"), 0, 99999));
     current->setFixedWidth(48);
     current->setAlignment(Qt::AlignRight);
     auto count = new QLabel;

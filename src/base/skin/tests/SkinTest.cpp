@@ -444,6 +444,33 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
     }
 }
 
+TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale::Persian);
+    const auto typeInto = [](QAbstractSpinBox &box, const QString &text) {
+        box.show();
+        box.selectAll();
+        for (const QChar c : text)
+            box.findChild<QLineEdit *>()->insert(c);
+        box.interpretText();
+    };
+    for (const char *typed : {"۲.۵", "۲٫۵", "2.5"}) {
+        QDoubleSpinBox exact;
+        typeInto(exact, typed);
+        EXPECT_EQ(exact.value(), 2.5) << typed;
+        QSpinBox whole;
+        typeInto(whole, typed);
+        EXPECT_EQ(whole.value(), 2) << typed;
+    }
+    const std::unique_ptr<QLineEdit> port(zqStSkinCtrls::numbersOnly(new QLineEdit, 1, 65535));
+    port->insert("۸۰");
+    port->insert("x");
+    port->insert("8");
+    EXPECT_EQ(port->text(), "808");
+}
+
 TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");

@@ -9,6 +9,7 @@
 #include <QCalendarWidget>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QIntValidator>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QShortcut>
@@ -93,6 +94,17 @@ template <class Box> class SpinEdit : public Box
             return state;
         text = this->textFromValue(this->maximum());
         return QValidator::Acceptable;
+    }
+};
+
+class NumberValidator : public QIntValidator
+{
+    using QIntValidator::QIntValidator;
+    State validate(QString &text, int &position) const override
+    {
+        for (QChar &c : text)
+            c = c.isDigit() ? QChar(u'0' + c.digitValue()) : c;
+        return QIntValidator::validate(text, position);
     }
 };
 
@@ -467,6 +479,12 @@ QLineEdit *editor(QString &value, const QString &placeholder)
     auto edit = new QLineEdit(value);
     edit->setPlaceholderText(placeholder);
     QObject::connect(edit, &QLineEdit::textChanged, edit, [&value](const QString &now) { value = now; });
+    return edit;
+}
+
+QLineEdit *numbersOnly(QLineEdit *edit, int least, int most)
+{
+    edit->setValidator(new NumberValidator(least, most, edit));
     return edit;
 }
 

@@ -141,6 +141,8 @@ QCheckBox *editor(bool &value, const QString &text = {});
 QSpinBox *editor(int &value, int least = 0, int most = 999999);
 QDoubleSpinBox *editor(double &value, double least = 0, double most = 999999, int decimals = 2);
 QLineEdit *editor(QString &value, const QString &placeholder = {});
+// Lets the field take whole numbers alone. The digits of other scripts, which their keyboards write, become those that servers know.
+QLineEdit *numbersOnly(QLineEdit *edit, int least, int most);
 QPlainTextEdit *editor(QStringList &lines);
 QDateEdit *editor(QDate &value);
 QTimeEdit *editor(QTime &value);

@@ -57,8 +57,8 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
 }
 
-// Takes "." and "," for the decimal sign, whichever the language has. Qt drops the other one, or takes it for that of thousands, and 2.5
-// becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands.
+// Takes ".", "," and the Arabic "٫" for the decimal sign, whichever the language has. Qt drops the others, or takes them for that of
+// thousands, and 2.5 becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands.
 class DecimalSigns : public QValidator
 {
 public:
@@ -82,7 +82,8 @@ public:
     }
 
 private:
-    static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,])|\\D*(?=[.,]\\d))([.,])(\\d*)(\\D*)$"};
+    static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,٫])|\\D*(?=[.,٫]\\d))([.,٫])(\\d*)(\\D*)$",
+                                                      QRegularExpression::UseUnicodePropertiesOption};
     const bool m_isWhole;
     const QLocale m_locale;
     const QValidator &m_own;

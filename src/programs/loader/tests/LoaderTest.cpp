@@ -1,4 +1,6 @@
+#include "Loader/Steps.h"
 #include "SilentShare.h"
+#include "Updatedriver/BoxUser.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -11,6 +13,7 @@
 #include <QDir>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <gmock/gmock.h>
 
 using platform::Registry, zqBase::TAutobackup;
 
@@ -37,16 +40,12 @@ protected:
         platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\n%2\n").arg(program, command).toUtf8());
         QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
-    QString start(const QStringList &switches = {"-skipdbident"}, int asksFor = 120'000)
+    QString start(const QStringList &switches = {"-skipdbident"}, const QStringList &environment = {})
     {
         QProcess loader;
+        loader.setEnvironment(QProcess::systemEnvironment() + environment);
         loader.start(m_folder.filePath("bin/Sorvane"), switches);
-        if (!loader.waitForFinished(asksFor)) {
-            loader.terminate();
-            loader.waitForFinished();
-            EXPECT_TRUE(platform::NamedMutex("SORVANEDESK:LOADER").lock(std::chrono::seconds(30))); // its child ends after it
-            return QString(loader.readAllStandardOutput()) + "asks";
-        }
+        EXPECT_TRUE(loader.waitForFinished(120'000));
         EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
         return QString(loader.readAllStandardOutput()).remove(" -skipdbident").trimmed().replace(u'\n', "; ");
     }
@@ -105,7 +104,9 @@ TEST_F(Starting, TellsThatTheBackupsFolderIsSilent)
         GTEST_SKIP() << "only root can mount";
     TAutobackup{.AutoBackup = true, .Operation = TAutobackup::CheckAndBackup}.Write();
     Registry::setValue(zqBase::AutobackupKey(), "BackupHome", "/mnt/backups");
-    EXPECT_EQ(start({"-skipdbident"}, 8000), "asks");
+    const BoxUser user;
+    Loader::CheckAutoBackup(Loader::OnStart, false);
+    EXPECT_THAT(user.told, testing::ElementsAre("The folder of your backups, /mnt/backups, doesn't answer, so no backup is made now. The next start will try again."));
 }
 
 TEST_F(Starting, ChecksTheDataAfterACrash)
@@ -126,7 +127,9 @@ TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
     EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", "another");
-    EXPECT_EQ(start({"-skipdbident"}, 3'000), "asks");
+    const QString told = start({"-skipdbident"}, {"LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"});
+    EXPECT_TRUE(told.startsWith("box: Sorvane was started on the computer another")) << told.toStdString();
+    EXPECT_FALSE(told.contains("zqVaxoKrnl"));
 }
 
 TEST_F(Starting, RollsBackWhatACheckHasLeftBeforeTheHostStarts)

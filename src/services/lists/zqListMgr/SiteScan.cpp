@@ -37,8 +37,9 @@ public:
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
         if (!result.ok()) {
+            // 403 is also what a wall against robots answers.
             const bool mayBeThere = result.state == Fetchmgr::rsFailed
-                || (result.state == Fetchmgr::rsAnswered && (result.code == 429 || result.code >= 500));
+                || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || result.code == 429 || result.code >= 500));
             const std::lock_guard lock(m_guard);
             if (m_counts.failure.isEmpty() || (mayBeThere && !m_counts.unread))
                 m_counts.failure = result.text;

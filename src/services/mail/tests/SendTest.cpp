@@ -167,7 +167,7 @@ TEST(Mail, ReachesTheOthersIfAReceiverIsRefused)
     const std::string refusal = "recipient you@b.test: 550 5.1.1 Nobody has this name. See http://help.test/";
     for (const char *copies : {"carl@d.test", ""}) {
         const std::string told = failureOf(newMail(me, {{"cc", copies}}));
-        EXPECT_THAT(told, HasSubstr(refusal));
+        EXPECT_THAT(told, HasSubstr(refusal + " (It offers no log-in"));
         EXPECT_EQ(told.starts_with("The mail was sent, but not to everybody."), *copies != 0) << told;
     }
     ASSERT_EQ(server.mails().size(), 1);

@@ -94,8 +94,7 @@ QLineEdit *TServiceControls::addEdit(const char *name)
 QLayout *TServiceControls::userPort(int type, const char *box, const char *edit)
 {
     QCheckBox *wanted = addBox(type, box, tr("Port number"));
-    QLineEdit *port = m_ports[type] = addEdit(edit);
-    port->setMaxLength(5);
+    QLineEdit *port = m_ports[type] = numbersOnly(addEdit(edit), 0, 99999);
     port->setFixedWidth(64);
     port->setAccessibleName(tr("Port number"));
     return row({enables(wanted, {port}), port, stretch});

@@ -398,10 +398,9 @@ private:
         QList<QWidget *> others;
         for (int i = 0; i < 4; ++i) {
             auto *label = i ? new QLabel(names[i]) : first;
-            auto *address = editor(m_proxies[size_t(i)].address), *port = editor(m_proxies[size_t(i)].port);
+            auto *address = editor(m_proxies[size_t(i)].address), *port = numbersOnly(editor(m_proxies[size_t(i)].port), 1, 65535);
             address->setObjectName("edProxy" + names[i]);
             port->setObjectName("edPort" + names[i]);
-            port->setValidator(new QIntValidator(1, 65535, port));
             port->setFixedWidth(72);
             int column = 0;
             for (QWidget *each : {static_cast<QWidget *>(label), static_cast<QWidget *>(address), static_cast<QWidget *>(port)}) {

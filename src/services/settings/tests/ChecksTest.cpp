@@ -76,6 +76,7 @@ TEST_F(Checks, TellWhereAMailFails)
     const struct { MailServerOptions server; const char *password, *log; int mails; } cases[] = {
         {{.password = "secret"}, "secret", "Transferring e-mail... OK|Done||E-mail account test was completed successfully. |The test message was sent to ann@a.test", 1},
         {{.password = "secret"}, "wrong", "server... OK|SMTP server authorization... failed|", 0},
+        {{}, "secret", "Transferring e-mail... failed|The account settings check failed: The mail server took this message without a log-in", 1},
         {{.refuses = "ann@a.test"}, "", "Sender email account authorization... OK|Checking the recipient... failed|", 0},
         {{.hangsUpAfter = "MAIL"}, "", "attempt 3... OK|Sender email account authorization... failed|", 0},
     };

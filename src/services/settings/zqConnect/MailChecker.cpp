@@ -63,8 +63,15 @@ private:
         SetProgress(0);
         BeginStep(m_mail.security == SmtpMail::Plain ? tr("Connecting to SMTP server") : tr("Establishing secure connection with SMTP server"), attempt);
         try {
-            const auto showSteps = qScopeGuard([this] { QCoreApplication::sendPostedEvents(this, QEvent::MetaCall); });
-            platform::sendMail(m_mail);
+            const auto login = [this] {
+                const auto showSteps = qScopeGuard([this] { QCoreApplication::sendPostedEvents(this, QEvent::MetaCall); });
+                return platform::sendMail(m_mail);
+            }();
+            if (m_mail.login && !login) { // as from a stranger, who may write only to the server's own people
+                m_step.reset();
+                throw Exception(tr("The mail server took this message without a log-in, and will hardly take mails to others. Please enter a user name and "
+                                   "choose StartTls or SSL, or switch the authentication off if the server needs none."));
+            }
         } catch (const Abort &) {
             throw;
         } catch (const Exception &error) {

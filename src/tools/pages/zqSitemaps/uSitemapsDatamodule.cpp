@@ -117,9 +117,14 @@ void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)
 {
     Transaction transaction(m_database);
     transaction.run([&] {
-        QHash<QString, int> old;
-        for (Query existing(transaction, "SELECT URL, ID FROM URLS WHERE SITEID = :SITE", site); existing.next();)
-            old.insert(existing.text(0), existing.integer(1));
+        struct Stored
+        {
+            int id = 0;
+            bool checked = false;
+        };
+        QHash<QString, Stored> old;
+        for (Query existing(transaction, "SELECT URL, ID, CHECKED FROM URLS WHERE SITEID = :SITE", site); existing.next();)
+            old.insert(existing.text(0), {existing.integer(1), existing.boolean(2)});
         QHash<QString, bool> checked; // the last mark of an address counts
         for (const TPageItem &item : items)
             checked[item.url] = item.checked;
@@ -135,17 +140,19 @@ void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)
             const auto found = checked.find(item.url);
             if (found == checked.end())
                 continue;
-            if (const int id = old.take(moved.value(item.url, item.url)))
-                mark.bind(0, item.url).bind(1, *found).bind(2, id).execute();
-            else
+            const QString before = moved.value(item.url, item.url);
+            const Stored stored = old.take(before);
+            if (stored.id && (before != item.url || stored.checked != *found))
+                mark.bind(0, item.url).bind(1, *found).bind(2, stored.id).execute();
+            else if (!stored.id)
                 add.bind(0, site).bind(1, item.url).bind(2, *found).bind(3, levelOf(item.url)).bind(4, defaults.frequencyMode)
                     .bind(5, defaults.frequency).bind(6, defaults.modifiedMode).bind(7, defaults.priorityMode).bind(8, defaults.priority)
                     .execute();
             checked.erase(found);
         }
         Query remove(transaction, "DELETE FROM URLS WHERE ID = ?");
-        for (const int id : std::as_const(old))
-            remove.bind(0, id).execute();
+        for (const Stored &stored : std::as_const(old))
+            remove.bind(0, stored.id).execute();
     });
 }
 

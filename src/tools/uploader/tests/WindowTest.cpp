@@ -12,6 +12,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
+#include <QProgressDialog>
 #include <QTreeWidget>
 #include <utime.h>
 
@@ -56,7 +57,7 @@ protected:
         // Each step runs in a timer of its own, since it may open the next dialog.
         m_user.callOnTimeout([this] {
             const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-            if (!dialog || dialog->property("taken").toBool())
+            if (!dialog || qobject_cast<QProgressDialog *>(dialog) || dialog->property("taken").toBool()) // slow machines show progress
                 return;
             dialog->setProperty("taken", true);
             if (const auto box = qobject_cast<QMessageBox *>(dialog))
@@ -147,6 +148,17 @@ TEST_F(Window, ShowsFileNamesInANarrowWindowToo)
     EXPECT_EQ(columns->length(), here->List().viewport()->width());
     m_area.resize(760, 500);
     EXPECT_GE(columns->sectionSize(0), 150);
+}
+
+TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
+{
+    const QString prices = TextOf("\xF6\xE5\xED\xFB.html"), photo = TextOf("\xF4\xEE\xF2\xEE"); // windows-1251
+    put(local, {{prices, "1"}, {photo + "/1.jpg", "2"}, {"отель.html", "3"}});
+    open();
+    const auto shown = [this](const QString &name) { return here->List().model()->index(here->List().RowOf(name), 0).data().toString(); };
+    EXPECT_EQ(shown(prices), "цены.html");
+    EXPECT_EQ(shown(photo), "фото");
+    EXPECT_EQ(shown("отель.html"), "отель.html");
 }
 
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
