@@ -146,7 +146,8 @@ std::optional<QByteArray> FtpClient::listOf(const QByteArray &folder, bool hidde
 std::optional<QByteArray> FtpClient::listing(const Request &folder, bool hidden)
 {
     const auto lines = linesOf(folder, hidden ? "LIST -a" : "LIST");
-    const bool isTakenForName = hidden && (lines ? lines->trimmed().isEmpty() : m_replyCode >= 450); // as some servers do with the option
+    const bool isRefused = !lines && m_replyCode >= 450 && m_cutListing.isEmpty();
+    const bool isTakenForName = hidden && (isRefused || (lines && lines->trimmed().isEmpty())); // as some servers do with the option
     return isTakenForName ? linesOf(folder, "LIST") : lines;
 }
 
@@ -156,12 +157,15 @@ std::optional<QByteArray> FtpClient::linesOf(Request request, const char *comman
     lines.open(QIODevice::WriteOnly);
     request.data = &lines;
     request.listCommand = command;
+    m_cutListing.clear();
     if (!perform(request))
         return {};
     // The library takes every 450 for an empty folder, and servers tell some failures as success.
     const auto says = [this](const char *words) { return m_replyText.contains(QLatin1String(words), Qt::CaseInsensitive); };
     if ((m_replyCode >= 400 && !says("no files")) || says("failed to open") || says("output truncated")) {
         m_replyCode = std::max(m_replyCode, 450);
+        if (says("output truncated"))
+            m_cutListing = lines.data();
         return {};
     }
     return lines.data();

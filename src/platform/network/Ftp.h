@@ -41,6 +41,7 @@ public:
     QByteArray folder() const { return m_folder; } // as the server calls it
     std::optional<QByteArray> list(bool hidden = false); // of the folder
     std::optional<QByteArray> listOf(const QByteArray &folder, bool hidden);
+    const QByteArray &cutListing() const { return m_cutListing; } // a failed one's, when the server tells only a large folder's first files
     std::optional<qint64> size(const QByteArray &remote);
     // From 0, a file that exists is replaced in one step. Of any other, what has arrived stays, to be continued.
     [[nodiscard]] bool download(const QByteArray &remote, const QByteArray &file, qint64 offset = 0);
@@ -71,7 +72,7 @@ private:
     bool m_greeted = false;     // from then on new sockets are for data
     std::unique_ptr<Connection> m_connection;
     Event m_aborted{Event::Manual};
-    QByteArray m_folder, m_toldFolder;
+    QByteArray m_folder, m_toldFolder, m_cutListing;
     enum class Upload { None, Asked, Accepted } m_upload = Upload::None;
     bool m_justLoggedIn = false;
     int m_replyCode = 0;

@@ -1,7 +1,9 @@
 #include "Crawlcommon/MasksAdv.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <QRegularExpression>
+#include <QUrl>
 #include <algorithm>
 
 namespace Crawlcommon {
@@ -133,11 +135,36 @@ bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensit
         [&](const QString &mask) { return MatchesMaskAdvanced(text, mask, caseSensitive); });
 }
 
+// Also as addresses are sent. What stands before a slash may be a site or a folder.
+static QStringList spellingsOf(const QString &mask)
+{
+    const auto isPlain = [](QChar c) { return c > u' ' && c < u'\x7F'; };
+    if (std::ranges::all_of(mask, isPlain) || mask.contains(u'[')) // a set holds no escapes
+        return {mask};
+    const auto escaped = [&](const QString &text) {
+        QByteArray sent;
+        for (const char byte : text.toUtf8())
+            sent += isPlain(QLatin1Char(byte)) ? QByteArray(1, byte) : '%' + QByteArray(1, byte).toHex().toUpper();
+        return QString::fromLatin1(sent);
+    };
+    const qsizetype scheme = mask.indexOf(u"://"), site = scheme < 0 ? 0 : scheme + 3, path = mask.indexOf(u'/', site);
+    const qsizetype length = (path < 0 ? mask.size() : path) - site;
+    QStringList labels = mask.sliced(site, length).split(u'.');
+    for (QString &label : labels) {
+        if (const QByteArray ascii = QUrl::toAce(label); !ascii.isEmpty())
+            label = QString::fromLatin1(ascii);
+    }
+    return {mask, escaped(mask), escaped(QString(mask).replace(site, length, labels.join(u'.')))};
+}
+
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 {
     static const QRegularExpression site(R"(^https?://(www\.)?(?=[^/*?[]+/[^*?[]))", QRegularExpression::CaseInsensitiveOption);
     std::vector<TMaskAdv> read;
-    for (const QString &mask : masks) {
+    QStringList forms;
+    for (const QString &mask : masks)
+        forms += spellingsOf(mask);
+    for (const QString &mask : std::as_const(forms)) {
         const qsizetype length = site.match(mask).capturedLength();
         if (!length)
             read.emplace_back(mask, caseSensitive);
@@ -154,7 +181,9 @@ std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
     static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
     std::vector<TMaskAdv> read;
     for (const QString &typed : masks) {
-        const QString mask = typed.toLower();
+        QStringList labels = typed.split(u'.'); // browsers copy a site as "xn--…"
+        std::ranges::transform(labels, labels.begin(), [](const QString &label) { return platform::readableHost(label); });
+        const QString mask = labels.join(u'.');
         read.emplace_back(mask);
         if (const qsizetype length = beforeSite.match(mask).capturedLength())
             read.emplace_back(mask.sliced(length));

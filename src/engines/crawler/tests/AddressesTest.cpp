@@ -52,6 +52,14 @@ TEST(Masks, FollowASiteThatHasMoved)
     EXPECT_FALSE(MatchesAny(u"https://a.test/x", masks)) << "one of the whole site may be there to leave out its http pages";
 }
 
+TEST(Masks, FindAddressesInAnyScript)
+{
+    const char *const page = "http://www.xn--90alhpf1a.xn--p1ai/%D1%84%D0%BE%D1%80%D1%83%D0%BC/a%20b.html";
+    for (const char *mask : {"*/форум/*", "http://зубной.рф/форум/*", "http://*.рф/*", "*/a b.html", "*/%D1%84*"})
+        EXPECT_TRUE(MatchesAny(QString(page), ReadMasks({mask}, true))) << mask;
+    EXPECT_FALSE(MatchesAny(QString(page), ReadMasks({"*/цены/*", "http://чай.рф/*"}, true)));
+}
+
 TEST(Masks, TellWhereTheyAreInvalid)
 {
     const struct

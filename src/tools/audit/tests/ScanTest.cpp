@@ -276,7 +276,7 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
 }
 
 struct Outage : testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(503, 407)); // of the server, or of the proxy
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(503, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {

@@ -3,6 +3,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqScanUtils/UrlParse.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
 #include <QLocale>
@@ -188,10 +189,10 @@ public:
         if (folder != m_folder) {
             if (!m_folder.isNull())
                 m_text += m_sectionEnd;
-            m_text += filled(m_section, {{"$Level$", QByteArray::number(page.level)}, {"$Folder$", escaped(folder)}});
+            m_text += filled(m_section, {{"$Level$", QByteArray::number(page.level)}, {"$Folder$", escaped(zqUTF::ReadableUrl(folder))}});
             m_folder = folder;
         }
-        m_text += filled(m_body, {{"$URL$", address}, {"$Title$", page.title.isEmpty() ? address : escaped(page.title)}});
+        m_text += filled(m_body, {{"$URL$", address}, {"$Title$", escaped(page.title.isEmpty() ? zqUTF::ReadableUrl(page.url) : page.title)}});
     }
     QByteArray text() const { return m_text + m_sectionEnd + block("foot"); }
 

@@ -13,6 +13,7 @@
 #include "zqSitemaps/uSitemapSettings.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
@@ -215,9 +216,12 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
         }
         const QStringList missing = ReadPages(pages, project.url, jobGroup, thread);
         data.SaveResponses(pages, [&] { return thread.GetStopped(); });
-        if (!missing.isEmpty() && !thread.GetStopped())
+        if (!missing.isEmpty() && !thread.GetStopped()) {
+            QStringList named = missing.mid(0, 20);
+            std::ranges::transform(named, named.begin(), zqUTF::ReadableUrl);
             zqVaxoUtils::MessageToMeX(plugin, project.id, tr("These pages could not be read. The sitemaps name them all the same, with what was known "
-                "of them before:\n%1").arg(missing.mid(0, 20).join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
+                "of them before:\n%1").arg(named.join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
+        }
     }
     return !thread.GetStopped();
 }

@@ -86,7 +86,8 @@ QString SaveHtmlAsMht(const QString &html, const QString &text, const QString &f
     QBuffer archive;
     archive.open(QIODevice::WriteOnly);
     archive.write("MIME-Version: 1.0\r\nContent-Type: multipart/alternative;\r\n\tboundary=\"" + boundary + "\"\r\n\r\n");
-    for (const auto &[type, body] : {std::pair("plain", text), std::pair("html", html)}) {
+    const QString directed = QString(html).replace(u"<html><body>"_s, u"<html><body dir=\"auto\">"_s); // Hebrew and Arabic begin at the right
+    for (const auto &[type, body] : {std::pair("plain", text), std::pair("html", directed)}) {
         archive.write("--" + boundary + "\r\nContent-Type: text/" + type + "; charset=\"utf-8\"\r\nContent-Transfer-Encoding: base64\r\n\r\n");
         platform::writeBase64(archive, withPlainBreaks(body).toUtf8().replace('\n', "\r\n"));
     }

@@ -2,6 +2,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingUtils.h"
 
 using namespace Allycore;
 using zqStSkinTree::TCell;
@@ -18,9 +19,10 @@ QString aboutText(TTextCheck mode, const QString &found, const QString &exact, c
 
 QString aboutTarget(const TjxPartnerLink &link)
 {
-    return link.Broken == No ? tr("leads to %1.").arg(link.Url)
-        : link.Broken == Yes ? tr("leads to %1, which does not exist.").arg(link.Url)
-                             : tr("is there, but its target %1 could not be read.").arg(link.Url);
+    const QString target = zqUTF::ReadableUrl(link.Url);
+    return link.Broken == No ? tr("leads to %1.").arg(target)
+        : link.Broken == Yes ? tr("leads to %1, which does not exist.").arg(target)
+                             : tr("is there, but its target %1 could not be read.").arg(target);
 }
 
 QString aboutPartnerLink(const TjxPartnerAgreement &agreement, TCriterion criterion)

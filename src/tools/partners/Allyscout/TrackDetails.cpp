@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqUTF/EncodingUtils.h"
 
 using namespace Allycore;
 using namespace zqStSkinCtrls;
@@ -74,7 +75,7 @@ void TAgreementDetails::showLinks(const TjxPartnerAgreement &agreement)
         const size_t before = m_links->Root()->children().size();
         for (const TjxPartnerLink &link : agreement.Links) {
             if (link.MyLink == mine && link.AgentId == agentId) {
-                m_links->add({viewer, TCell{.text = link.Url, .link = link.Url}, link.LinkText, LinkTypeToText(link.LinkType),
+                m_links->add({viewer, TCell{.text = zqUTF::ReadableUrl(link.Url), .link = link.Url}, link.LinkText, LinkTypeToText(link.LinkType),
                     yesOrNo(link.Nofollow, tr("Yes"), tr("No")), yesOrNo(link.Broken, tr("Broken"), tr("Works"))});
             }
         }

@@ -4,6 +4,7 @@
 #include "Allycore/PartnerValidateURL.h"
 #include "AllyscoutProfile/AgreementManager.h"
 #include "JXSECmn/Engines.h"
+#include "platform/network/Urls.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
 
@@ -229,8 +230,8 @@ private:
 TjxPartnerAgreement NewAgreement(int projectId, const QString &domain)
 {
     TjxPartnerAgreement agreement{.PartnerDomain = domain,
-        .Terms = {.PartnerFrom = WithScheme(domain) + '/', .MyCheck = true, .MyFrom = GetProjectUrl(projectId), .CheckNofollow = true,
-            .CheckRobots = true, .CheckAgents = true, .MaxLinks = 50}};
+        .Terms = {.PartnerFrom = WithScheme(domain) + '/', .MyCheck = true, .MyFrom = platform::readableUrl(GetProjectUrl(projectId)),
+            .CheckNofollow = true, .CheckRobots = true, .CheckAgents = true, .MaxLinks = 50}};
     for (const TUserAgent &agent : GetUserAgents()) {
         if (agent.Id != 0 && !agent.UserCreated)
             agreement.CheckData += {agent};

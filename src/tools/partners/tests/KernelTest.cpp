@@ -44,8 +44,8 @@ TEST(Addresses, AreIgnoredAndMasked)
     EXPECT_TRUE(IsIgnoredDomain("etsy.com")); // only the shipped list has it
     EXPECT_FALSE(IsIgnoredDomain("notwikipedia.org"));
 
-    const TDomainMasks masks("WWW.a.test\r\n*.b.test, *forum*\nwww.*\nTHÉ.test");
-    for (const QString domain : {"a.test", "a.test:81", "b.test", "x.b.test", "teaforum.org", "thé.test"})
+    const TDomainMasks masks("WWW.a.test\r\n*.b.test, *forum*\nwww.*\nTHÉ.test\n*.xn--80adxhks.xn--p1ai");
+    for (const QString domain : {"a.test", "a.test:81", "b.test", "x.b.test", "teaforum.org", "thé.test", "москва.рф"})
         EXPECT_TRUE(masks.MatchesAnyMask(domain)) << qPrintable(domain);
     for (const QString domain : {"x.a.test", "ab.test"})
         EXPECT_FALSE(masks.MatchesAnyMask(domain)) << qPrintable(domain);

@@ -116,7 +116,7 @@ TEST_F(Cycle, SendsEachLetterOnceAndInOrder)
     EXPECT_EQ(post.mails()[2], (PostOffice::Mail{{"to", "ann@tea.test"}, {"from", "Jörg <me@tea.test>"}, {"subject", "Привет чай.test"},
                                                  {"plain", "你好 чай.test 😀\r\n.\r\nGreen, \"black\"\r\n& white"}}));
     EXPECT_EQ(post.all("subject")[3], "مرحبا");
-    EXPECT_EQ(post.all("html")[3], "<html><body>Two, Jörg me@tea.test</body></html>");
+    EXPECT_EQ(post.all("html")[3], "<html><body dir=\"auto\">Two, Jörg me@tea.test</body></html>");
     EXPECT_EQ(post.mails()[7], (PostOffice::Mail{{"to", round[1]}, {"from", "Jörg <me@tea.test>"}, {"subject", "Three"}, {"plain", "Plain"},
                                                  {"html", "<b>Ü b.test</b><img src=\"/etc/passwd\">"}}));
 }

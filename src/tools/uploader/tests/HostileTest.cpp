@@ -70,6 +70,27 @@ TEST_F(Hostile, AFailedListingOverwritesNothing)
     }
 }
 
+TEST_F(Hostile, AFolderThatIsListedInPartIsShownAndFilled)
+{
+    put(local, {{"b", "new"}, {"c", "new"}});
+    put(remote, {{"d/a", "old"}, {"d/b", "old"}});
+    open();
+    server.intercept([](Session &s) {
+        return s.verb == "LIST" && s.folder == "/d" && s.deliver("-rw-r--r-- 1 0 0 3 Jan 15 10:30 a\r\n", "226 Output truncated to 1 matches");
+    });
+    answers = {"OK"};
+    EXPECT_TRUE(GoNodeFromPath(there(), "d"));
+    EXPECT_EQ(names(there()), ".. a");
+    EXPECT_THAT(asked.last().toStdString(), HasSubstr("only the first 1 items"));
+    answers = {"Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), (Files{{"d/a", "old"}, {"d/b", "old"}, {"d/c", "new"}}));
+    answers = {"Ignore", "OK"};
+    GoNodeFromPath(there(), "/");
+    EXPECT_FALSE(download()) << "some are missing";
+    EXPECT_EQ(contents(local)["d/a"], "old");
+}
+
 TEST_F(Hostile, RetryFinishesADownloadAndTheOldFileStaysWholeTillThen)
 {
     put(remote, {{"new", "0123456789"}, {"old", "0123456789"}});

@@ -149,6 +149,17 @@ TEST_F(Window, ShowsFileNamesInANarrowWindowToo)
     EXPECT_GE(columns->sectionSize(0), 150);
 }
 
+TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
+{
+    const QString prices = TextOf("\xF6\xE5\xED\xFB.html"), photo = TextOf("\xF4\xEE\xF2\xEE"); // windows-1251
+    put(local, {{prices, "1"}, {photo + "/1.jpg", "2"}, {"отель.html", "3"}});
+    open();
+    const auto shown = [this](const QString &name) { return here->List().model()->index(here->List().RowOf(name), 0).data().toString(); };
+    EXPECT_EQ(shown(prices), "цены.html");
+    EXPECT_EQ(shown(photo), "фото");
+    EXPECT_EQ(shown("отель.html"), "отель.html");
+}
+
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
 {
     put(local, {{"a.htm", "small"}, {"A.htm", "capital"}, {"img/50% #1.png", "x"}, {".htaccess", "deny"}});

@@ -1,7 +1,9 @@
 #include "zqSTDriveFrame/FileList.h"
 #include "platform/objects/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqSTFilesCommon/FileNames.h"
 #include "zqStSkins/cssColors.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUtils/CommaText.h"
 #include <QCollator>
 #include <QHeaderView>
@@ -23,6 +25,24 @@ QColor mixed(const QColor &a, const QColor &b)
     const bool isDark = a.red() * 76 + a.green() * 150 + a.blue() * 30 < 100 * 256;
     const auto mix = [weight = isDark ? 50 : 160](int x, int y) { return (x * weight + y * (255 - weight)) / 256; };
     return {mix(a.red(), b.red()), mix(a.green(), b.green()), mix(a.blue(), b.blue())};
+}
+
+// Names that are no UTF-8 come from older systems. Together they tell their character set.
+QHash<QString, QString> readableNames(const QList<TVNode *> &nodes)
+{
+    QStringList names;
+    QByteArray all;
+    for (const TVNode *node : nodes) {
+        if (const QString name = node->GetName(); !name.isValidUtf16()) {
+            names += name;
+            all += '/' + BytesOf(name);
+        }
+    }
+    const QStringList texts = zqUTF::TextOfFile(all).split(u'/').sliced(1);
+    QHash<QString, QString> readable;
+    for (qsizetype i = 0; i < names.size() && texts.size() == names.size(); ++i)
+        readable[names[i]] = texts[i];
+    return readable;
 }
 
 } // namespace
@@ -99,6 +119,7 @@ public:
     {
         beginResetModel();
         nodes = shown;
+        m_readable = readableNames(shown);
         endResetModel();
     }
     int rowCount(const QModelIndex &parent) const override { return parent.isValid() ? 0 : int(nodes.size()); }
@@ -119,7 +140,7 @@ public:
         switch (role) {
         case Qt::DisplayRole:
             if (index.column() == siName)
-                return file.IsUpEntry() ? QStringLiteral("[ .. ]") : file.GetName();
+                return file.IsUpEntry() ? QStringLiteral("[ .. ]") : m_readable.value(file.GetName(), file.GetName());
             if (index.column() == siSize)
                 return file.GetIsFolder() ? QString() : QLocale().toString(file.FileSize);
             return file.FileDate.isValid() ? QString(QLocale().toString(file.FileDate.date(), QLocale::ShortFormat) + u' '
@@ -145,6 +166,7 @@ private:
     static QVariant alignment(int column) { return int(Qt::AlignVCenter | (column == siName ? Qt::AlignLeft : Qt::AlignRight)); }
 
     const TRowColors &m_colors;
+    QHash<QString, QString> m_readable; // by name
 };
 
 TSTUploadListView::TSTUploadListView(const TRowColors &colors) : m_rows(new TRows(colors, this))

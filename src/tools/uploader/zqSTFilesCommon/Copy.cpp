@@ -32,6 +32,7 @@ private:
     {
         QString path;
         std::optional<QHash<QString, TFileEntry>> listing{}; // a server's, asked for once
+        bool isCut = false;
     };
 
     qint64 prepare(TVNode &folder)
@@ -82,7 +83,13 @@ private:
         if (!m_uploads)
             return LocalEntry(folder.path + name);
         if (!folder.listing) {
-            const QList<TFileEntry> entries = m_server.List(folder.path);
+            QList<TFileEntry> entries;
+            try {
+                entries = m_server.List(folder.path);
+            } catch (const EFTPCutListing &listing) {
+                entries = listing.Entries;
+                folder.isCut = true;
+            }
             folder.listing.emplace();
             for (const TFileEntry &entry : entries)
                 folder.listing->insert(keyOf(entry.Name), entry);
@@ -90,7 +97,7 @@ private:
         if (const auto found = folder.listing->constFind(keyOf(name)); found != folder.listing->cend())
             return *found;
         // A listing may leave out what is hidden.
-        const auto size = name.startsWith(u'.') ? m_server.Size(folder.path + name) : std::nullopt;
+        const auto size = folder.isCut || name.startsWith(u'.') ? m_server.Size(folder.path + name) : std::nullopt;
         return size ? std::optional(TFileEntry{.Name = name, .FileSize = *size}) : std::nullopt;
     }
 

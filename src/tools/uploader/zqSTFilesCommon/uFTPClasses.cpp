@@ -329,12 +329,17 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
 QList<TFileEntry> TFTPThread::List(const QString &folder)
 {
     QList<TFileEntry> entries;
-    run("send LIST " + folder, [&] {
-        const auto listing = m_client.listOf(folderOperand(folder), m_settings.SendFullList && m_style != dsVms);
-        if (listing)
-            entries = parse(*listing);
-        return listing.has_value();
-    });
+    try {
+        run("send LIST " + folder, [&] {
+            const auto listing = m_client.listOf(folderOperand(folder), m_settings.SendFullList && m_style != dsVms);
+            entries = parse(listing.value_or(m_client.cutListing()));
+            return listing.has_value();
+        });
+    } catch (const EFTPRefusal &error) {
+        if (entries.isEmpty())
+            throw;
+        throw EFTPCutListing(tr("The server lists only the first %1 items of this folder. (%2)").arg(entries.size()).arg(error.text()), entries);
+    }
     return entries;
 }
 

@@ -27,6 +27,14 @@ public:
     using Exception::Exception;
 };
 
+// Of a large folder the server tells only the first files.
+class EFTPCutListing : public EFTPRefusal
+{
+public:
+    EFTPCutListing(const QString &text, const QList<TFileEntry> &entries) : EFTPRefusal(text), Entries(entries) {}
+    const QList<TFileEntry> Entries;
+};
+
 // The protocol of a connection, without the password. It is also kept in LOG/Uploader.log.
 class TFTPLogs : public QObject
 {

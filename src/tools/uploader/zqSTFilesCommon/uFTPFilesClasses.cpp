@@ -61,8 +61,13 @@ QString TFTPFiles::RealPath()
 QList<TFileEntry> TFTPFiles::List()
 try {
     const TRootFTPFiles::TBusy busy(platform::isMainThread() ? FTPRoot : nullptr);
+    m_isCut = false;
     return FTPRoot->GetFTPThread().List(Path);
 } catch (const Abort &) {
+    throw;
+} catch (const EFTPCutListing &listing) {
+    m_isCut = true;
+    Merge(listing.Entries);
     throw;
 } catch (const Exception &) {
     Merge({});
@@ -76,7 +81,8 @@ bool TFTPFiles::HasUpEntry() const
 
 bool TFTPFiles::InternalRead(const QVariant &param)
 {
-    return CanExecute(0, {}) && TBaseFiles::InternalRead(param);
+    // What came of a cut listing is shown. The user is told once.
+    return CanExecute(0, {}) && (TBaseFiles::InternalRead(m_isCut ? QVariant(1) : param) || m_isCut);
 }
 
 bool TFTPFiles::CanFocus() const
@@ -192,6 +198,7 @@ void TRootFTPFiles::openStartFolder(const QString &home)
     try {
         if (folder)
             folder->ReadChildren();
+    } catch (const EFTPCutListing &) {
     } catch (const EFTPRefusal &) {
         folder = nullptr;
     }

@@ -37,6 +37,9 @@ public:
 protected:
     QList<TFileEntry> List() override;
     bool HasUpEntry() const override;
+
+private:
+    bool m_isCut = false; // the server has told only some of the files
 };
 
 TRootFTPFiles *FTPRootOf(const TVNode *node); // of a server's node or root; none for local ones

@@ -1,4 +1,5 @@
 // The reports that are figures about the whole site.
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
 #include "radovoz/reports/ReporterWrapper.h"
@@ -163,7 +164,7 @@ void TAuditReporter::addScanStatistics()
     const auto addSpeed = [&](const QString &name, double pages) {
         table.AddRow(TReportValues{{"name", name}} + FormattedValue("value", QT_TR_NOOP("%s pages/min"), {QLocale().toString(pages, 'f', 1)}));
     };
-    AddValueRow(table, tr("Site URL"), m_site.InitialURL);
+    AddValueRow(table, tr("Site URL"), platform::readableUrl(m_site.InitialURL));
     AddValueRow(table, tr("Links checked"), formatOrDash(counts.checked));
     AddValueRow(table, tr("Internal"), formatOrDash(counts.internalChecked), Indented);
     AddValueRow(table, tr("External"), formatOrDash(counts.externalChecked), Indented);

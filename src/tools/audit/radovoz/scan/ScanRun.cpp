@@ -342,10 +342,12 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
         platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
-// What a site doesn't answer because it has gone isn't broken: it waits for the scan to go on. So does what a proxy no longer lets through.
+// What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
+// So does what a proxy no longer lets through.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
-    QList<int> pages = m_storage.GetBadPages();
+    const auto isForbidden = [](const TPage &page) { return page.ErrorSource == esAnswer && page.RespCode == 403; };
+    QList<int> pages = m_storage.GetBadPages() + m_storage.Select({.condition = isForbidden});
     pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
     if (pages.isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
         return;
@@ -353,7 +355,9 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
     const auto start = Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
-    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407));
+    const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
+    const bool isShutOut = (start.code == 403 || start.code == 429) && before && !(before->QP & qpBroken);
+    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
     if (m_isCutOff)
         requeue(pages, csNotChecked);
 }

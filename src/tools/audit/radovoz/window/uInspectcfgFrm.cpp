@@ -50,7 +50,7 @@ TInspectcfgFrm::TInspectcfgFrm(TSite &site)
       m_site(site), m_edited(storedOptions(site.Config())), m_pages(new zqVaxoNav::TSettingsPages),
       m_failure(notice(Notice::Error, {}))
 {
-    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, site.InitialURL));
+    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, platform::readableUrl(site.InitialURL)));
     const QString syntax = tr("In a mask * stands for any text, ? for one character and [abc] for one of these.");
     m_pages->add(tr("Check rules"), rulesPage());
     QTreeWidgetItem *const properties = m_pages->addOverview(tr("Site properties"), {
