@@ -12,15 +12,6 @@
 #include <netdb.h>
 #include <optional>
 
-#if __has_feature(thread_sanitizer)
-// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it. After a QProcess it sees no lock at
-// all: leave out tests that start one.
-extern "C" const char *__tsan_default_suppressions()
-{
-    return "called_from_lib:libQt6Core.so\nrace:qobjectdefs_impl.h\n";
-}
-#endif
-
 // Replaces Qt's, by which QTest::qWaitFor() looks at its condition every 10 ms only. Our threads hand their work to and fro, and
 // each time would cost that long: the next event ends the pause.
 void QTest::qSleep(int ms)

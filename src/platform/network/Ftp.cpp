@@ -1,5 +1,6 @@
 #include "platform/network/Ftp.h"
 #include "platform/network/Curl.h"
+#include "platform/objects/Digits.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include <QBuffer>
@@ -400,7 +401,7 @@ int FtpClient::transfer(const Request &request)
 
 int ftpPort(const QString &text)
 {
-    const int port = text.trimmed().toUShort();
+    const int port = latinDigits(text).trimmed().toUShort();
     return port ? port : 21;
 }
 

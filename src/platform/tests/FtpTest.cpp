@@ -35,6 +35,12 @@ TEST(Ftp, ListingsAreRead)
     EXPECT_EQ(FtpParse(name, FtpPadding("total 2\r\n" + name + "\r\n" + padded))->Name, " b") << "a blank of its own";
 }
 
+TEST(Ftp, PortsAreReadInAnyDigits)
+{
+    for (const auto &[typed, port] : {std::pair("2121", 2121), {"۲۱۲۱", 2121}, {"ftp", 21}})
+        EXPECT_EQ(platform::ftpPort(typed), port) << typed;
+}
+
 TEST(Ftp, FilesTravelAndFailuresAreTold)
 {
     const QTemporaryDir remote, local;

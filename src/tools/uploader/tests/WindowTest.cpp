@@ -12,6 +12,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenu>
+#include <QProgressDialog>
 #include <QTreeWidget>
 #include <utime.h>
 
@@ -56,7 +57,7 @@ protected:
         // Each step runs in a timer of its own, since it may open the next dialog.
         m_user.callOnTimeout([this] {
             const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
-            if (!dialog || dialog->property("taken").toBool())
+            if (!dialog || qobject_cast<QProgressDialog *>(dialog) || dialog->property("taken").toBool()) // slow machines show progress
                 return;
             dialog->setProperty("taken", true);
             if (const auto box = qobject_cast<QMessageBox *>(dialog))

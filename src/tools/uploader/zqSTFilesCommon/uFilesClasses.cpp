@@ -28,9 +28,10 @@ QStringList mounts(bool shares)
     static const QByteArrayList systems{"tmpfs", "devtmpfs", "ramfs", "squashfs", "overlay", "efivarfs"};
     QStringList paths;
     const std::unique_ptr<FILE, int (*)(FILE *)> table(setmntent("/proc/self/mounts", "re"), endmntent);
-    for (const mntent *each; table && (each = getmntent(table.get()));) {
-        if (remote.contains(each->mnt_type) == shares && !systems.contains(each->mnt_type))
-            paths += TextOf(each->mnt_dir);
+    char line[BUFSIZ];
+    for (mntent each; table && getmntent_r(table.get(), &each, line, sizeof line);) { // getmntent()'s answer is shared by all threads
+        if (remote.contains(each.mnt_type) == shares && !systems.contains(each.mnt_type))
+            paths += TextOf(each.mnt_dir);
     }
     return paths;
 }
