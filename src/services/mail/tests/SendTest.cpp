@@ -208,7 +208,7 @@ TEST(Mail, TriesARefusedLoginOnceForAllTasks)
 
 TEST(Mail, WaitsWhileTheServerLooksForViruses)
 {
-    const MailServer server({.thinks = std::chrono::milliseconds(2500)});
+    const MailServer server({.thinks = std::chrono::milliseconds(1500)});
     const Account me(server);
     jxEMailAccounts::EmailAccount impatient = me.account->Get();
     impatient.Timeout = 1;
