@@ -207,6 +207,9 @@ Application::Application(int &argc, char **argv, Kind kind)
     std::signal(SIGPIPE, SIG_IGN); // who reads what it prints may go first, as `| head` does in the midst of a restore
     if (const char *home = missingHomeFolder())
         qputenv("HOME", home); // setenv() may be the JavaScript engine's own, which crashes
+    // Log-in scripts name folders that are gone by now, and without one no page and no report can be shown.
+    if (access(qgetenv("TMPDIR").constData(), W_OK | X_OK))
+        qunsetenv("TMPDIR");
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
     std::setlocale(LC_ALL, "");
     if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)

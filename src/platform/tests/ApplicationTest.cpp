@@ -331,3 +331,17 @@ TEST(Application, GetsTheFilesThatItsThreadsNeed)
     EXPECT_TRUE(succeeded(child));
     setrlimit(RLIMIT_NOFILE, &usual);
 }
+
+TEST(Child, DISABLED_HasATemporaryFolder)
+{
+    EXPECT_TRUE(QFileInfo(QDir::tempPath()).isWritable());
+}
+
+TEST(Application, TakesNoTemporaryFolderThatIsGone)
+{
+    const QByteArray own = qgetenv("TMPDIR");
+    qputenv("TMPDIR", "/gone");
+    const auto child = startChild("HasATemporaryFolder");
+    qputenv("TMPDIR", own);
+    EXPECT_TRUE(succeeded(child));
+}

@@ -35,6 +35,12 @@ TEST(Ftp, ListingsAreRead)
     EXPECT_EQ(FtpParse(name, FtpPadding("total 2\r\n" + name + "\r\n" + padded))->Name, " b") << "a blank of its own";
 }
 
+TEST(Ftp, PortsAreReadInAnyDigits)
+{
+    for (const auto &[typed, port] : {std::pair("2121", 2121), {"۲۱۲۱", 2121}, {"ftp", 21}})
+        EXPECT_EQ(platform::ftpPort(typed), port) << typed;
+}
+
 TEST(Ftp, FilesTravelAndFailuresAreTold)
 {
     const QTemporaryDir remote, local;
@@ -90,6 +96,10 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_TRUE(client.download("/a b/50% #1.htm", name));
     EXPECT_TRUE(client.isOpen());
     EXPECT_TRUE(client.listOf("/a b", false).value_or("").contains(" 50% #1.htm"));
+
+    server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.hangUp(); });
+    EXPECT_FALSE(client.command({"RNFR a"}));
+    EXPECT_EQ(client.replyText(), "The server has closed the connection.");
 
     client.abort();
     EXPECT_FALSE(client.list());

@@ -1,4 +1,5 @@
 #include "zqStSkinCtrls/Layouts.h"
+#include "platform/objects/Digits.h"
 #include "zqStSkinCtrls/ClickedSection.h"
 #include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkins/Pictures.h"
@@ -102,8 +103,7 @@ class NumberValidator : public QIntValidator
     using QIntValidator::QIntValidator;
     State validate(QString &text, int &position) const override
     {
-        for (QChar &c : text)
-            c = c.isDigit() ? QChar(u'0' + c.digitValue()) : c;
+        text = platform::latinDigits(text);
         return QIntValidator::validate(text, position);
     }
 };

@@ -1,4 +1,5 @@
 #include "zqUtils/PatternFormat.h"
+#include "platform/objects/Digits.h"
 #include <QRegularExpression>
 #include <cmath>
 
@@ -104,9 +105,7 @@ QString PlainNumber(QString text, const QLocale &locale)
     locale.toDouble(text, &isNumber);
     if (!isNumber)
         return {};
-    text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), QLatin1StringView("."));
-    for (QChar &c : text)
-        c = c.digitValue() < 0 ? c : QChar(u'0' + c.digitValue());
+    text = platform::latinDigits(text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), QLatin1StringView(".")));
     return plain.match(text).hasMatch() ? text : QString();
 }
 

@@ -2,6 +2,7 @@
 #include "Headedit/PageTags.h"
 #include "Coreforms/DSAMsg.h"
 #include "JXHtmlLib/JXGetRefs.h"
+#include "platform/objects/Digits.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/ClickedSection.h"
@@ -545,7 +546,7 @@ QString MetaEditor::newTag(MetaTag tag) const
     if (tag == ContentType)
         return metaTag("http-equiv", name, text.isEmpty() ? "text/html" : "text/html; charset=" + encoded);
     if (tag == Refresh) {
-        const QString seconds = EncodeHtmlEntities(textOf(m_fields[tag].controls[1]));
+        const QString seconds = EncodeHtmlEntities(platform::latinDigits(textOf(m_fields[tag].controls[1])));
         if (text.isEmpty() && seconds.isEmpty())
             return {};
         const QString address = text.isEmpty() ? QString() : ";url=" + encoded;
@@ -556,7 +557,7 @@ QString MetaEditor::newTag(MetaTag tag) const
     if (tag == Title)
         return "<title>" + encoded + "</title>";
     if (tag == RevisitAfter)
-        return metaTag("http-equiv", name, encoded + " days");
+        return metaTag("http-equiv", name, platform::latinDigits(encoded) + " days");
     if (tag == Language)
         return metaTag("name", name, text.section('[', 1).section(']', 0, 0));
     return metaTag(tag == Pragma || tag == Expires ? "http-equiv" : "name", name, encoded);

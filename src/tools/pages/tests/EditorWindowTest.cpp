@@ -285,6 +285,28 @@ TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
     EXPECT_TRUE(page("a.html").contains("typed"));
 }
 
+TEST_F(EditorWindow, TellsThatTheDiskOfAnEditedPageIsAway)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    QTest::keyClicks(&control<QPlainTextEdit>("SynEdit1"), "typed");
+    const QString away = m_folder.path() + ".away";
+    QStringList told;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            told += box->text();
+            box->close();
+        }
+    });
+    answer.start(20);
+    ASSERT_TRUE(QDir().rename(m_folder.path(), away));
+    control<QAbstractButton>("btnSaveContent").click();
+    ASSERT_TRUE(QDir().rename(away, m_folder.path()));
+    EXPECT_TRUE(told.size() == 1 && told[0].startsWith("Cannot write")) << qPrintable(told.join('\n'));
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
