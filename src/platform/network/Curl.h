@@ -1,6 +1,7 @@
 #pragma once
 // Inside the platform layer: libcurl, which brings 23 libraries, from the first request on.
 #include "platform/objects/LateLibrary.h"
+#include "platform/objects/Text.h"
 #include <curl/curl.h>
 
 namespace platform {
@@ -24,5 +25,13 @@ CALLED_LATE("libcurl.so.4", curl_multi_setopt)
 CALLED_LATE("libcurl.so.4", curl_multi_socket_action)
 CALLED_LATE("libcurl.so.4", curl_slist_append)
 CALLED_LATE("libcurl.so.4", curl_slist_free_all)
+
+// Why a transfer failed without an answer. `text` is the error buffer's.
+inline QString transferError(CURLcode code, const char *text)
+{
+    if (code == CURLE_RECV_ERROR && QByteArrayView(text).startsWith("response reading failed")) // "(errno: 115)"
+        return tr("The server has closed the connection.");
+    return QString::fromUtf8(*text ? text : curl_easy_strerror(code));
+}
 
 } // namespace platform

@@ -364,7 +364,7 @@ bool FtpClient::perform(const Request &request)
         return fail(tr("The server's listing has no end."));
     if (result == CURLE_SEND_ERROR && m_upload == Upload::Accepted && request.sends && m_replyCode < 400)
         return fail(tr("The server takes no more of the file. Its disk may be full, or the connection has dropped."));
-    return m_replyCode < 400 && fail(QString::fromUtf8(error[0] ? error : curl_easy_strerror(result)));
+    return m_replyCode < 400 && fail(transferError(result, error));
 }
 
 int FtpClient::transfer(const Request &request)

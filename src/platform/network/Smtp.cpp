@@ -70,7 +70,7 @@ void setPatience(CURL *easy, std::chrono::seconds time)
 
 QString reason(const SmtpMail &mail, const Result &result)
 {
-    const QString refusal = QString::fromUtf8(result.refusal), error = QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
+    const QString refusal = QString::fromUtf8(result.refusal), error = transferError(result.code, result.error);
     // Then it takes mails to its own people only, and says something like "Relay access denied".
     const QString hint = result.ignoresLogin && mail.security == SmtpMail::Plain && refusal.startsWith(u'5')
         ? u' ' + tr("(It offers no log-in over this connection. Please choose StartTls or SSL in the account's settings.)") : QString();

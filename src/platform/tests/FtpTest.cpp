@@ -97,6 +97,10 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_TRUE(client.isOpen());
     EXPECT_TRUE(client.listOf("/a b", false).value_or("").contains(" 50% #1.htm"));
 
+    server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.hangUp(); });
+    EXPECT_FALSE(client.command({"RNFR a"}));
+    EXPECT_EQ(client.replyText(), "The server has closed the connection.");
+
     client.abort();
     EXPECT_FALSE(client.list());
     EXPECT_EQ(lines.count("> OPTS UTF8 ON"), lines.count("230 Welcome"));

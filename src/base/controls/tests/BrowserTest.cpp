@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "print.h"
 #include "core/Coreinst.h"
@@ -108,6 +109,23 @@ TEST(Browser, ShowsASitesCopyWithoutItsScripts)
     EXPECT_EQ(browser.title(), "Copy");
     const auto click = [&] { QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 80}); };
     EXPECT_TRUE(QTest::qWaitFor([&] { return click(), QTest::qWait(300), browser.title() == "Next"; }, 20000));
+}
+
+TEST(Browser, GoesOnWhileTheSitesShareIsAway)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "<title>Copy</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load("about:blank");
+    ASSERT_TRUE(loaded.wait(20000));
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    browser.setSiteFolder("/mnt/site");
+    browser.load(folder.filePath("a.htm"));
+    EXPECT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Copy");
 }
 
 TEST(Browser, PreviewsPagesThatTheirServerHasYetToRun)

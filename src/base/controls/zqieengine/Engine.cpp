@@ -1,6 +1,7 @@
 #include "zqieengine/EngineProxy.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -318,7 +319,7 @@ public:
     void interceptRequest(QWebEngineUrlRequestInfo &request) override
     {
         const QString file = folder + request.requestUrl().toLocalFile();
-        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && QFileInfo(file).isFile())
+        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && platform::responds(folder) && QFileInfo(file).isFile())
             request.redirect(QUrl::fromLocalFile(file));
     }
 };

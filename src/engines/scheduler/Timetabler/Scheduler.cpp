@@ -512,13 +512,16 @@ void Scheduler::giveUp(TaskDefinition &definition)
     postState(definition, core::Stopped);
 }
 
-void Scheduler::StopRunningTasks()
+void Scheduler::StopRunningTasks(bool programEnds)
 {
     for (const auto &definition : dequeue([](const auto &) { return true; }))
         giveUp(*definition);
     for (const auto &run : runs()) {
-        if (run->phase < Run::Ending) // what reports read has to stay until they are sent
-            attempt([&] { run->task->Shutdown(); });
+        if (run->phase >= Run::Ending) // what reports read has to stay until they are sent
+            continue;
+        if (programEnds)
+            attempt([&] { run->definition->stayDue(); });
+        attempt([&] { run->task->Shutdown(); });
     }
     postStatus();
 }

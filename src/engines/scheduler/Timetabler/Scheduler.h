@@ -34,7 +34,7 @@ public:
     Ref<Timetabstub::IScheduleManager> ScheduleManager() override { return self<Timetabstub::IScheduleManager>(); }
     int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) override;
     bool Dequeue(const Ref<ITaskDefinition> &definition) override;
-    void StopRunningTasks() override;
+    void StopRunningTasks(bool programEnds) override;
     void StopSending() override { m_sending.request_stop(); }
     int State() const override;
     void Shutdown() override;

@@ -85,9 +85,24 @@ void TaskDefinition::setLastExitCode(int code)
 
 void TaskDefinition::passNextRun()
 {
-    if (!Timetabstub::isDue(*this) || isEdited())
-        return;
-    SetEnabled(true);
+    const TimeStamp due = Timetabstub::isDue(*this) && !isEdited() ? NextRunDateTime() : TimeStamp();
+    if (!due.isNull()) {
+        SetEnabled(true);
+        Save();
+    }
+    const std::lock_guard lock(m_mutex);
+    m_passed = {due, m_job.nextRun};
+}
+
+void TaskDefinition::stayDue()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_passed.first.isNull() || m_job.nextRun != m_passed.second)
+            return;
+        m_job.nextRun = m_passed.first;
+        m_job.enabled = true;
+    }
     Save();
 }
 

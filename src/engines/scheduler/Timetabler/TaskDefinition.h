@@ -44,6 +44,7 @@ public:
     Ref<core::ITask> madeTask() const; // none when nobody has asked for it
     void setLastExitCode(int code);
     void passNextRun(); // when it has come: on to the one after it, saved
+    void stayDue(); // takes that back, unless the user has changed it since
 
     std::atomic<bool> queued = false;
     bool toldHeld = false; // the user knows that an open window keeps it in the queue; of the scheduler's mutex
@@ -60,6 +61,7 @@ private:
     std::mutex m_saving; // before m_mutex
     mutable std::mutex m_mutex;
     Job m_job;
+    std::pair<TimeStamp, TimeStamp> m_passed; // the run that has come, and the one after it
     std::optional<Job> m_snapshot;
     std::atomic<bool> m_transient = false;
     Ref<core::ITask> m_task;

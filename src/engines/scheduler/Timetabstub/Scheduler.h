@@ -123,7 +123,8 @@ public:
     // Takes it out of the run queue, from any thread; its task posts the state 0. False: it didn't wait there. If it was sending its
     // reports, it stops that.
     virtual bool Dequeue(const Ref<ITaskDefinition> &definition) = 0;
-    virtual void StopRunningTasks() = 0; // and empties the queue; what has ended still sends its reports
+    // And empties the queue; what has ended still sends its reports. At the program's end a task that was due stays due.
+    virtual void StopRunningTasks(bool programEnds = false) = 0;
     virtual void StopSending() = 0;      // for good, since the program ends: a mail server may be silent for minutes
     virtual int State() const = 0; // any thread; the program may end at OffIdle
     virtual void Shutdown() = 0;   // the last call

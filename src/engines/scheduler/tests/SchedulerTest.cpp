@@ -229,6 +229,17 @@ TEST_F(Scheduling, StopsEverything)
     events();
     EXPECT_EQ(m_scheduler->State(), IScheduler::OffIdle);
     EXPECT_THAT(counts, ElementsAre(0, 0, 0, 1));
+
+    const auto once = add("once");
+    once->SetSchedule({.freqType = Timetabstub::Once, .activeStart = TimeStamp::now()});
+    for (const bool programEnds : {true, false}) {
+        makeDue(once);
+        m_scheduler->RunNow(once, true);
+        EXPECT_FALSE(isDue(*once));
+        m_scheduler->StopRunningTasks(programEnds);
+        events();
+        EXPECT_EQ(isDue(*once), programEnds) << "the next start offers it again";
+    }
 }
 
 TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)

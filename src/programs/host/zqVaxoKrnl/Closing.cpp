@@ -91,7 +91,7 @@ bool THostForm::goOnClosing()
         const auto running = scheduler();
         if (running) {
             running->SetActive(false); // its delayed start may have come while a tool was asking
-            running->StopRunningTasks();
+            running->StopRunningTasks(true);
         }
         if (!running || running->State() == IScheduler::OffIdle)
             m_closeStage = ReadyToClose;

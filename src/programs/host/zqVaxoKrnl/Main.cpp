@@ -167,7 +167,7 @@ THostForm::~THostForm()
     using namespace std::chrono_literals;
     if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager())) {
         scheduler->SetActive(false);
-        scheduler->StopRunningTasks();
+        scheduler->StopRunningTasks(true);
         for (int waits = 0; scheduler->State() != Timetabstub::IScheduler::OffIdle && waits < 100; ++waits)
             platform::waitFor({}, 100ms);
         scheduler->Shutdown();

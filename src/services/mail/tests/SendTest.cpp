@@ -134,7 +134,7 @@ TEST(Mail, TellsWhyItFailed)
         const char *reason;
     } cases[] = {
         {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
-        {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, ""},
+        {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, "The server has closed the connection."},
         {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "It may have arrived all the same."},
         {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
     };
@@ -208,7 +208,7 @@ TEST(Mail, TriesARefusedLoginOnceForAllTasks)
 
 TEST(Mail, WaitsWhileTheServerLooksForViruses)
 {
-    const MailServer server({.thinks = std::chrono::milliseconds(2500)});
+    const MailServer server({.thinks = std::chrono::milliseconds(1500)});
     const Account me(server);
     jxEMailAccounts::EmailAccount impatient = me.account->Get();
     impatient.Timeout = 1;

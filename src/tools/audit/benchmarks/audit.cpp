@@ -190,7 +190,11 @@ int auditInWindow(const QString &url)
     step("sorting by description", [&] { audit.tree("ChildTree").Sort(2); });
     press("filtering them", "tbbFilterPages");
     press("parents", "bxParents");
-    step("those of the logo", [&] { audit.tree("LeftTree").keyboardSearch(QStringLiteral("/logo")); });
+    step("those of the logo or home page", [&] {
+        zqStSkinTree::TTree &all = audit.tree("LeftTree");
+        all.SetNodeFocused(all.Root()->shown().back());
+        all.keyboardSearch(QStringLiteral("/logo"));
+    });
     run.measure("the first preview", [&] { audit.click("bxPreview"); }, [&] { return audit.window->findChild<QWidget *>("WebBrowser"); });
     step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
     zqStSkinTree::TTree &reports = audit.tree("TreeReport");

@@ -165,7 +165,7 @@ void TDashBoardReport::nameProjects()
 {
     for (qsizetype i = 0; i < m_projects.size(); ++i) {
         const QString address = platform::readableUrl(m_projects[i]->GetUrl());
-        const QString text = "<b>" + m_projects[i]->GetDescription().toHtmlEscaped() + "</b> : " + address.toHtmlEscaped();
+        const QString text = "<b>" + m_projects[i]->GetDescription().toHtmlEscaped() + "</b> : " + address.toHtmlEscaped() + "&lrm;"; // keeps its slash beside Hebrew
         m_names[i]->setText(text);
         m_names[i]->setToolTip(text);
     }

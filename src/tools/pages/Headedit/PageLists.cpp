@@ -72,6 +72,7 @@ PageLists::PageLists(TmtDat &data)
         updateButtons();
         Q_EMIT competitionWanted(side == 1);
     });
+    m_calm.setObjectName("ChosenTimer");
     m_calm.setSingleShot(true);
     m_calm.setInterval(200);
     connect(&m_calm, &QTimer::timeout, this, &PageLists::chosen);

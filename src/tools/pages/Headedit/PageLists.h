@@ -52,7 +52,7 @@ private:
     QPushButton *m_selectAll, *m_selectOne, *m_manage, *m_delete, *m_upload;
     Use m_use = ForSetup;
     bool m_fullPaths = false;
-    QTimer m_calm;
+    QTimer m_calm{this};
 };
 
 } // namespace Headedit

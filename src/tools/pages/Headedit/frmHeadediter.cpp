@@ -722,7 +722,7 @@ bool THeadediterForm::mayCorrectCharset()
 
 bool THeadediterForm::savePage()
 {
-    if (isChangedOutside()
+    if (isChangedOutside() && QFileInfo(m_file).dir().exists() // else its disk is away, as writing will tell
         && confirm(tr("%1 was changed by another program. Do you want to overwrite it?").arg(m_file)) != QMessageBox::Yes)
         return false;
     if (m_guessedCharset && !mayCorrectCharset())

@@ -71,9 +71,14 @@ protected:
         m_host.show();
         m_host.activateWindow();
         Coreforms::SetWindowArea(area);
+        openWindow();
+    }
+    void openWindow()
+    {
         m_form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Editor"), std::make_shared<Site>(m_site)));
         m_window = m_form->GetWindow();
-        QTest::qWait(300);
+        control<QTimer>("ChosenTimer").setInterval(1);
+        QTest::qWait(100);
     }
     void TearDown() override
     {
@@ -86,7 +91,7 @@ protected:
     {
         for (const QKeySequence &key : keys) {
             QTest::keySequence(QApplication::focusWidget(), key);
-            QTest::qWait(300);
+            QTest::qWait(100);
         }
     }
     QByteArray page(const char *name) const { return platform::readFile(m_folder.filePath(name)); }
@@ -124,9 +129,7 @@ TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
     m_window->parentWidget()->close();
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-    m_form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Editor"), std::make_shared<Site>(m_site)));
-    m_window = m_form->GetWindow();
-    QTest::qWait(300);
+    openWindow();
     EXPECT_EQ(control<QTabWidget>("pgcXEditorial").currentIndex(), 2);
     EXPECT_TRUE(control<QAbstractButton>("btnSpiderList").isEnabledTo(m_window));
 
@@ -285,6 +288,28 @@ TEST_F(EditorWindow, SavesAPageToWhichTheDiskGaveAnotherTime)
     EXPECT_TRUE(page("a.html").contains("typed"));
 }
 
+TEST_F(EditorWindow, TellsThatTheDiskOfAnEditedPageIsAway)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    QTest::keyClicks(&control<QPlainTextEdit>("SynEdit1"), "typed");
+    const QString away = m_folder.path() + ".away";
+    QStringList told;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            told += box->text();
+            box->close();
+        }
+    });
+    answer.start(20);
+    ASSERT_TRUE(QDir().rename(m_folder.path(), away));
+    control<QAbstractButton>("btnSaveContent").click();
+    ASSERT_TRUE(QDir().rename(away, m_folder.path()));
+    EXPECT_TRUE(told.size() == 1 && told[0].startsWith("Cannot write")) << qPrintable(told.join('\n'));
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
@@ -374,7 +399,7 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
     platform::writeFile(m_folder.filePath("b.html"), locked);
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
     control<zqStSkinTree::TTree>("dbgrPages").selectAll();
-    QTest::qWait(300);
+    QTest::qWait(100);
     QStringList asked;
     QTimer answer;
     answer.callOnTimeout([&] {
@@ -417,7 +442,7 @@ TEST_F(EditorWindow, AsksAboutTemplatesWhenAnotherProjectDoesNot)
     answer.start(20);
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
     pages.SetNodeFocused(pages.Root()->children()[1]);
-    QTest::qWait(400);
+    QTest::qWait(200);
     EXPECT_TRUE(asked);
 }
 
@@ -426,7 +451,7 @@ TEST_F(EditorWindow, AsksNothingWhileTheUserIsInAnotherTool)
     platform::writeFile(m_folder.filePath("b.html"), "<!-- InstanceBegin template=\"/t.dwt\" --><title>B</title><!-- InstanceEnd -->");
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
     control<zqStSkinTree::TTree>("dbgrPages").selectAll();
-    QTest::qWait(300);
+    QTest::qWait(100);
     auto *area = m_host.findChild<QMdiArea *>();
     auto *editor = static_cast<QMdiSubWindow *>(m_window->parentWidget());
     QMdiSubWindow *other = area->addSubWindow(new QWidget);
@@ -488,7 +513,7 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
     control<zqStSkinTree::TTree>("dbgrPages").selectAll();
-    QTest::qWait(300);
+    QTest::qWait(100);
     QFile::remove(m_folder.filePath("b.html"));
     QDir(m_folder.path()).mkdir("b.html"); // which nobody can write
     bool told = false;

@@ -302,7 +302,7 @@ QStringList TfrmTaskConfig::problems() const
 void TfrmTaskConfig::applyAndValidate()
 {
     const TimeStamp next = nextRun();
-    m_nextRun->setText(next.isNull() ? tr("Never") : TimeStampToStr(next));
+    m_nextRun->setText(next.isNull() || !m_active ? tr("Never") : TimeStampToStr(next));
     m_recurringText->setText(SchedulerDescription(m_repeating, Wording::Long));
     m_recurringText->setEnabled(m_recurring);
     const QStringList reasons = problems();

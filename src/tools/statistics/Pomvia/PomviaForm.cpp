@@ -128,7 +128,7 @@ private:
     std::tuple<int, TPeriod, QDate, int, int> m_lastFilled;
     bool m_isSiteInvalid = false;
     TRequestJob m_job;
-    QTimer m_newReportTimer; // so that walking through the list asks for no report but the last
+    QTimer m_newReportTimer{this}; // so that walking through the list asks for no report but the last
     QTimer m_dayExpiredTimer;
     QDate m_today = QDate::currentDate();
 
@@ -183,6 +183,7 @@ void TPomviaForm::StartUp()
     for (const ReportAction action : outputs)
         m_outputs->On(action, [this, action] { output(action); });
     new QShortcut(Qt::Key_F5, this, [this] { startRequest(); });
+    m_newReportTimer.setObjectName("NewReportTimer");
     m_newReportTimer.setSingleShot(true);
     m_newReportTimer.setInterval(500ms);
     m_newReportTimer.callOnTimeout(this, &TPomviaForm::sendRequest);

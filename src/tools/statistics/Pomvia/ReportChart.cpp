@@ -259,11 +259,13 @@ void TReportChart::addPoints(TXSeries &series, int index)
     const bool byDate = m_table.Steps && !isPie();
     series.xDateTime = byDate;
     for (int row = 0; row < count; ++row) {
-        const double value = m_table.Rows[row].Cells[index].Value.toDouble();
-        if (byDate)
-            series.AddXY(xOf(m_table.Rows[row]), value);
-        else if (!isPie() || !column.IsOutside(row + 1))
-            series.AddY(value, m_table.Label(row));
+        const QVariant &value = m_table.Rows[row].Cells[index].Value;
+        if (byDate) {
+            series.AddXY(xOf(m_table.Rows[row]), value.toDouble());
+            series.points.last().intermediate = !value.isValid(); // unknown isn't 0
+        } else if (!isPie() || !column.IsOutside(row + 1)) {
+            series.AddY(value.toDouble(), m_table.Label(row));
+        }
     }
     const auto bound = [&](int rowNo) { return rowNo < 0 ? TXSeries::Bound() : xOf(m_table.Rows[std::min(rowNo, count) - 1]); };
     if (byDate && (column.First > 0 || column.Last > 0))

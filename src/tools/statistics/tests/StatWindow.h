@@ -9,6 +9,7 @@
 #include <QMdiArea>
 #include <QPushButton>
 #include <QTest>
+#include <QTimer>
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
 
@@ -31,6 +32,7 @@ struct StatWindow : TrackedSite
     {
         form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Pomvia"), project));
         window = form->GetWindow();
+        get<QTimer>("NewReportTimer").setInterval(1);
     }
     void close()
     {

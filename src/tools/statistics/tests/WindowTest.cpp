@@ -208,6 +208,15 @@ TEST_F(Window, KeepsWhatIsChosenInTheLegend)
     EXPECT_EQ(series(), "Page views Line 8, Visits Line 0, Visitors Line 24");
     EXPECT_TRUE(chart().Series(0).isFirstUncompleted && chart().Series(0).isLastUncompleted);
     look("partial");
+
+    QList<QStringList> hours;
+    for (int hour = 1; hour <= 25; ++hour) // the last is the total
+        hours.append({QString::number(hour), hour == 4 ? "" : "7"});
+    answerWith({{"statistic_html_table_data", OnlineStatistics::packet({"a:string", "b:i4"}, hours)}});
+    choose(tdDay, {2025, 2, 13});
+    EXPECT_EQ(cell(3, 1), "");
+    EXPECT_FALSE(chart().Series(0).points[3].drawn());
+    EXPECT_TRUE(chart().Series(0).points[4].drawn());
 }
 
 TEST_F(Window, LeadsIntoShorterPeriodsAndOtherReports)

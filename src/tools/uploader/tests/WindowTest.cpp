@@ -159,6 +159,9 @@ TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
     EXPECT_EQ(shown(prices), "цены.html");
     EXPECT_EQ(shown(photo), "фото");
     EXPECT_EQ(shown("отель.html"), "отель.html");
+    steps = {push("No")};
+    press(here, Qt::Key_Delete, prices);
+    EXPECT_EQ(asked, QStringList("Delete \"цены.html\"?"));
 }
 
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)

@@ -246,7 +246,9 @@ TSelection Tfrm_BaseDrive::Selection() const
 QString Tfrm_BaseDrive::SelectionText() const
 {
     const TSelection nodes = Selection();
-    return nodes.size() == 1 ? QString(u'"' + nodes.first()->GetName() + u'"') : tr("%1 item(s)").arg(nodes.size());
+    if (nodes.size() != 1)
+        return tr("%1 item(s)").arg(nodes.size());
+    return u'"' + m_list->model()->index(int(m_list->Items().indexOf(nodes.first())), siName).data().toString() + u'"';
 }
 
 void Tfrm_BaseDrive::nodeChanged(TVNode *node, int flags)
