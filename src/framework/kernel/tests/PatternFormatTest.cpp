@@ -29,4 +29,6 @@ TEST(PatternFormat, WritesDates)
     for (const auto &c : cases)
         EXPECT_EQ(FormatDate(c.pattern, moment, c.locale), c.text) << c.pattern;
     EXPECT_EQ(FormatDate("c", QDate(2026, 3, 9).startOfDay(), english), "3/9/2026");
+    EXPECT_EQ(FormatDate("d mmmm yyyy", moment, QLocale::Persian), QString::fromUtf8("\u200F۹ مارس ۲۰۲۶"));
+    EXPECT_TRUE(FormatDate("c", moment, QLocale("ar_EG"))[0].isDigit()) << "spreadsheets read it";
 }

@@ -144,7 +144,10 @@ QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocal
             text += part.size() > 1 ? part.mid(1, part.size() - 2) : part;
         }
     }
-    return text;
+    // A Persian or Hebrew date in a Latin report would else show as "28 2026 December".
+    static const QRegularExpression dayAndMonth("^\\d+ \\p{L}", QRegularExpression::UseUnicodePropertiesOption);
+    const QChar rightToLeftMark(0x200F);
+    return text.isRightToLeft() && dayAndMonth.match(text).hasMatch() ? rightToLeftMark + text : text;
 }
 
 } // namespace zqUtils
