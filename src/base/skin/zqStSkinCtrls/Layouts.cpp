@@ -195,7 +195,7 @@ private:
         if (place == 0)
             m_edit->setSelectedSection(m_edit->sectionAt(0));
         m_section = m_edit->currentSectionIndex();
-        if (!m_range && m_edit->displayedSections() & QDateTimeEdit::DateSections_Mask) {
+        if (!m_range && m_edit->displayedSections() & QDateTimeEdit::DateSections_Mask && m_edit->specialValueText().isEmpty()) {
             m_range = {m_edit->minimumDateTime(), m_edit->maximumDateTime()};
             m_edit->clearMinimumDateTime();
             m_edit->clearMaximumDateTime();
