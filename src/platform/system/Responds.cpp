@@ -23,20 +23,28 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     {
         Event answered{Event::Manual};
         const Clock::time_point asked = Clock::now();
+        QString reached; // the part of the path that the system is at
     };
     static std::mutex guard;
     static auto &open = *new QHash<QString, std::shared_ptr<Question>>; // a thread may outlive the program's last function
     std::unique_lock lock(guard);
     std::shared_ptr<Question> question = open.value(path);
-    for (const auto &[folder, asked] : std::as_const(open).asKeyValueRange()) {
-        if (!question && path.startsWith(folder + u'/') && Clock::now() - asked->asked > 1s) // whoever wants to the path is held there
+    for (const auto &asked : std::as_const(open)) {
+        if (!question && (path + u'/').startsWith(asked->reached + u'/') && Clock::now() - asked->asked > 1s) // whoever wants to the path is held there
             question = asked;
     }
     if (!question) {
         question = std::make_shared<Question>();
         std::thread([path, question] {
-            struct stat state;
-            std::ignore = lstat((QFile::encodeName(path) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
+            for (qsizetype end = 0; end >= 0;) {
+                end = path.indexOf(u'/', end + 1);
+                const QString part = path.left(end);
+                std::unique_lock lock(guard);
+                question->reached = part;
+                lock.unlock();
+                struct stat state;
+                std::ignore = lstat((QFile::encodeName(part) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
+            }
             const std::lock_guard lock(guard);
             open.remove(path);
             question->answered.set();

@@ -167,13 +167,16 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
             return --allowed >= 0 ? SampleSite::html({}) : WebAnswer{.status = 429, .lines = {"Retry-After: 1"}};
         });
     }
-    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    server.set("/members", {.status = 403});
+    server.serve("/", [&, asked = std::make_shared<std::atomic<int>>()](const WebRequest &) {
+        return ++*asked == 2 ? WebAnswer{.status = 429} : SampleSite::html({SampleSite::links(pages + QByteArrayList{"members"})});
+    });
     QTimer clock;
     clock.callOnTimeout([&] { allowed = 2; });
     clock.start(900);
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
-    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
 TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
