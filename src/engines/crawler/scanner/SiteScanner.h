@@ -109,9 +109,11 @@ private:
     platform::Event m_idle{platform::Event::Automatic};
     std::unordered_set<int> m_leftUnchecked; // left so in this crawl
     std::unordered_map<int, int> m_redirects;
-    std::mutex m_paceGuard; // of the next two
+    std::mutex m_paceGuard; // of the next four
     QDeadlineTimer m_pause; // that the site has asked for
-    int m_refusals = 0;     // in a row, right after such a pause
+    QDeadlineTimer m_turn;  // when the next request may go,
+    std::chrono::milliseconds m_step{0}; // and how long after it another one
+    int m_refusals = 0;     // each with its pause, since asking again has last helped
     Repeats m_repeats;
     std::mutex m_anchorsGuard; // of the last page that was asked for its anchors
     QString m_anchorsText;

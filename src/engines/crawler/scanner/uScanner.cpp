@@ -146,6 +146,7 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_redirects.clear();
     m_repeats.clear();
     m_pause = {};
+    m_step = 0ms;
     m_refusals = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
@@ -380,20 +381,32 @@ std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
     return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
 }
 
-// Has the site had too many requests? Then the whole crawl waits, and this page is asked for again. But some sites answer so at any pace.
+// Many servers say 503 unless they are told otherwise. With a long pause it is an outage.
+static bool isTooMuch(const Fetchmgr::TLoadResult &result)
+{
+    return result.code == 429 || (result.code == 503 && PauseAskedBy(result.head) < 60s);
+}
+
+// Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
+// does, it gets faster. But some sites answer so at any pace.
 bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
-    constexpr int mostAttempts = 3, mostRefusals = 8;
-    const bool isRefused = result.code == 429;
-    if (!isRefused && !attempt)
-        return false;
+    constexpr int mostAttempts = 3, mostRefusals = 5;
+    const bool isRefused = isTooMuch(result);
     const std::lock_guard lock(m_paceGuard);
-    if (attempt)
-        m_refusals = isRefused ? m_refusals + 1 : 0;
+    if (!isRefused)
+        m_step = m_step * 15 / 16;
+    if (!isRefused && attempt)
+        m_refusals = 0;
+    if (m_refusals >= mostRefusals)
+        m_step = 0ms;
     if (!isRefused || attempt == mostAttempts || m_refusals >= mostRefusals)
         return false;
-    if (m_pause.hasExpired())
+    if (m_pause.hasExpired()) {
+        ++m_refusals;
         m_pause = QDeadlineTimer(PauseAskedBy(result.head));
+        m_step = std::clamp(m_step * 2, 100ms, 1000ms);
+    }
     return true;
 }
 
@@ -403,7 +416,11 @@ Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, T
         return m_loader->Load(request);
     const auto rest = [this] {
         const std::lock_guard lock(m_paceGuard);
-        return std::chrono::milliseconds(m_pause.remainingTime());
+        const QDeadlineTimer &next = m_pause.hasExpired() ? m_turn : m_pause;
+        const std::chrono::milliseconds left(next.remainingTime());
+        if (left == 0ms)
+            m_turn = QDeadlineTimer(m_step);
+        return left;
     };
     for (int attempt = 0;; ++attempt) {
         for (auto left = rest(); left > 0ms && !thread.GetStopped(); left = rest())

@@ -10,6 +10,7 @@
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDeadlineTimer>
+#include <QElapsedTimer>
 #include <gmock/gmock.h>
 #include <list>
 
@@ -568,6 +569,29 @@ TEST(Crawl, WaitsForASiteThatIsAskedTooMuch)
     crawl.run();
     EXPECT_EQ(crawl.pages(server.url()).filter("429 ").size(), 200);
     EXPECT_LT(refused, 300) << "it isn't the pace";
+}
+
+TEST(Crawl, GoesAsFastAsASiteAllows)
+{
+    WebServer server;
+    QByteArray links;
+    std::mutex guard;
+    QElapsedTimer clock;
+    clock.start();
+    int taken = 0;
+    for (int i = 0; i < 20; ++i) {
+        const QByteArray path = QByteArray::number(i);
+        links += "<a href='" + path + "'>x</a>";
+        server.serve('/' + path, [&](const WebRequest &) { // four at once, and twenty a second
+            const std::lock_guard lock(guard);
+            taken = std::max(taken, int(clock.elapsed() / 50));
+            return taken < clock.elapsed() / 50 + 4 ? (++taken, page("x")) : WebAnswer{.status = 503};
+        });
+    }
+    server.set("/", page(links));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 21);
 }
 
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)
