@@ -169,7 +169,7 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
     }
     server.set("/members", {.status = 403});
     server.serve("/", [&, asked = std::make_shared<std::atomic<int>>()](const WebRequest &) {
-        return ++*asked == 2 ? WebAnswer{.status = 429} : SampleSite::html({SampleSite::links(pages + QByteArrayList{"members"})});
+        return ++*asked == 2 ? WebAnswer{.status = 503} : SampleSite::html({SampleSite::links(pages + QByteArrayList{"members"})});
     });
     QTimer clock;
     clock.callOnTimeout([&] { allowed = 2; });

@@ -362,7 +362,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
     };
     auto start = ask();
-    if (start.code == 429) { // maybe only because the scan has just asked for so much
+    if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
         start = ask();
