@@ -185,11 +185,11 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     Audit audit(sample.url());
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
-    sample.server.set("/en/", {.status = 503});
-    for (const WebAnswer &start : {WebAnswer{.status = 503}, SampleSite::redirect(301, "/en/")}) {
+    sample.server.set("/en/", {.status = 502});
+    for (const WebAnswer &start : {WebAnswer{.status = 502}, SampleSite::redirect(301, "/en/")}) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
-        EXPECT_TRUE(audit.messages().last().contains("503")) << qPrintable(audit.messages().last());
+        EXPECT_TRUE(audit.messages().last().contains("502")) << qPrintable(audit.messages().last());
         expectVerdicts(sample, audit);
         EXPECT_EQ(audit->ScanInfo(), saved);
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
@@ -279,7 +279,7 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
 }
 
 struct Outage : testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(503, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
