@@ -163,10 +163,13 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
 }
 
 // No browser loads a document from there: it should get ready for the server, or that serves other programs and may refuse all else.
-bool namesServer(const TjxWideTagNode &link)
+// A short link is a second name of the page itself.
+bool leadsNobody(const TjxWideTagNode &link)
 {
-    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org"};
-    const QStringView relation = rawValue(link, u"rel");
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org", u"shortlink"};
+    const QStringView relation = rawValue(link, u"rel"), type = rawValue(link, u"type");
+    if (relation == u"alternate" && (type == u"application/json" || type.endsWith(u"+oembed")))
+        return true;
     return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
 }
 
@@ -415,7 +418,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         raw = raw.left(raw.indexOf(u'#'));
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
-    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && namesServer(node)))
+    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && leadsNobody(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {

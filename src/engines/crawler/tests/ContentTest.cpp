@@ -48,6 +48,9 @@ TEST(Content, LinksOfPages)
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
         {"<link rel=pingback href=/xmlrpc.php><link rel=EditURI href=/xmlrpc.php?rsd><link rel='https://api.w.org/' href=/wp-json/><a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a><a href=d>d</a>", "A.HREF d"},
+        {"<link rel=shortlink href='/?p=5'><link rel=alternate type=application/json href=/wp-json/5><link rel=alternate type=text/xml+oembed href=/b>"
+         "<link rel=alternate type=application/rss+xml href=/feed/><link rel=manifest type=application/json href=/m.json>",
+            "LINK.ALTERNATE /feed/|LINK.HREF /m.json"},
         {"<style>/* @import 'a.css'; */ p { background: url(//b/*.png) /* url(c.png) */ } /**/ q { background: url(d.png) } /* url(e.png)</style>",
             "STYLE.URL //b/*.png|STYLE.URL d.png"},
         {"<style>p { content: '/*\\'url(a)' } q { background: url(b) } p { content: \"cut\nq { background: url(c) }</style>", "STYLE.URL b|STYLE.URL c"},
