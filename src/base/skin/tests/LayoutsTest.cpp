@@ -125,6 +125,34 @@ TEST(Layouts, ATimeCanBeTypedOverAnother)
     EXPECT_EQ(time, QTime(17, 15));
 }
 
+TEST(Layouts, ADateCanBeTypedAcrossTheYear)
+{
+    const QDate today(2026, 12, 28), january(2027, 1, 4);
+    const struct { const char *format, *typed; QDate now, least, most, expected; } cases[] = {
+        {"M/d/yyyy", "1/31/2027", today, today, {}, {2027, 1, 31}},
+        {"M/d/yyyy", "3/1/2027", today, today, {}, {2027, 3, 1}},
+        {"dd.MM.yyyy", "31.01.2027", today, today, {}, {2027, 1, 31}},
+        {"dd.MM.yyyy", "31012027", today, today, {}, {2027, 1, 31}},
+        {"yyyy-MM-dd", "2027-01-31", today, {}, {}, {2027, 1, 31}},
+        {"M/d/yyyy", "12/15/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
+        {"dd/MM/yyyy", "15/12/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
+        {"M/d/yyyy", "12/27/2026", today, today, {}, today},
+    };
+    for (const auto &c : cases) {
+        QDate date = c.now;
+        const std::unique_ptr<QDateEdit> edit(editor(date));
+        edit->setDisplayFormat(c.format);
+        edit->setDateRange(c.least.isValid() ? c.least : edit->minimumDate(), c.most.isValid() ? c.most : edit->maximumDate());
+        edit->show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+        edit->selectAll();
+        QTest::keyClicks(edit.get(), c.typed);
+        QTest::keyClick(edit.get(), Qt::Key_Return);
+        EXPECT_EQ(date, c.expected) << c.format << ": " << c.typed << " became " << date.toString(Qt::ISODate).toStdString();
+        EXPECT_EQ(edit->minimumDate(), c.least.isValid() ? c.least : edit->minimumDate());
+    }
+}
+
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)
 {
     QStringList pressed;

@@ -157,6 +157,7 @@ private:
     QDateTime m_before;
 };
 
+// Lets a date be typed as one writes it. On the way from 12/28/2026 to 1/31/2027 lies 1/28/2026: Qt would put it into the range at once.
 class ClickedSection : public QObject
 {
 public:
@@ -167,21 +168,54 @@ public:
     }
 
 private:
-    bool eventFilter(QObject *, QEvent *event) override
+    bool eventFilter(QObject *watched, QEvent *event) override
     {
         if (event->type() == QEvent::MouseButtonRelease && !m_line->hasSelectedText())
             m_edit->setSelectedSection(m_edit->currentSection());
-        if (event->type() == QEvent::KeyPress) {
-            const QString typed = static_cast<QKeyEvent *>(event)->text();
-            const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
-            if (place == 0 && !typed.isEmpty() && typed[0].isLetterOrNumber())
-                m_edit->setSelectedSection(m_edit->sectionAt(0));
+        if (event->type() == QEvent::KeyPress)
+            return takeKey(*static_cast<QKeyEvent *>(event));
+        const bool isShortcut = event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->modifiers() & Qt::AltModifier;
+        if (isShortcut || event->type() == QEvent::FocusOut || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
+            endTyping();
+        return false;
+    }
+
+    bool takeKey(const QKeyEvent &key)
+    {
+        const QString typed = key.text();
+        const int before = std::exchange(m_section, m_edit->currentSectionIndex());
+        if (typed.isEmpty() || !typed[0].isPrint()) {
+            if (key.key() != Qt::Key_Backspace && key.key() != Qt::Key_Delete && key.key() != Qt::Key_Left && key.key() != Qt::Key_Right)
+                endTyping();
+            return false;
+        }
+        if (!typed[0].isLetterOrNumber())
+            return before != m_section; // a full section has led to the next one already
+        const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
+        if (place == 0)
+            m_edit->setSelectedSection(m_edit->sectionAt(0));
+        m_section = m_edit->currentSectionIndex();
+        if (!m_range && m_edit->displayedSections() & QDateTimeEdit::DateSections_Mask && m_edit->specialValueText().isEmpty()) {
+            m_range = {m_edit->minimumDateTime(), m_edit->maximumDateTime()};
+            m_edit->clearMinimumDateTime();
+            m_edit->clearMaximumDateTime();
         }
         return false;
     }
 
+    void endTyping()
+    {
+        if (!m_range)
+            return;
+        m_edit->interpretText();
+        m_edit->setDateTimeRange(m_range->first, m_range->second);
+        m_range.reset();
+    }
+
     QDateTimeEdit *m_edit;
     QLineEdit *m_line;
+    int m_section = 0; // at the last key
+    std::optional<std::pair<QDateTime, QDateTime>> m_range; // while somebody types
 };
 
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)

@@ -106,6 +106,7 @@ QLayout *RecurrenceEditor::duration(Start start)
 {
     QDateEdit *first = named("dtStartDate", editor(m_start.date)), *last = named("dtEndDate", editor(m_end));
     last->setMinimumDate(m_start.date);
+    first->setKeyboardTracking(false); // or the end would follow each date on the way
     connect(first, &QDateEdit::dateChanged, last, &QDateEdit::setMinimumDate);
     QList<LayoutItem> begins{first};
     if (start == DateAndTime) {

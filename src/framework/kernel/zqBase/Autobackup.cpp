@@ -66,8 +66,11 @@ bool TAutobackup::IsDue(QDate last, QDate today) const
         return last.isNull() || last.daysTo(today) >= PeriodDay;
     case Weekly: // who starts the program on none of these days gets a backup all the same
         return PeriodDOW[today.dayOfWeek() % 7] || last.isNull() || last.daysTo(today) > 7;
-    case Monthly: // a short month's last day stands for those that it lacks
-        return today.day() >= std::min(PeriodDOM, today.daysInMonth()) && (last.isNull() || last < QDate(today.year(), today.month(), 1));
+    case Monthly: { // a short month's last day stands for those that it lacks
+        const auto dayIn = [this](QDate month) { return month.addDays(std::min(PeriodDOM, month.daysInMonth()) - 1); };
+        const QDate month(today.year(), today.month(), 1), day = dayIn(month);
+        return last < (day > today ? dayIn(month.addMonths(-1)) : day);
+    }
     }
     return false;
 }

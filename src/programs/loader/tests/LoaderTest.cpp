@@ -161,4 +161,8 @@ TEST(Backups, AreDueByTheirPeriod)
     EXPECT_TRUE(TAutobackup{}.IsDue({2999, 1, 1}, {2024, 3, 1})) << "made while the clock was ahead";
     EXPECT_TRUE(weekly.IsDue({2024, 3, 3}, {2024, 3, 11})) << "not started on the Sunday";
     EXPECT_TRUE(weekly.IsDue({}, {2024, 3, 11})) << "never started on a Sunday";
+    const TAutobackup monthly{.Period = TAutobackup::Monthly, .PeriodDOM = 28};
+    EXPECT_TRUE(monthly.IsDue({2026, 11, 28}, {2027, 1, 4})) << "not started from the 28th to the end of December";
+    EXPECT_FALSE(monthly.IsDue({2027, 1, 4}, {2027, 1, 27}));
+    EXPECT_TRUE(monthly.IsDue({2027, 1, 4}, {2027, 1, 28}));
 }
