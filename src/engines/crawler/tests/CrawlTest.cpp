@@ -164,7 +164,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     EXPECT_EQ(crawl.page("/packed").SizeN, 5023) << "unpacked";
     EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
     EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
-        "A.HREF http://%20www.a.test/", "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
+        "A.HREF /a.html", "A.HREF http://%20www.a.test/", "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
         "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
         "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
 }
