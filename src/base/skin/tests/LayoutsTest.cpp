@@ -154,6 +154,7 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         QTest::keyClick(edit.get(), Qt::Key_Return);
         EXPECT_EQ(date, c.expected) << c.format << ": " << c.typed << " became " << date.toString(Qt::ISODate).toStdString();
         EXPECT_EQ(edit->minimumDate(), c.least.isValid() ? c.least : edit->minimumDate());
+        QTest::keyClicks(edit.get(), "1"); // and goes with its window
     }
 }
 

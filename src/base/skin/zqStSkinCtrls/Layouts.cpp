@@ -176,7 +176,8 @@ private:
         if (event->type() == QEvent::KeyPress)
             return takeKey(*static_cast<QKeyEvent *>(event));
         const bool isShortcut = event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->modifiers() & Qt::AltModifier;
-        if (isShortcut || event->type() == QEvent::FocusOut || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
+        const bool leaves = event->type() == QEvent::FocusOut && qobject_cast<QDateTimeEdit *>(watched); // else it is being deleted
+        if (isShortcut || leaves || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
             endTyping();
         return false;
     }
