@@ -141,6 +141,9 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         {"M/d/yyyy", "12/15/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"dd/MM/yyyy", "15/12/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"M/d/yyyy", "12/27/2026", today, today, {}, today},
+        {"M/d/yyyy", "11/27", today, {}, {}, {2026, 11, 27}},
+        {"dd.MM.yyyy", "15.03", today, {}, {}, {2026, 3, 15}},
+        {"yyyy-MM-dd", "2012-11", today, {}, {}, {2012, 11, 28}},
     };
     for (const auto &c : cases) {
         QDate date = c.now;

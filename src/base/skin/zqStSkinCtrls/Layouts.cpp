@@ -227,7 +227,7 @@ private:
         for (const QChar letter : m_edit->displayFormat()) {
             if (QStringView(u"yMd").contains(letter) && !order.contains(letter)) {
                 order += letter;
-                parts += letter == u'y' ? "(\\d{4}|\\d\\d)" : "(\\d\\d?)";
+                parts += letter == u'y' ? "((?>\\d{4}|\\d\\d))" : "(\\d\\d?+)"; // all or none: "11/27" is no "1", "1" and "27"
             }
         }
         const auto found = QRegularExpression(u'^' + parts.join("\\D*") + "(?!\\d)").match(platform::latinDigits(m_typed));
