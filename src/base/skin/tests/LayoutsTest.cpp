@@ -160,6 +160,27 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
     }
 }
 
+TEST(Layouts, PartsOfADateAreTypedWhereOneClicks)
+{
+    QDate date(2026, 11, 14);
+    const std::unique_ptr<QDateEdit> edit(editor(date));
+    edit->setDisplayFormat("M/d/yyyy");
+    edit->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+    auto line = edit->findChild<QLineEdit *>();
+    const auto type = [&](int place, const char *typed) {
+        line->setCursorPosition(place);
+        QTest::mouseClick(line, Qt::LeftButton, {}, line->inputMethodQuery(Qt::ImCursorRectangle).toRectF().center().toPoint() + QPoint(3, 0));
+        QTest::keyClicks(edit.get(), typed);
+    };
+    type(0, "10");
+    type(6, "2034");
+    type(3, "12");
+    QTest::keyClicks(edit.get(), "2035"); // the day is full
+    QTest::keyClick(edit.get(), Qt::Key_Return);
+    EXPECT_EQ(date, QDate(2035, 10, 12));
+}
+
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)
 {
     QStringList pressed;

@@ -178,6 +178,8 @@ private:
         const bool isShortcut = event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->modifiers() & Qt::AltModifier;
         if (isShortcut || event->type() == QEvent::FocusOut || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
             endTyping();
+        else if (event->type() == QEvent::MouseButtonPress)
+            takeTyped();
         return false;
     }
 
@@ -190,7 +192,8 @@ private:
             m_typed.clear();
             return false;
         }
-        m_typed += typed;
+        if (!m_typed.isEmpty())
+            m_typed += typed;
         if (!typed[0].isLetterOrNumber())
             return m_section != m_edit->currentSectionIndex(); // a full section has led to the next one already
         const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
@@ -212,10 +215,15 @@ private:
         if (!m_range)
             return;
         m_edit->interpretText();
-        if (const QDate date = typedDate(); date.isValid())
-            m_edit->setDate(date);
+        takeTyped();
         m_edit->setDateTimeRange(m_range->first, m_range->second);
         m_range.reset();
+    }
+
+    void takeTyped()
+    {
+        if (const QDate date = typedDate(); date.isValid())
+            m_edit->setDate(date);
         m_typed.clear();
     }
 
@@ -238,7 +246,7 @@ private:
 
     QDateTimeEdit *m_edit;
     QLineEdit *m_line;
-    QString m_typed; // since the first place
+    QString m_typed; // without a break, from the first place on
     int m_section = 0; // of the last letter or figure
     std::optional<std::pair<QDateTime, QDateTime>> m_range; // while somebody types
 };
