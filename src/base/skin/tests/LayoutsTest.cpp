@@ -141,6 +141,9 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         {"M/d/yyyy", "12/15/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"dd/MM/yyyy", "15/12/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"M/d/yyyy", "12/27/2026", today, today, {}, today},
+        {"M/d/yyyy", "11/27", today, {}, {}, {2026, 11, 27}},
+        {"dd.MM.yyyy", "15.03", today, {}, {}, {2026, 3, 15}},
+        {"yyyy-MM-dd", "2012-11", today, {}, {}, {2012, 11, 28}},
     };
     for (const auto &c : cases) {
         QDate date = c.now;
@@ -156,6 +159,27 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         EXPECT_EQ(edit->minimumDate(), c.least.isValid() ? c.least : edit->minimumDate());
         QTest::keyClicks(edit.get(), "1"); // and goes with its window
     }
+}
+
+TEST(Layouts, PartsOfADateAreTypedWhereOneClicks)
+{
+    QDate date(2026, 11, 14);
+    const std::unique_ptr<QDateEdit> edit(editor(date));
+    edit->setDisplayFormat("M/d/yyyy");
+    edit->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+    auto line = edit->findChild<QLineEdit *>();
+    const auto type = [&](int place, const char *typed) {
+        line->setCursorPosition(place);
+        QTest::mouseClick(line, Qt::LeftButton, {}, line->inputMethodQuery(Qt::ImCursorRectangle).toRectF().center().toPoint() + QPoint(3, 0));
+        QTest::keyClicks(edit.get(), typed);
+    };
+    type(0, "10");
+    type(6, "2034");
+    type(3, "12");
+    QTest::keyClicks(edit.get(), "2035"); // the day is full
+    QTest::keyClick(edit.get(), Qt::Key_Return);
+    EXPECT_EQ(date, QDate(2035, 10, 12));
 }
 
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)

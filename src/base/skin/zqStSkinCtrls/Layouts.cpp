@@ -179,6 +179,8 @@ private:
         const bool leaves = event->type() == QEvent::FocusOut && qobject_cast<QDateTimeEdit *>(watched); // else it is being deleted
         if (isShortcut || leaves || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
             endTyping();
+        else if (event->type() == QEvent::MouseButtonPress)
+            takeTyped();
         return false;
     }
 
@@ -191,7 +193,8 @@ private:
             m_typed.clear();
             return false;
         }
-        m_typed += typed;
+        if (!m_typed.isEmpty())
+            m_typed += typed;
         if (!typed[0].isLetterOrNumber())
             return m_section != m_edit->currentSectionIndex(); // a full section has led to the next one already
         const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
@@ -213,10 +216,15 @@ private:
         if (!m_range)
             return;
         m_edit->interpretText();
-        if (const QDate date = typedDate(); date.isValid())
-            m_edit->setDate(date);
+        takeTyped();
         m_edit->setDateTimeRange(m_range->first, m_range->second);
         m_range.reset();
+    }
+
+    void takeTyped()
+    {
+        if (const QDate date = typedDate(); date.isValid())
+            m_edit->setDate(date);
         m_typed.clear();
     }
 
@@ -228,7 +236,7 @@ private:
         for (const QChar letter : m_edit->displayFormat()) {
             if (QStringView(u"yMd").contains(letter) && !order.contains(letter)) {
                 order += letter;
-                parts += letter == u'y' ? "(\\d{4}|\\d\\d)" : "(\\d\\d?)";
+                parts += letter == u'y' ? "((?>\\d{4}|\\d\\d))" : "(\\d\\d?+)"; // all or none: "11/27" is no "1", "1" and "27"
             }
         }
         const auto found = QRegularExpression(u'^' + parts.join("\\D*") + "(?!\\d)").match(platform::latinDigits(m_typed));
@@ -239,7 +247,7 @@ private:
 
     QDateTimeEdit *m_edit;
     QLineEdit *m_line;
-    QString m_typed; // since the first place
+    QString m_typed; // without a break, from the first place on
     int m_section = 0; // of the last letter or figure
     std::optional<std::pair<QDateTime, QDateTime>> m_range; // while somebody types
 };
