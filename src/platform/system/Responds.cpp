@@ -14,33 +14,64 @@ namespace platform {
 
 std::atomic<std::chrono::milliseconds> longestPatience = std::chrono::milliseconds::max();
 
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// The system's answer can't be given up: a thread of its own may wait on. Who asks meanwhile takes part in the same question, so that the
+// user waits once for a share that is away.
+struct Question
+{
+    Event answered{Event::Manual};
+    const Clock::time_point asked = Clock::now();
+    QString reached; // the part of the path that the system is at
+};
+
+std::mutex guard; // of the next two, which a thread may need after the program's last function
+auto &open = *new QHash<QString, std::shared_ptr<Question>>;
+auto &lastFolder = *new std::pair<QString, Clock::time_point>; // that has answered
+
+void touch(const QString &path, const std::shared_ptr<Question> &question)
+{
+    bool isFolder = false;
+    for (qsizetype end = 0; end >= 0;) {
+        end = path.indexOf(u'/', end + 1);
+        const QString part = path.left(end);
+        std::unique_lock lock(guard);
+        question->reached = part;
+        lock.unlock();
+        struct stat state;
+        isFolder = !lstat((QFile::encodeName(part) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
+    }
+    const std::lock_guard lock(guard);
+    open.remove(path);
+    if (isFolder)
+        lastFolder = {path, Clock::now()};
+    question->answered.set();
+}
+
+std::shared_ptr<Question> questionAbout(const QString &path)
+{
+    if (const auto same = open.value(path))
+        return same;
+    for (const auto &other : std::as_const(open)) {
+        if ((path + u'/').startsWith(other->reached + u'/') && Clock::now() - other->asked > 1s) // whoever wants to the path is held there
+            return other;
+    }
+    return {};
+}
+
+} // namespace
+
 bool responds(const QString &path, std::chrono::milliseconds patience)
 {
-    // The system's answer can't be given up: a thread of its own may wait on. Who asks meanwhile takes part in the same question, so
-    // that the user waits once for a share that is away.
-    using Clock = std::chrono::steady_clock;
-    struct Question
-    {
-        Event answered{Event::Manual};
-        const Clock::time_point asked = Clock::now();
-    };
-    static std::mutex guard;
-    static auto &open = *new QHash<QString, std::shared_ptr<Question>>; // a thread may outlive the program's last function
     std::unique_lock lock(guard);
-    std::shared_ptr<Question> question = open.value(path);
-    for (const auto &[folder, asked] : std::as_const(open).asKeyValueRange()) {
-        if (!question && path.startsWith(folder + u'/') && Clock::now() - asked->asked > 1s) // whoever wants to the path is held there
-            question = asked;
-    }
+    std::shared_ptr<Question> question = questionAbout(path);
+    if (!question && path == lastFolder.first && Clock::now() - lastFolder.second < 100ms) // work on many pages asks for each
+        return true;
     if (!question) {
         question = std::make_shared<Question>();
-        std::thread([path, question] {
-            struct stat state;
-            std::ignore = lstat((QFile::encodeName(path) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
-            const std::lock_guard lock(guard);
-            open.remove(path);
-            question->answered.set();
-        }).detach();
+        std::thread(touch, path, question).detach();
         open[path] = question;
     }
     lock.unlock();

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
@@ -84,4 +85,13 @@ TEST(Files, StayAsTheyWereWhenOnlyAPartCanBeWritten)
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(readFile(file), "old");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList("page.html"));
+}
+
+TEST(Files, OfAShareThatIsAwayAreGivenUpTogether)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    for (int folder = 0; folder < 100; ++folder)
+        EXPECT_FALSE(responds(QStringLiteral("/mnt/%1/page.html").arg(folder)));
 }

@@ -135,16 +135,25 @@ bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensit
         [&](const QString &mask) { return MatchesMaskAdvanced(text, mask, caseSensitive); });
 }
 
+// "%[Dd]1", since some sites write the letters small.
+static QByteArray escaped(char byte)
+{
+    QByteArray mask = "%";
+    for (const char digit : QByteArray(1, byte).toHex())
+        mask += digit < 'a' ? QByteArray(1, digit) : QByteArray("[") + char(upper(digit)) + digit + ']';
+    return mask;
+}
+
 // Also as addresses are sent. What stands before a slash may be a site or a folder.
 static QStringList spellingsOf(const QString &mask)
 {
     const auto isPlain = [](QChar c) { return c > u' ' && c < u'\x7F'; };
     if (std::ranges::all_of(mask, isPlain) || mask.contains(u'[')) // a set holds no escapes
         return {mask};
-    const auto escaped = [&](const QString &text) {
+    const auto asSent = [&](const QString &text) {
         QByteArray sent;
         for (const char byte : text.toUtf8())
-            sent += isPlain(QLatin1Char(byte)) ? QByteArray(1, byte) : '%' + QByteArray(1, byte).toHex().toUpper();
+            sent += isPlain(QLatin1Char(byte)) ? QByteArray(1, byte) : escaped(byte);
         return QString::fromLatin1(sent);
     };
     const qsizetype scheme = mask.indexOf(u"://"), site = scheme < 0 ? 0 : scheme + 3, path = mask.indexOf(u'/', site);
@@ -154,7 +163,7 @@ static QStringList spellingsOf(const QString &mask)
         if (const QByteArray ascii = QUrl::toAce(label); !ascii.isEmpty())
             label = QString::fromLatin1(ascii);
     }
-    return {mask, escaped(mask), escaped(QString(mask).replace(site, length, labels.join(u'.')))};
+    return {mask, asSent(mask), asSent(QString(mask).replace(site, length, labels.join(u'.')))};
 }
 
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)

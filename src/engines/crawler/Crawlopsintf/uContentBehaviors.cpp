@@ -163,10 +163,13 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
 }
 
 // No browser loads a document from there: it should get ready for the server, or that serves other programs and may refuse all else.
-bool namesServer(const TjxWideTagNode &link)
+// A short link is a second name of the page itself.
+bool leadsNobody(const TjxWideTagNode &link)
 {
-    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org"};
-    const QStringView relation = rawValue(link, u"rel");
+    static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org", u"shortlink"};
+    const QStringView relation = rawValue(link, u"rel"), type = rawValue(link, u"type");
+    if (relation == u"alternate" && (type == u"application/json" || type.endsWith(u"+oembed")))
+        return true;
     return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
 }
 
@@ -201,6 +204,7 @@ void findStyleLinks(QStringView style, TLinks &links)
     const auto isBlank = [](QChar c) { return c <= u' '; };
     TLinks pictures;
     bool isSet = false; // image-set("a.png" 1x, "b.png" type("image/png")): strings are addresses
+    bool isFont = false; // styles offer dozens of fonts, and a page loads the few that it uses
     for (qsizetype i = 0; i < style.size(); ++i) {
         const QStringView rest = style.sliced(i);
         if (const qsizetype end = behindStyleText(style, i); end > i) {
@@ -214,6 +218,10 @@ void findStyleLinks(QStringView style, TLinks &links)
             isSet = false;
         else if (rest.front() == u'i' && rest.startsWith(u"image-set("))
             isSet = true;
+        if (rest.front() == u'}')
+            isFont = false;
+        else if (rest.front() == u'@' && rest.startsWith(u"@font-face", Qt::CaseInsensitive))
+            isFont = true;
         const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
         if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
             continue;
@@ -240,9 +248,10 @@ void findStyleLinks(QStringView style, TLinks &links)
         while (end < rest.size() && (quote.isNull() ? rest[end] != u')' && !isQuote(rest[end]) : rest[end] != quote))
             end += rest[end] == u'\\' ? 2 : 1;
         const QStringView address = rest.mid(start, end - start).trimmed();
-        if (end < rest.size() && !address.isEmpty() && !isInlineData(address)) {
+        const bool isOfPage = address.startsWith(u'#'); // a filter drawn there
+        if (end < rest.size() && !address.isEmpty() && !isInlineData(address) && !isOfPage) {
             static const QRegularExpression escape(QStringLiteral(R"(\\(?=[ ()'"]))")); // packed style sheets write "a\ b\(1\).png" without quotes
-            (import ? links : pictures).push_back({.URL = address.toString().remove(escape), .Src = import ? "STYLE.IMPORT" : "STYLE.URL"});
+            (import ? links : pictures).push_back({.URL = address.toString().remove(escape), .Src = import ? "STYLE.IMPORT" : isFont ? "STYLE.FONT" : "STYLE.URL"});
         }
         while (quote.isNull() && end < rest.size() && rest[end] != u')') // quotes in such an address open no string
             ++end;
@@ -415,7 +424,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         raw = raw.left(raw.indexOf(u'#'));
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
-    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && namesServer(node)))
+    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && leadsNobody(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {

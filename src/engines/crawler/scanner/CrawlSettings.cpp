@@ -30,8 +30,9 @@ bool isSessionName(QStringView name)
 bool isSession(QStringView parameter)
 {
     const qsizetype equals = parameter.indexOf(u'=');
-    if (equals < 0 || !isSessionName(parameter.first(equals)))
-        return false;
+    const QStringView name = parameter.first(std::max<qsizetype>(equals, 0));
+    if (!isSessionName(name))
+        return name == u"replytocom"; // WordPress: the same page, with its form below the comment that gets an answer
     const QStringView value = parameter.sliced(equals + 1);
     return value.size() >= 16 && std::any_of(value.begin(), value.end(), [](QChar c) { return c.isDigit(); });
 }

@@ -381,8 +381,7 @@ std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
     return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
 }
 
-// Many servers say 503 unless they are told otherwise. With a long pause it is an outage.
-static bool isTooMuch(const Fetchmgr::TLoadResult &result)
+bool IsTooMuch(const Fetchmgr::TLoadResult &result)
 {
     return result.code == 429 || (result.code == 503 && PauseAskedBy(result.head) < 60s);
 }
@@ -392,7 +391,7 @@ static bool isTooMuch(const Fetchmgr::TLoadResult &result)
 bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
     constexpr int mostAttempts = 3, mostRefusals = 5;
-    const bool isRefused = isTooMuch(result);
+    const bool isRefused = IsTooMuch(result);
     const std::lock_guard lock(m_paceGuard);
     if (!isRefused)
         m_step = m_step * 15 / 16;

@@ -81,6 +81,8 @@ public:
 
 // For how long a server wants to be left alone, by its "Retry-After"; a minute at most.
 std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head);
+// Too many requests, or so it may be: many servers say 503 unless they are told otherwise. With a long pause it is an outage.
+bool IsTooMuch(const Fetchmgr::TLoadResult &result);
 
 // Redirects within the site add the folder to which they lead to the engine's "Domains"; for TLoadRequest::handlers.
 Ref<Fetchmgr::TBaseLoadContextHandler> CreateAutoDomainsHandler(const Ref<IScanner> &scanner);

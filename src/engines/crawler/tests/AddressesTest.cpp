@@ -58,6 +58,7 @@ TEST(Masks, FindAddressesInAnyScript)
     for (const char *mask : {"*/форум/*", "http://зубной.рф/форум/*", "http://*.рф/*", "*/a b.html", "*/%D1%84*"})
         EXPECT_TRUE(MatchesAny(QString(page), ReadMasks({mask}, true))) << mask;
     EXPECT_FALSE(MatchesAny(QString(page), ReadMasks({"*/цены/*", "http://чай.рф/*"}, true)));
+    EXPECT_TRUE(MatchesAny(u"https://a.test/%d1%84%d0%be%d1%80%d1%83%d0%bc/", ReadMasks({"http://a.test/форум/*"}, true)));
 }
 
 TEST(Masks, TellWhereTheyAreInvalid)

@@ -103,7 +103,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     WebServer server;
     const QByteArray port = QByteArray::number(server.port()), self = "http://127.0.0.1:" + port;
     server.set("/", page("<a href=a.html>a</a><a href='/b/../a.html#x'>again</a><a href='" + self + "//a.html'>again</a>"
-        "<a href=' HTTP://127.0.0.1:" + port + "/a\n.html '>again</a><a href='a.html?PHPSESSID=0123456789abcdef0'>again</a>"
+        "<a href=' HTTP://127.0.0.1:" + port + "/a\n.html '>again</a><a href='a.html?PHPSESSID=0123456789abcdef0'>again</a><a href='a.html?replytocom=7'>again</a>"
         "<a href='http:// www.a.test/'>broken</a><a href='http://'>nothing</a><a href='javascript:go()'>script</a><a href='news:x'>news</a>"
         "<a href='mailto:a@b.test'>mail</a><a href='\xc3\xa4 b'>encoded</a><a href='%C3%A4%20b'>again</a><img src=i.png>"
         "<a href=loop>loop</a><a href=chain?0>chain</a><a href=/deep/x/>deep</a><a href=cut>cut</a><a href=packed>packed</a>"
@@ -164,7 +164,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     EXPECT_EQ(crawl.page("/packed").SizeN, 5023) << "unpacked";
     EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
     EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
-        "A.HREF http://%20www.a.test/", "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
+        "A.HREF /a.html", "A.HREF http://%20www.a.test/", "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
         "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
         "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
 }

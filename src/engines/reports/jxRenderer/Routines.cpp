@@ -31,7 +31,10 @@ QString NewTempFileName(const QString &name)
 
 QString FileNameFor(const QString &title)
 {
-    return zqFileUtils::SafeFileName(title).left(80).replace(u' ', u'_');
+    QString name = zqFileUtils::SafeFileName(title).left(240).replace(u' ', u'_');
+    while (name.toUtf8().size() > 240)
+        name.chop(1);
+    return name;
 }
 
 bool IsFalseText(const QString &text)

@@ -12,7 +12,7 @@ QString ExpandReportMacros(const QString &path); // %corepath%, %viewer%: the pr
 // The path for a file of that name in a new folder of its own, which goes together with the file when that belongs to a
 // temporary result. What can't stand in a name becomes "_".
 QString NewTempFileName(const QString &name);
-QString FileNameFor(const QString &title); // "_" for blanks as well; in any script it fits into 255 bytes
+QString FileNameFor(const QString &title); // "_" for blanks as well; leaves place for an ending
 
 bool IsFalseText(const QString &text); // "", "0", "false"
 

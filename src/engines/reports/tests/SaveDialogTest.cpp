@@ -1,5 +1,6 @@
 #include "SilentShare.h"
 #include "definitions.h"
+#include "jxRenderer/Routines.h"
 #include "print.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -97,4 +98,11 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
     report->Export();
     EXPECT_EQ(asked, 1);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("зубной.рф_Report_r.xls"));
+}
+
+TEST(Report, IsNamedByItsWholeTitle)
+{
+    const QString title = "shop.test_Position_history_of_'green_tea_from_the_highlands_of_Nepal,_100_g'_in_Google";
+    EXPECT_EQ(jxRenderer::FileNameFor(title), title);
+    EXPECT_EQ(jxRenderer::FileNameFor(QString(300, u'茶')), QString(80, u'茶'));
 }

@@ -167,13 +167,16 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
             return --allowed >= 0 ? SampleSite::html({}) : WebAnswer{.status = 429, .lines = {"Retry-After: 1"}};
         });
     }
-    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    server.set("/members", {.status = 403});
+    server.serve("/", [&, asked = std::make_shared<std::atomic<int>>()](const WebRequest &) {
+        return ++*asked == 2 ? WebAnswer{.status = 503} : SampleSite::html({SampleSite::links(pages + QByteArrayList{"members"})});
+    });
     QTimer clock;
     clock.callOnTimeout([&] { allowed = 2; });
     clock.start(900);
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
-    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
 TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
@@ -182,11 +185,11 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     Audit audit(sample.url());
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
-    sample.server.set("/en/", {.status = 503});
-    for (const WebAnswer &start : {WebAnswer{.status = 503}, SampleSite::redirect(301, "/en/")}) {
+    sample.server.set("/en/", {.status = 502});
+    for (const WebAnswer &start : {WebAnswer{.status = 502}, SampleSite::redirect(301, "/en/")}) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
-        EXPECT_TRUE(audit.messages().last().contains("503")) << qPrintable(audit.messages().last());
+        EXPECT_TRUE(audit.messages().last().contains("502")) << qPrintable(audit.messages().last());
         expectVerdicts(sample, audit);
         EXPECT_EQ(audit->ScanInfo(), saved);
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
@@ -276,7 +279,7 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
 }
 
 struct Outage : testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(503, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {

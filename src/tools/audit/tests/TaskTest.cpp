@@ -182,7 +182,7 @@ TEST(AuditTask, KeepsTheLastReportsInAnOutage)
     Task first(sample.url()), second(sample.url(), first.project);
     first.run();
     const QStringList before = first.block();
-    sample.server.set("/", {.status = 503});
+    sample.server.set("/", {.status = 502});
     EXPECT_EQ(second.run(), core::FailedOrCancelled);
     EXPECT_EQ(second.block(), before);
     EXPECT_EQ(TDatas(first.project).LoadHistory().size(), 1);

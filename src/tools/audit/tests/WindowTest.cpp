@@ -250,7 +250,7 @@ TEST_F(Window, APausedScanIsOfferedStillAfterOtherThings)
 TEST_F(Window, ShowsTheLastResultsWhenTheSiteIsUnreachable)
 {
     scan();
-    m_sample.server.set("/", {.status = 503});
+    m_sample.server.set("/", {.status = 502});
     scan();
     EXPECT_EQ(label("lbStatus"), "Probably, site is unreachable");
     EXPECT_EQ(label("lbChecked"), "checked 51");

@@ -285,6 +285,18 @@ TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
     EXPECT_EQ(date->date(), QDate(today.year(), today.month(), 17)) << "there was none";
 }
 
+TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
+{
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
+    show({{}});
+    control<QLineEdit>("edExpires")->setFocus();
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5 Jan 2031");
+    control<QLineEdit>("edAuthor")->setFocus();
+    EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
+}
+
 TEST_F(Tags, KeepAnExpiryInSightThatNamesNoDayToChoose)
 {
     editor.optionalTags()->show();

@@ -137,8 +137,9 @@ void renameItem(const TBaseFiles &item, const QString &name)
     const Exception exists(tr("\"%1\" exists already.").arg(name));
     if (TFTPThread *server = serverOf(item)) {
         // A listing may leave out what is hidden.
-        if (std::ranges::count(server->List(folder), name, &TFileEntry::Name)
-            || (name.startsWith(u'.') && (server->Size(folder + name) || !server->Cwd(folder + name).isEmpty())))
+        bool isCut = false;
+        if (std::ranges::count(server->List(folder, &isCut), name, &TFileEntry::Name)
+            || ((isCut || name.startsWith(u'.')) && (server->Size(folder + name) || !server->Cwd(folder + name).isEmpty())))
             throw exists;
         return server->Ren(item.Path, folder + name);
     }

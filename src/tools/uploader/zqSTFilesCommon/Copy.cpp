@@ -83,13 +83,7 @@ private:
         if (!m_uploads)
             return LocalEntry(folder.path + name);
         if (!folder.listing) {
-            QList<TFileEntry> entries;
-            try {
-                entries = m_server.List(folder.path);
-            } catch (const EFTPCutListing &listing) {
-                entries = listing.Entries;
-                folder.isCut = true;
-            }
+            const QList<TFileEntry> entries = m_server.List(folder.path, &folder.isCut);
             folder.listing.emplace();
             for (const TFileEntry &entry : entries)
                 folder.listing->insert(keyOf(entry.Name), entry);

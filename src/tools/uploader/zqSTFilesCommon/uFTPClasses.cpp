@@ -326,7 +326,7 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
     return entries;
 }
 
-QList<TFileEntry> TFTPThread::List(const QString &folder)
+QList<TFileEntry> TFTPThread::List(const QString &folder, bool *isCut)
 {
     QList<TFileEntry> entries;
     try {
@@ -338,7 +338,9 @@ QList<TFileEntry> TFTPThread::List(const QString &folder)
     } catch (const EFTPRefusal &error) {
         if (entries.isEmpty())
             throw;
-        throw EFTPCutListing(tr("The server lists only the first %1 items of this folder. (%2)").arg(entries.size()).arg(error.text()), entries);
+        if (!isCut)
+            throw EFTPCutListing(tr("The server lists only the first %1 items of this folder. (%2)").arg(entries.size()).arg(error.text()), entries);
+        *isCut = true;
     }
     return entries;
 }

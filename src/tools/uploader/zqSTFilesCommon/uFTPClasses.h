@@ -64,7 +64,7 @@ public:
     QString Login(const TFTPSettings &settings); // the home folder
     void Quit();
     QString Cwd(const QString &folder); // as the server calls it; empty when it refuses
-    QList<TFileEntry> List(const QString &folder);
+    QList<TFileEntry> List(const QString &folder, bool *isCut = nullptr); // who passes `isCut` makes do with a large folder's first files
     std::optional<qint64> Size(const QString &file);
     void Del(const QString &file);
     void Mkd(const QString &folder);

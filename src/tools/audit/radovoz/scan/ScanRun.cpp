@@ -258,9 +258,13 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
-    if (result.code != 429)
-        return;
-    const QDeadlineTimer patience(scanner::PauseAskedBy(result.head));
+    if (result.code == 429)
+        bePatient(result.head);
+}
+
+void TScanRun::bePatient(const Fetchmgr::HttpHead &refusal)
+{
+    const QDeadlineTimer patience(scanner::PauseAskedBy(refusal));
     const std::lock_guard lock(m_guard);
     m_patience = std::max(m_patience, patience);
 }
@@ -354,7 +358,15 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    const auto start = Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
+    const auto ask = [&] {
+        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
+    };
+    auto start = ask();
+    if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
+        bePatient(start.head);
+        waitForServers(thread);
+        start = ask();
+    }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     const bool isShutOut = (start.code == 403 || start.code == 429) && before && !(before->QP & qpBroken);
     m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));

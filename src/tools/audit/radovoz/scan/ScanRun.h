@@ -40,6 +40,7 @@ private:
     void scanAgain(const QList<int> &pages, TBaseThread &thread);
     void scanUnaskedPages(TBaseThread &thread);
     void rescanBadPages(TBaseThread &thread);
+    void bePatient(const Fetchmgr::HttpHead &refusal);
     void waitForServers(const TBaseThread &thread) const;
     void leaveUnanswered(TBaseThread &thread);
     void leaveRefused();
