@@ -1,5 +1,6 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/RetryPause.h"
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
