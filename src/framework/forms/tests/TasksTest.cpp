@@ -173,7 +173,7 @@ TEST_F(Tasks, ShowTheirPages)
     EXPECT_FALSE(place.findChild<QWidget *>());
 }
 
-TEST(Tasks, TellWhoHasStoppedThem)
+TEST(TaskLog, TellsWhoHasStoppedATask)
 {
     EXPECT_EQ(jxplugincommon::StoppedText(), "Cancelled by user");
     struct LoggingOut : Object<core::IHost>

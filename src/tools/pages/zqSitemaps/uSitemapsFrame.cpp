@@ -3,6 +3,7 @@
 #include "Coreforms/Plugform.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
