@@ -270,6 +270,7 @@ TEST_F(SendForm, DoesNotWaitForAnAttachmentOnAShareThatIsAway)
         form->findChild<QComboBox *>("cbTo")->setEditText("bob@c.test");
         form->findChild<QAbstractButton *>("btnSend")->click();
     }));
+    mail->AddAttachment("/mnt/plan.pdf"); // the dialog has put the report in its place
     try {
         mail->Send();
         ADD_FAILURE() << "sent without the file";

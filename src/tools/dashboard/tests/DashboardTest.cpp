@@ -368,6 +368,7 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
 TEST_F(Dashboard, ClickOnWhatHasJustTurnedToCancelStillRescans)
 {
     shop::profile("One", {12}, {"dash_a10"});
+    meter->withoutData = 12;
     openWindow();
     ASSERT_EQ(button().text(), "Cancel");
     QApplication::setDoubleClickInterval(100'000);
