@@ -2,6 +2,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/ProgramFolder.h"
+#include "platform/threads/ServeWindows.h"
 #include "platform/threads/ThreadQueue.h"
 #include <QBasicTimer>
 #include <QCoreApplication>
@@ -183,7 +184,7 @@ public:
         m_notifier.setEnabled(true);
         if (!deadline.isForever())
             m_timer.start(int(std::min<qint64>(deadline.remainingTime(), INT_MAX)), Qt::PreciseTimer, &m_notifier);
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        serveWindows(QEventLoop::WaitForMoreEvents);
     }
 
 private:
@@ -193,6 +194,18 @@ private:
 };
 
 } // namespace
+
+void serveWindows(QEventLoop::ProcessEventsFlags flags)
+{
+    struct Turn : QObject
+    {
+        explicit Turn(QEventLoop::ProcessEventsFlags wanted) : flags(wanted) {}
+        bool event(QEvent *) override { return QCoreApplication::processEvents(flags), true; }
+        QEventLoop::ProcessEventsFlags flags;
+    } turn(flags);
+    QEvent event(QEvent::User); // one level deeper in events than the click, as Qt counts
+    QCoreApplication::sendEvent(&turn, &event);
+}
 
 static int wait(std::span<Waitable *const> objects, Timeout timeout, Serve serve, bool threadMessages)
 {
@@ -205,7 +218,7 @@ static int wait(std::span<Waitable *const> objects, Timeout timeout, Serve serve
     static QDeadlineTimer serveAgain(0);
     if (windows && serveAgain.hasExpired()) {
         serveAgain.setRemainingTime(50);
-        QCoreApplication::processEvents();
+        serveWindows();
     }
     for (bool last = false;;) {
         if (serve != Serve::Nothing) {
@@ -222,7 +235,7 @@ static int wait(std::span<Waitable *const> objects, Timeout timeout, Serve serve
             return MessageWaits;
         last = deadline.hasExpired();
         if (windows && last) {
-            QCoreApplication::processEvents();
+            serveWindows();
         } else if (windows) {
             if (!waker)
                 waker.emplace(objects);

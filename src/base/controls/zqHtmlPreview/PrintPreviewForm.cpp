@@ -3,11 +3,11 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/threads/ServeWindows.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Blocks.h"
-#include <QCoreApplication>
 #include <QFileInfo>
 #include <QLocale>
 #include <QMenu>
@@ -40,7 +40,7 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
     if (html.size() > Long) {
         notice.show();
         QThread::msleep(50); // the window manager's answer
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+        platform::serveWindows(QEventLoop::ExcludeUserInputEvents);
     }
     return std::make_unique<HtmlPage>(html, PageSources{QFileInfo(fileName).absolutePath()});
 }

@@ -1,5 +1,6 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -520,6 +521,30 @@ TEST_F(Skins, APageMayCloseWhileAMenuIsOpenOnIt)
     QApplication::sendEvent(page->viewport(), &event);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !page; }));
     EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+// Qt's own code goes on with the menu when the command has ended.
+TEST_F(Skins, AMenuOutlivesACommandThatWaits)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QScrollArea page;
+    page.setContextMenuPolicy(Qt::ActionsContextMenu);
+    QEventLoop loop;
+    QPointer<QWidget> menu;
+    page.addAction("Scan", [&] {
+        platform::waitFor({}, std::chrono::milliseconds(100));
+        EXPECT_TRUE(menu);
+        loop.quit();
+    });
+    page.show();
+    QTimer::singleShot(0, [&] {
+        QContextMenuEvent event(QContextMenuEvent::Mouse, {}, page.mapToGlobal(QPoint(5, 5)));
+        QApplication::sendEvent(page.viewport(), &event);
+        menu = QApplication::activePopupWidget();
+        ASSERT_TRUE(menu);
+        QTest::mouseClick(menu->windowHandle(), Qt::LeftButton, {}, {10, 10});
+    });
+    loop.exec();
 }
 
 TEST_F(Skins, DISABLED_DialogsOnTwoScreens)

@@ -14,6 +14,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/threads/ServeWindows.h"
 #include "zqEmail/ExportMail.h"
 #include "zqExport/ExportSave.h"
 #include "zqExport/Branding.h"
@@ -25,7 +26,6 @@
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QCoreApplication>
 #include <QRegularExpression>
 
 using zqVaxoCtrls::ReportAction;
@@ -247,7 +247,7 @@ static QString writePage(TReportFiles &files, const TBaseForm &window, QWidget *
     zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
     return files.WritePage([&](bool &cancel, int total, int done) {
         splash.setProgress(int(done * 100LL / qMax(1, total)));
-        QCoreApplication::processEvents(); // a click on "Stop", and the other windows
+        platform::serveWindows(); // a click on "Stop", and the other windows
         cancel = stopped || window.isClosing();
     });
 }

@@ -7,6 +7,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/EndInOrder.h"
 #include "platform/threads/Messages.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QAction>
@@ -16,6 +17,7 @@
 #include <QEventLoop>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QTimer>
 
 namespace Coreforms {
 
@@ -344,6 +346,11 @@ void TPluginForm::closeEvent(QCloseEvent *event)
     }
     if (m_asking) // the question is still open
         return;
+    const QList<QDialog *> dialogs = findChildren<QDialog *>();
+    if (platform::runsDialog() && std::any_of(dialogs.begin(), dialogs.end(), [](const QDialog *each) { return each->isModal(); })) {
+        QTimer::singleShot(50, this, &QWidget::close); // now the dialog's caller would return into a window that has gone
+        return;
+    }
     m_asking = true;
     const auto asked = qScopeGuard([this] { m_asking = false; });
     try {

@@ -13,6 +13,8 @@
 #include <QLabel>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMessageBox>
+#include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <gmock/gmock.h>
@@ -236,6 +238,26 @@ TEST_F(Windows, CloseWhenTheirWorkIsDone)
     finish();
     EXPECT_FALSE(form->GetWindow());
     EXPECT_TRUE(m_area->subWindowList().isEmpty()); // no empty frame
+}
+
+TEST_F(Windows, CloseWhenTheirDialogIsAnswered)
+{
+    const auto form = open();
+    toy(form)->busy = true;
+    toy(form)->parentWidget()->close();
+    QEventLoop loop;
+    QTimer::singleShot(0, [&] {
+        QMessageBox::warning(toy(form), "Warning", "You can't view details while the task is running.");
+        EXPECT_TRUE(form->GetWindow());
+        loop.quit();
+    });
+    QTimer::singleShot(0, [&] {
+        toy(form)->busy = false;
+        toy(form)->workDone();
+        QTimer::singleShot(100, [&] { QApplication::activeModalWidget()->close(); });
+    });
+    loop.exec();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !form->GetWindow(); }));
 }
 
 TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)

@@ -7,12 +7,12 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
+#include "platform/threads/ServeWindows.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSelector/ShellSelect.h"
 #include "zqSourceEdit/PageCharset.h"
 #include "zqStSkinCtrls/Blocks.h"
-#include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QFileDialog>
 #include <QMenu>
@@ -270,7 +270,7 @@ private:
             splash.setText(tr("Processed %1 of %2 pages. %3").arg(done).arg(pages.size()).arg(tr("Please wait...")));
             splash.setProgress(int(done * 100 / pages.size()));
             m_grid->repaintCells();
-            QCoreApplication::processEvents();
+            platform::serveWindows();
             due.setRemainingTime(100);
         }
     }

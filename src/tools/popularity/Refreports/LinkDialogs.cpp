@@ -8,10 +8,10 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
+#include "platform/threads/ServeWindows.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqdlgs/Dialogs.h"
-#include <QCoreApplication>
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -174,7 +174,7 @@ private:
         if (!worker.wait(std::chrono::milliseconds(200))) {
             const zqDialogUtils::Splash splash(tr("Updating report... Please wait."), isVisible() ? this : parentWidget());
             while (!worker.wait(std::chrono::milliseconds(30)))
-                QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+                platform::serveWindows(QEventLoop::ExcludeUserInputEvents);
         }
         if (!worker.error().isEmpty())
             throw Exception(worker.error());
