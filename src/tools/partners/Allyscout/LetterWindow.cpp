@@ -232,6 +232,8 @@ void TLetterWindow::sent()
     const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
     const QString reason = plain(m_worker->Messages().join(' '));
     if (status == lsSent) {
+        if (GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
+            SetEmailsForSite(m_site.Domain, zqUtils::CommaText(addressees()));
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {

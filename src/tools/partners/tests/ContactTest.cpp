@@ -156,8 +156,8 @@ TEST_F(Contact, ALetterByHand)
 TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
 {
     project.add("a.test", ssPersonal);
-    SetEmailsForSite("a.test", "ann@a.test");
     write([](QDialog &letter) {
+        control<QLineEdit>(letter, "edTo").setText("ann@a.test");
         pick(letter, "cbTemplate", "First letter");
         click(letter, "btnSaveDraft");
     });
@@ -165,6 +165,7 @@ TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
         press(letter, QDialogButtonBox::Ok);
         wait(letter);
     });
+    EXPECT_EQ(cell(ssPersonal, 0, 2), "ann@a.test");
     EXPECT_EQ(cell(ssPersonal, 0, 4), "First letter"); // also from a draft
     const QList<TTemplate> templates = GetTemplateForProject(project.Id);
     SaveCorrespondence(project.Id, {.Templates = {templates[0].Id, templates[1].Id}}, templates);
