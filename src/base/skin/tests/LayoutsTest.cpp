@@ -133,10 +133,17 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         {"M/d/yyyy", "3/1/2027", today, today, {}, {2027, 3, 1}},
         {"dd.MM.yyyy", "31.01.2027", today, today, {}, {2027, 1, 31}},
         {"dd.MM.yyyy", "31012027", today, today, {}, {2027, 1, 31}},
+        {"d. M. yyyy", "31. 1. 2027", today, today, {}, {2027, 1, 31}},
         {"yyyy-MM-dd", "2027-01-31", today, {}, {}, {2027, 1, 31}},
+        {"M/d/yyyy", "1/31/27", today, today, {}, {2027, 1, 31}},
+        {"dd.MM.yyyy", "31.03.2027", {2027, 2, 15}, {}, {}, {2027, 3, 31}},
+        {"M/d/yyyy", "2/29/2028", today, {}, {}, {2028, 2, 29}},
         {"M/d/yyyy", "12/15/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"dd/MM/yyyy", "15/12/2026", january, {2026, 3, 1}, january, {2026, 12, 15}},
         {"M/d/yyyy", "12/27/2026", today, today, {}, today},
+        {"M/d/yyyy", "11/27", today, {}, {}, {2026, 11, 27}},
+        {"dd.MM.yyyy", "15.03", today, {}, {}, {2026, 3, 15}},
+        {"yyyy-MM-dd", "2012-11", today, {}, {}, {2012, 11, 28}},
     };
     for (const auto &c : cases) {
         QDate date = c.now;
@@ -150,7 +157,29 @@ TEST(Layouts, ADateCanBeTypedAcrossTheYear)
         QTest::keyClick(edit.get(), Qt::Key_Return);
         EXPECT_EQ(date, c.expected) << c.format << ": " << c.typed << " became " << date.toString(Qt::ISODate).toStdString();
         EXPECT_EQ(edit->minimumDate(), c.least.isValid() ? c.least : edit->minimumDate());
+        QTest::keyClicks(edit.get(), "1"); // and goes with its window
     }
+}
+
+TEST(Layouts, PartsOfADateAreTypedWhereOneClicks)
+{
+    QDate date(2026, 11, 14);
+    const std::unique_ptr<QDateEdit> edit(editor(date));
+    edit->setDisplayFormat("M/d/yyyy");
+    edit->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+    auto line = edit->findChild<QLineEdit *>();
+    const auto type = [&](int place, const char *typed) {
+        line->setCursorPosition(place);
+        QTest::mouseClick(line, Qt::LeftButton, {}, line->inputMethodQuery(Qt::ImCursorRectangle).toRectF().center().toPoint() + QPoint(3, 0));
+        QTest::keyClicks(edit.get(), typed);
+    };
+    type(0, "10");
+    type(6, "2034");
+    type(3, "12");
+    QTest::keyClicks(edit.get(), "2035"); // the day is full
+    QTest::keyClick(edit.get(), Qt::Key_Return);
+    EXPECT_EQ(date, QDate(2035, 10, 12));
 }
 
 TEST(Layouts, ADoubleClickOnStartDoesntStopAgain)

@@ -157,7 +157,8 @@ private:
     QDateTime m_before;
 };
 
-// Lets a date be typed as one writes it. On the way from 12/28/2026 to 1/31/2027 lies 1/28/2026: Qt would put it into the range at once.
+// Lets a date be typed as one writes it. On the way from 12/28/2026 to 1/31/2027 lies 1/28/2026, which Qt would put into the range at once;
+// and in February it takes no 31 from who writes the day first.
 class ClickedSection : public QObject
 {
 public:
@@ -175,25 +176,32 @@ private:
         if (event->type() == QEvent::KeyPress)
             return takeKey(*static_cast<QKeyEvent *>(event));
         const bool isShortcut = event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent *>(event)->modifiers() & Qt::AltModifier;
-        if (isShortcut || event->type() == QEvent::FocusOut || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
+        const bool leaves = event->type() == QEvent::FocusOut && qobject_cast<QDateTimeEdit *>(watched); // else it is being deleted
+        if (isShortcut || leaves || (event->type() == QEvent::MouseButtonPress && watched == m_edit))
             endTyping();
+        else if (event->type() == QEvent::MouseButtonPress)
+            takeTyped();
         return false;
     }
 
     bool takeKey(const QKeyEvent &key)
     {
         const QString typed = key.text();
-        const int before = std::exchange(m_section, m_edit->currentSectionIndex());
         if (typed.isEmpty() || !typed[0].isPrint()) {
             if (key.key() != Qt::Key_Backspace && key.key() != Qt::Key_Delete && key.key() != Qt::Key_Left && key.key() != Qt::Key_Right)
                 endTyping();
+            m_typed.clear();
             return false;
         }
+        if (!m_typed.isEmpty())
+            m_typed += typed;
         if (!typed[0].isLetterOrNumber())
-            return before != m_section; // a full section has led to the next one already
+            return m_section != m_edit->currentSectionIndex(); // a full section has led to the next one already
         const int place = m_line->hasSelectedText() ? m_line->selectionStart() : m_line->cursorPosition();
-        if (place == 0)
+        if (place == 0) {
             m_edit->setSelectedSection(m_edit->sectionAt(0));
+            m_typed = typed;
+        }
         m_section = m_edit->currentSectionIndex();
         if (!m_range && m_edit->displayedSections() & QDateTimeEdit::DateSections_Mask && m_edit->specialValueText().isEmpty()) {
             m_range = {m_edit->minimumDateTime(), m_edit->maximumDateTime()};
@@ -208,13 +216,39 @@ private:
         if (!m_range)
             return;
         m_edit->interpretText();
+        takeTyped();
         m_edit->setDateTimeRange(m_range->first, m_range->second);
         m_range.reset();
     }
 
+    void takeTyped()
+    {
+        if (const QDate date = typedDate(); date.isValid())
+            m_edit->setDate(date);
+        m_typed.clear();
+    }
+
+    // None unless all of it was typed.
+    QDate typedDate() const
+    {
+        QString order; // such as "Mdy"
+        QStringList parts;
+        for (const QChar letter : m_edit->displayFormat()) {
+            if (QStringView(u"yMd").contains(letter) && !order.contains(letter)) {
+                order += letter;
+                parts += letter == u'y' ? "((?>\\d{4}|\\d\\d))" : "(\\d\\d?+)"; // all or none: "11/27" is no "1", "1" and "27"
+            }
+        }
+        const auto found = QRegularExpression(u'^' + parts.join("\\D*") + "(?!\\d)").match(platform::latinDigits(m_typed));
+        const auto number = [&](QChar letter) { return found.captured(int(order.indexOf(letter)) + 1).toInt(); };
+        const int year = number(u'y');
+        return found.hasMatch() ? QDate(year < 100 ? 2000 + year : year, number(u'M'), number(u'd')) : QDate();
+    }
+
     QDateTimeEdit *m_edit;
     QLineEdit *m_line;
-    int m_section = 0; // at the last key
+    QString m_typed; // without a break, from the first place on
+    int m_section = 0; // of the last letter or figure
     std::optional<std::pair<QDateTime, QDateTime>> m_range; // while somebody types
 };
 

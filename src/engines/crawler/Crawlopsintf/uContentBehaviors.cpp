@@ -488,10 +488,15 @@ QString pageText(const QByteArray &body, quint16 &codePage)
 
 void FindScriptLinks(const QString &script, const TParseSettings &settings, TLinks &links)
 {
+    // Between two quotes there is also code, such as ").html(", text, or only the end of an address.
+    static const QRegularExpression address(R"(^(?:\.{1,2}/|[\p{L}\d/])[^\s<>(){}`\\]*$)");
     for (const QRegularExpression &pattern : settings.scriptPatterns) {
         for (const QRegularExpressionMatch &match : pattern.globalMatch(script)) {
-            if (match.capturedLength() > 0)
-                links.push_back({.URL = match.captured(), .Src = "SCRIPT.REQUEST"});
+            QString url = match.captured().replace("\\/", "/");
+            if (url.endsWith(u'\\')) // of an escaped quote
+                url.chop(1);
+            if (address.match(url).hasMatch())
+                links.push_back({.URL = url, .Src = "SCRIPT.REQUEST"});
         }
     }
 }

@@ -125,6 +125,15 @@ TEST(Content, ScriptsAreSearchedOnDemandOnly)
     EXPECT_EQ(linksText(parse("go('e.php')", settings, {.ContMimeType = 4, .ContSubType = 8}).Links), QStringLiteral("SCRIPT.REQUEST e.php"));
 }
 
+TEST(Content, OnlyAddressesCountInScripts)
+{
+    const QByteArray script = R"x(/* See manual.html */ $("#a").html("text"); image = "img/" + name + ".html"; alert("Read page.html first");
+        a = "<a href=\"/a.html\">"; b = {"url":"http:\/\/site.test\/b.html"}; open("../c.html", "Über.html?x=1");)x";
+    const TParseSettings settings{.scanScripts = true, .scriptPatterns = {QRegularExpression("[^'\"]*\\.html[^'\"]*")}};
+    EXPECT_EQ(linksText(parse(script, settings, {.ContMimeType = 4, .ContSubType = 8}).Links),
+              QStringLiteral("SCRIPT.REQUEST /a.html|SCRIPT.REQUEST http://site.test/b.html|SCRIPT.REQUEST ../c.html|SCRIPT.REQUEST Über.html?x=1"));
+}
+
 TEST(Content, OnlyLinksToPages)
 {
     const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe>";

@@ -334,13 +334,13 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=wall>w</a><a href=missing>m</a><a href=p.pdf>p</a>"
                          "<a href=http://elsewhere.localhost:1/>e</a><a href=mailto:ann@tea.test>a</a>"));
     server.set("/1", page("x"));
-    server.set("/busy", {.status = 503});
+    server.set("/busy", {.status = 500});
     server.set("/wall", {.status = 403});
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = QByteArray(200'000, 'x')});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
     EXPECT_EQ(counts.found, 2);
     EXPECT_EQ(counts.unread, 2);
-    EXPECT_TRUE(counts.failure == u"Service Unavailable" || counts.failure == u"Forbidden") << counts.failure.toStdString();
+    EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
 }
 
 TEST(SiteScans, FindThePagesThatAreThere)

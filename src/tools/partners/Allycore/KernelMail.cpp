@@ -160,6 +160,8 @@ void SaveCorrespondence(int projectId, TEmailOptions options, const QList<TTempl
         ids.remove(0);
         std::ranges::transform(steps, options.Templates.begin(), [&](int id) { return ids.value(id); });
         SetEmailOptions(projectId, options);
+        for (const TTemplate &step : GetCycleTemplates(projectId)) // who has had it by hand doesn't get it again
+            ExecSql("UPDATE LETTER SET BY_TEMPLATE = 1 WHERE ID_PROJECT = :P AND TEMPLATE_NAME = :NAME", {{"P", projectId}, {"NAME", step.Name}});
     });
 }
 

@@ -67,6 +67,7 @@ private:
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
     QStringList addressees() const { return zqVaxoUtils::SplitEMails(m_to->text()); }
     TTemplateVariables variables() const;
+    void chooseByDraft();
     void chooseTemplate();
     void applyTemplate();
     void findAddresses();
@@ -103,6 +104,7 @@ TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
         m_template->addItem(each.Name);
     m_editor->SetText(m_saved);
     m_saved = draft();
+    chooseByDraft();
     m_to->setPlaceholderText(tr("Addresses, separated by commas"));
     setContent(column({m_notice, grow(m_editor)}), {m_save});
     m_notice->hide();
@@ -122,6 +124,15 @@ TTemplateVariables TLetterWindow::variables() const
     values.UseAccount(m_account->Id());
     values.PartnerDomain = m_site.Domain;
     return values;
+}
+
+// A draft stays its template's letter, or the cycle would send that one again. The subject tells which it was.
+void TLetterWindow::chooseByDraft()
+{
+    const auto subjectOf = [values = variables()](const TLetterText &text) { return text.Filled(values).Subject; };
+    const auto found = std::ranges::find(m_templates, subjectOf(m_saved), subjectOf);
+    if (!m_saved.Subject.isEmpty() && found != m_templates.end())
+        m_template->setCurrentIndex(m_chosen = int(found - m_templates.begin()) + 1);
 }
 
 void TLetterWindow::chooseTemplate()
@@ -221,6 +232,8 @@ void TLetterWindow::sent()
     const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
     const QString reason = plain(m_worker->Messages().join(' '));
     if (status == lsSent) {
+        if (GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
+            SetEmailsForSite(m_site.Domain, zqUtils::CommaText(addressees()));
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {

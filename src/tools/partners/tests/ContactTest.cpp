@@ -153,6 +153,26 @@ TEST_F(Contact, ALetterByHand)
     EXPECT_EQ((QStringList{cell(ssPersonal, 0, 1), cell(ssPersonal, 0, 3), cell(ssPersonal, 0, 4)}), (QStringList{"", "2", "Reminder"}));
 }
 
+TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
+{
+    project.add("a.test", ssPersonal);
+    write([](QDialog &letter) {
+        control<QLineEdit>(letter, "edTo").setText("ann@a.test");
+        pick(letter, "cbTemplate", "First letter");
+        click(letter, "btnSaveDraft");
+    });
+    write([](QDialog &letter) {
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+    });
+    EXPECT_EQ(cell(ssPersonal, 0, 2), "ann@a.test");
+    EXPECT_EQ(cell(ssPersonal, 0, 4), "First letter"); // also from a draft
+    const QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    SaveCorrespondence(project.Id, {.Templates = {templates[0].Id, templates[1].Id}}, templates);
+    SetSiteStatus(project.Id, "a.test", ssAutomatic);
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, "Reminder");
+}
+
 TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
 {
     useCycle(project.Id, 3);

@@ -94,6 +94,10 @@ TEST_F(Hostile, AFolderThatIsListedInPartIsShownAndFilled)
     for (int i = 0; i < 2; ++i)
         Rename(FindFromThisNode(there(), "a"), &form);
     EXPECT_EQ(contents(remote), (Files{{"d/b", "old"}, {"d/c", "new"}, {"d/e", "old"}}));
+    server.intercept([](Session &s) { return s.verb == "LIST" && s.say("450 Busy"); });
+    answers = {"OK"};
+    RefreshFolder(there());
+    EXPECT_THAT(asked.last().toStdString(), HasSubstr("Busy"));
 }
 
 TEST_F(Hostile, RetryFinishesADownloadAndTheOldFileStaysWholeTillThen)

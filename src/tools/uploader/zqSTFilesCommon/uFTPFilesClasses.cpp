@@ -62,7 +62,7 @@ QList<TFileEntry> TFTPFiles::List()
 try {
     const TRootFTPFiles::TBusy busy(platform::isMainThread() ? FTPRoot : nullptr);
     m_isCut = false;
-    return FTPRoot->GetFTPThread().List(Path);
+    return FTPRoot->GetFTPThread().List(Path, m_isTold ? &m_isCut : nullptr);
 } catch (const Abort &) {
     throw;
 } catch (const EFTPCutListing &listing) {
@@ -81,8 +81,11 @@ bool TFTPFiles::HasUpEntry() const
 
 bool TFTPFiles::InternalRead(const QVariant &param)
 {
-    // What came of a cut listing is shown. The user is told once.
-    return CanExecute(0, {}) && (TBaseFiles::InternalRead(m_isCut ? QVariant(1) : param) || m_isCut);
+    if (!CanExecute(0, {}))
+        return false;
+    const bool isRead = TBaseFiles::InternalRead(param);
+    m_isTold = m_isCut;
+    return isRead || m_isCut; // what came of a cut listing is shown
 }
 
 bool TFTPFiles::CanFocus() const

@@ -39,7 +39,8 @@ protected:
     bool HasUpEntry() const override;
 
 private:
-    bool m_isCut = false; // the server has told only some of the files
+    bool m_isCut = false;  // the server has told only some of the files
+    bool m_isTold = false; // and the user knows
 };
 
 TRootFTPFiles *FTPRootOf(const TVNode *node); // of a server's node or root; none for local ones
