@@ -2,8 +2,9 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
-#include <QDir>
+#include <QFileInfo>
 #include <QHash>
+#include <filesystem>
 #include <mntent.h>
 #include <mutex>
 #include <sys/stat.h>
@@ -48,7 +49,8 @@ bool isMountPoint(const QByteArray &folder, const char *table)
 // It leaves an empty folder. What is written there would be hidden once the disk is back.
 bool lacksItsDisk(const QString &folder)
 {
-    if (!QDir(folder).isEmpty())
+    std::error_code error;
+    if (!std::filesystem::is_empty(folder.toStdString(), error) || error) // which asks for names alone: a link in it may lead to a silent share
         return false;
     const QByteArray name = QFile::encodeName(QFileInfo(folder).canonicalFilePath());
     return isMountPoint(name, "/etc/fstab") && !isMountPoint(name, "/proc/self/mounts");
