@@ -426,6 +426,17 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             QTest::keyClicks(&box, typed);
             EXPECT_EQ(box.value(), 10.5) << typed;
         }
+        const bool english = language == QLocale::English;
+        for (const auto &[typed, expected] : {std::pair(english ? "1,250.50" : "1.250,50", 1250.5), {english ? "1,250" : "1.250", 1250},
+                                              {english ? "1,250,000" : "1.250.000", 1'250'000}, {"0,125", 0.12}, {"0.125", 0.12}}) {
+            QDoubleSpinBox box;
+            box.setMaximum(1e7);
+            box.show();
+            box.selectAll();
+            QTest::keyClicks(&box, typed);
+            box.interpretText();
+            EXPECT_EQ(box.value(), expected) << typed;
+        }
         for (const auto &[typed, expected] : {std::pair("10.50", 10), {"10,50", 10}, {"7.", 7}, {"1.500", 1500}, {"1,500", 1500}, {"-3.5", -3}, {"42", 42}}) {
             QSpinBox box;
             box.setRange(-100, 100'000);
@@ -443,6 +454,60 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             EXPECT_EQ(box.cleanText().remove(u'.').remove(u','), QString::number(expected)) << typed;
         }
     }
+}
+
+TEST_F(Skins, TypedTextIsNotMadeAnEarlierOne)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QComboBox box;
+    box.setEditable(true);
+    box.addItems({"*.html", "shop"});
+    box.show();
+    for (const char *typed : {"*.htm", "Shop"}) {
+        box.lineEdit()->selectAll();
+        QTest::keyClicks(&box, typed);
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.currentText(), typed);
+    }
+}
+
+TEST_F(Skins, AButtonsLetterEndsTheTyping)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QWidget window;
+    QPushButton save("&Save", &window);
+    QListWidget list(&window);
+    QSpinBox number(&window);
+    QLineEdit line(&window);
+    number.setRange(10, 100);
+    list.addItem("former");
+    list.item(0)->setFlags(list.item(0)->flags() | Qt::ItemIsEditable);
+    QStringList saved;
+    QObject::connect(&line, &QLineEdit::editingFinished, &window, [&] { saved += line.text(); });
+    QObject::connect(&save, &QPushButton::clicked, &window, [&] { saved += list.item(0)->text() + ' ' + QString::number(number.value()); });
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    const auto press = [&] {
+        QWidget *const typed = QApplication::focusWidget();
+        saved.clear();
+        QTest::keyClick(typed, Qt::Key_S, Qt::AltModifier);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return saved.size() && saved.last().contains(' '); }));
+    };
+    list.editItem(list.item(0));
+    QTest::keyClicks(QApplication::focusWidget(), "typed");
+    press();
+    EXPECT_THAT(saved, testing::ElementsAre("typed 10"));
+    number.setFocus();
+    number.selectAll();
+    QTest::keyClicks(&number, "25.5");
+    press();
+    EXPECT_THAT(saved, testing::ElementsAre("typed 25"));
+    line.setFocus();
+    QTest::keyClicks(&line, "word");
+    press();
+    EXPECT_THAT(saved, testing::ElementsAre("word", "typed 25"));
+    EXPECT_TRUE(line.hasFocus()) << "one goes on typing";
 }
 
 TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
