@@ -471,45 +471,6 @@ TEST_F(Skins, TypedTextIsNotMadeAnEarlierOne)
     }
 }
 
-TEST_F(Skins, AButtonsLetterEndsTheTyping)
-{
-    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
-    QWidget window;
-    QPushButton save("&Save", &window);
-    QListWidget list(&window);
-    QSpinBox number(&window);
-    QLineEdit line(&window);
-    number.setRange(10, 100);
-    list.addItem("former");
-    list.item(0)->setFlags(list.item(0)->flags() | Qt::ItemIsEditable);
-    QStringList saved;
-    QObject::connect(&line, &QLineEdit::editingFinished, &window, [&] { saved += line.text(); });
-    QObject::connect(&save, &QPushButton::clicked, &window, [&] { saved += list.item(0)->text() + ' ' + QString::number(number.value()); });
-    window.show();
-    window.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
-    const auto press = [&] {
-        QWidget *const typed = QApplication::focusWidget();
-        saved.clear();
-        QTest::keyClick(typed, Qt::Key_S, Qt::AltModifier);
-        EXPECT_TRUE(QTest::qWaitFor([&] { return saved.size() && saved.last().contains(' '); }));
-    };
-    list.editItem(list.item(0));
-    QTest::keyClicks(QApplication::focusWidget(), "typed");
-    press();
-    EXPECT_THAT(saved, testing::ElementsAre("typed 10"));
-    number.setFocus();
-    number.selectAll();
-    QTest::keyClicks(&number, "25.5");
-    press();
-    EXPECT_THAT(saved, testing::ElementsAre("typed 25"));
-    line.setFocus();
-    QTest::keyClicks(&line, "word");
-    press();
-    EXPECT_THAT(saved, testing::ElementsAre("word", "typed 25"));
-    EXPECT_TRUE(line.hasFocus()) << "one goes on typing";
-}
-
 TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");

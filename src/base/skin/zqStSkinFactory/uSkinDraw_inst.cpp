@@ -345,20 +345,6 @@ static bool takeEnter(QObject *watched, QKeyEvent &key)
     return true;
 }
 
-// A button that takes the keyboard when it is clicked ends the typing in a field or cell. By Alt and its letter it does too: what was typed
-// last would be missing in what it does.
-static void endTyping(const QWidget &button)
-{
-    const QPointer<QWidget> typed = QApplication::focusWidget();
-    if (!(button.focusPolicy() & Qt::ClickFocus) || (!qobject_cast<QLineEdit *>(typed) && !isField(typed)))
-        return;
-    if (auto *list = qobject_cast<QAbstractItemView *>(typed->parentWidget()->parentWidget()))
-        return list->setFocus();
-    typed->clearFocus();
-    if (typed && !QApplication::focusWidget())
-        typed->setFocus();
-}
-
 // The menu of a widget's actions. Qt would wait for it on the stack, where it would be deleted twice when the widget's page closes meanwhile.
 static bool showActions(QWidget *widget, QPoint place)
 {
@@ -379,8 +365,6 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         return showActions(static_cast<QWidget *>(watched), static_cast<QContextMenuEvent *>(event)->globalPos());
     if (event->type() == QEvent::KeyPress && takeEnter(watched, *static_cast<QKeyEvent *>(event)))
         return true;
-    if (event->type() == QEvent::Shortcut && qobject_cast<QAbstractButton *>(watched))
-        endTyping(static_cast<QWidget &>(*watched));
     if (event->type() == QEvent::Wheel) {
         const auto tabs = qobject_cast<QTabBar *>(watched);
         if (tabs)
