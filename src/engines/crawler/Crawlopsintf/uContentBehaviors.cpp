@@ -489,7 +489,7 @@ QString pageText(const QByteArray &body, quint16 &codePage)
 void FindScriptLinks(const QString &script, const TParseSettings &settings, TLinks &links)
 {
     // Between two quotes there is also code, such as ").html(", text, or only a part of an address.
-    static const QRegularExpression address(R"(^(?:\.{1,2}/|[\p{L}\d/])[^\s<>(){}`\\]*(?<!=)$)");
+    static const QRegularExpression address(R"(^(?:\.{1,2}/|[\p{L}\d/?_~%])[^\s<>(){}`\\]*(?<!=)$)");
     for (const QRegularExpression &pattern : settings.scriptPatterns) {
         for (const QRegularExpressionMatch &match : pattern.globalMatch(script)) {
             QString url = match.captured().replace("\\/", "/");

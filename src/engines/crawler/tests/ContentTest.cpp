@@ -128,10 +128,12 @@ TEST(Content, ScriptsAreSearchedOnDemandOnly)
 TEST(Content, OnlyAddressesCountInScripts)
 {
     const QByteArray script = R"x(/* See manual.html */ $("#a").html("text"); image = "img/" + name + ".html"; alert("Read page.html first");
-        a = "<a href=\"/a.html\">"; b = {"url":"http:\/\/site.test\/b.html"}; open("../c.html", "Über.html?x=1"); get("d.html?id=" + id);)x";
+        a = "<a href=\"/a.html\">"; b = {"url":"http:\/\/site.test\/b.html"}; open("../c.html", "Über.html?x=1"); get("d.html?id=" + id);
+        go("?print=d.html", "_next/e.html");)x";
     const TParseSettings settings{.scanScripts = true, .scriptPatterns = {QRegularExpression("[^'\"]*\\.html[^'\"]*")}};
     EXPECT_EQ(linksText(parse(script, settings, {.ContMimeType = 4, .ContSubType = 8}).Links),
-              QStringLiteral("SCRIPT.REQUEST /a.html|SCRIPT.REQUEST http://site.test/b.html|SCRIPT.REQUEST ../c.html|SCRIPT.REQUEST Über.html?x=1"));
+              QStringLiteral("SCRIPT.REQUEST /a.html|SCRIPT.REQUEST http://site.test/b.html|SCRIPT.REQUEST ../c.html|SCRIPT.REQUEST Über.html?x=1"
+                             "|SCRIPT.REQUEST ?print=d.html|SCRIPT.REQUEST _next/e.html"));
 }
 
 TEST(Content, OnlyLinksToPages)

@@ -303,6 +303,25 @@ TEST(SiteScans, CountWhatRobotsMayNotIndex)
     EXPECT_EQ(counts.disallowed, 2);
 }
 
+TEST(SiteScans, LeaveToolsBehindPagesAlone)
+{
+    WebServer server;
+    std::atomic<int> tools = 0;
+    server.serve("/", [&](const WebRequest &request) {
+        const QByteArray unwanted = "<meta name=robots content=noindex,nofollow><a href='";
+        if (request.path.contains("&do="))
+            return page(unwanted + request.path + QByteArray::number(++tools) + "'>further</a>");
+        if (request.path == "/?id=new")
+            return page(unwanted + "/?id=old'>old</a>");
+        return page("<a href='/?id=new'>new</a><a href='/?id=old&do=edit'>tool</a>");
+    });
+    QStringList found;
+    TSiteList().RunSiteScan({.url = server.url("/"), .level = 20, .obeyRobots = true}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+    found.sort();
+    EXPECT_EQ(found, (QStringList{u"/"_s, u"/?id=old"_s}));
+    EXPECT_EQ(tools, 1);
+}
+
 TEST(SiteScans, TellWhyNoPageWasFound)
 {
     WebServer server;

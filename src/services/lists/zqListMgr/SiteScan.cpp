@@ -34,6 +34,16 @@ public:
             m_robots = Graderobots::TRobotsRules(file.body);
     }
 
+    // Wikis and shops have hundreds of tools and filters behind each page, told apart by several parameters, whose links no robot should
+    // follow. A single parameter may be a page's name.
+    void OnProcessBody(IScanner &scanner, int id, const Fetchmgr::TLoadResult &result, Crawlopsintf::TPageContent &content) override
+    {
+        const auto page = scanner.GetStorage()->Page(id);
+        if (m_settings.obeyRobots && page && page->URL.contains(u'&')
+            && ordersOf(Crawlcommon::CommaText(content.Meta), result.head).contains(u"nofollow"))
+            content.Links.clear();
+    }
+
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
         if (!result.ok()) {
@@ -66,13 +76,17 @@ private:
         return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
     }
 
+    static QStringList ordersOf(const QString &meta, const platform::HttpHead &answer)
+    {
+        return JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(meta, u"robots") + u',' + Crawlcommon::CommaTextValue(meta, u"googlebot"))
+            + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
+    }
+
     bool isAllowed(const Crawlopsintf::TPage &page, const platform::HttpHead &answer) const
     {
         if (!m_settings.obeyRobots)
             return true;
-        const QStringList orders = JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(page.Meta, u"robots") + u','
-                                                         + Crawlcommon::CommaTextValue(page.Meta, u"googlebot"))
-            + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
+        const QStringList orders = ordersOf(page.Meta, answer);
         return m_robots.Allows(page.URL) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 

@@ -232,7 +232,8 @@ void TLetterWindow::sent()
     const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
     const QString reason = plain(m_worker->Messages().join(' '));
     if (status == lsSent) {
-        if (GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
+        const bool isTrial = addressees().contains(variables().MyEmail, Qt::CaseInsensitive);
+        if (!isTrial && GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
             SetEmailsForSite(m_site.Domain, zqUtils::CommaText(addressees()));
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);

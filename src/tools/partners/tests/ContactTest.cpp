@@ -173,6 +173,19 @@ TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, "Reminder");
 }
 
+TEST_F(Contact, ATrialToOneselfLeavesTheSiteWithoutAnAddress)
+{
+    project.add("a.test", ssPersonal);
+    write([](QDialog &letter) {
+        control<QLineEdit>(letter, "edTo").setText("Me@tea.test");
+        pick(letter, "cbTemplate", "First letter");
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+    });
+    EXPECT_EQ(post.all("to"), QStringList("Me@tea.test"));
+    EXPECT_EQ(GetEmailsForSite("a.test"), "");
+}
+
 TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
 {
     useCycle(project.Id, 3);
