@@ -8,7 +8,7 @@
 //     });
 //     TNode *engine = tree->add({"Google"});
 //     engine->add({"touring bikes", 9900});
-//     engine->add({TCell{.text = "bike panniers", .pictures = {icon("main/warning")}, .style = "red"}, 8100});
+//     engine->add({TCell{.text = "bike panniers", .pictures = {icon("main/warnings")}, .style = "red"}, 8100});
 //     engine->setOpen(true);
 //
 // Or without any copy of the tool's data, which is the way for many rows: columns that fill their cells.
