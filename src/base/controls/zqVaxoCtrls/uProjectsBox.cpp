@@ -35,6 +35,7 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
     connect(&window, &QObject::destroyed, this, [this] {
         hide(); // else it may be painted once more, and would ask the window
+        m_list->disconnect(this); // as its changes would, if a dialog keeps the box for a while
         deleteLater();
     });
     showProject();

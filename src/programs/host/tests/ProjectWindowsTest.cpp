@@ -328,7 +328,10 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     place->close();
     box->show();
     QCoreApplication::sendPostedEvents(place, QEvent::DeferredDelete);
-    EXPECT_TRUE(!box || box->isHidden()) << "nothing paints it without its window";
+    ASSERT_TRUE(box && box->isHidden()) << "nothing paints it without its window";
+    box->SetText("gone", {});
+    Q_EMIT list->Changed();
+    EXPECT_EQ(box->currentText(), "gone") << "nor does a changed list of projects ask for it";
 }
 
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)
