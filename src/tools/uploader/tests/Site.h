@@ -66,7 +66,7 @@ protected:
             EXPECT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
         }
         localRoot->AddLocalRoots();
-        static_cast<zqVaxoUtils::TFtpOptions &>(ftp->FTPSettings) = {"127.0.0.1", QString::number(server.port()), "ann " /* as copied */, "s3cret"};
+        static_cast<zqVaxoUtils::TFtpOptions &>(ftp->FTPSettings) = {"127.0.0.1", QString::number(server.port()), "ann", "s3cret"};
         form.resize(700, 400);
         m_user.callOnTimeout([this] { respond(); });
         m_user.start(2);
