@@ -106,6 +106,8 @@ private:
     friend class TTreeDraw;
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
+    QModelIndex inSight(const QModelIndex &row) const;
+    void deselectHidden();
     QStringList focusedTexts() const;
     void openNew(const TNode &parent, int first);
     QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
