@@ -256,6 +256,14 @@ void TTree::currentChanged(const QModelIndex &current, const QModelIndex &previo
     tellFocus();
 }
 
+// Commands mean the focused row of such a list, so a click beside the rows must not look as if none were chosen.
+QItemSelectionModel::SelectionFlags TTree::selectionCommand(const QModelIndex &row, const QEvent *event) const
+{
+    const auto command = QTreeView::selectionCommand(row, event);
+    const bool leavesNone = !row.isValid() || command & QItemSelectionModel::Deselect;
+    return event && selectionMode() == SingleSelection && leavesNone ? QItemSelectionModel::NoUpdate : command;
+}
+
 void TTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     QTreeView::selectionChanged(selected, deselected);
