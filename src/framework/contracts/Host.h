@@ -11,7 +11,7 @@ namespace core {
 
 enum class Service { Pomvia = 1001, Monitoring = 1002, Analytics = 1003 }; // links name them by these numbers
 
-// Main thread, but for the first two.
+// Main thread, but for the first three.
 class IHost : public virtual IInterface
 {
 public:
@@ -19,6 +19,7 @@ public:
     virtual int currentProject() { return 0; } // that is selected in the Project Manager
     // A message box in its own time, or a balloon while the window is hidden. With `accepted` the box can be cancelled.
     virtual void tell(const QString & /*text*/, const QString & /*caption*/, LogKind, std::function<void()> /*accepted*/ = {}) {}
+    virtual bool sessionEnds() { return false; } // the user's on this computer, so ask no questions
 
     virtual QWidget *window() { return nullptr; }
     virtual bool openHelp(const QString & /*book*/, const QString & /*page*/ = {}) { return false; } // false: there is no such page
@@ -32,7 +33,6 @@ public:
 
     // For the base classes of tool windows.
     virtual void reportCommandsChanged() {} // the tool in front is asked for its own
-    virtual bool sessionEnds() { return false; } // the user's on this computer, so ask no questions
     virtual void toolRefused() {}                // the program stays open
     virtual void toolClosed() {}                 // the program goes on closing
 };

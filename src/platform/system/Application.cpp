@@ -9,7 +9,9 @@
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include <QAbstractItemView>
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
 #include <QSocketNotifier>
@@ -37,13 +39,16 @@ void showAsText(QObject *receiver)
         box->setTextFormat(Qt::PlainText);
 }
 
-// A click elsewhere ends the editing of a list's cell; a command's key has to as well, or it would work without what was typed last.
-void endCellEditing()
+// A click elsewhere ends the typing in a list's cell or a field; a command's key has to as well, or it would work without what was typed last.
+void endTyping()
 {
-    const QWidget *editor = QApplication::focusWidget(), *place = editor ? editor->parentWidget() : nullptr;
-    auto *list = place ? qobject_cast<QAbstractItemView *>(place->parentWidget()) : nullptr;
-    if (list && list->viewport() == place)
-        list->setFocus();
+    QWidget *typed = QApplication::focusWidget(), *place = typed ? typed->parentWidget() : nullptr;
+    if (auto *list = place ? qobject_cast<QAbstractItemView *>(place->parentWidget()) : nullptr; list && list->viewport() == place)
+        return list->setFocus();
+    if (auto *number = qobject_cast<QAbstractSpinBox *>(typed))
+        number->interpretText();
+    else if (auto *line = qobject_cast<QLineEdit *>(typed); line && line->isModified() && line->hasAcceptableInput())
+        Q_EMIT line->editingFinished();
 }
 
 // A signal that asks the program to end becomes an event of the main thread.
@@ -113,7 +118,7 @@ public:
             if (event->type() == QEvent::Polish)
                 showAsText(receiver);
             else if (event->type() == QEvent::Shortcut)
-                endCellEditing();
+                endTyping();
             else if (event->type() == QEvent::Quit && notifier && runsDialog())
                 return endSession(), true;
             return Base::notify(receiver, event);

@@ -2,8 +2,10 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
-#include <QFile>
+#include <QFileInfo>
 #include <QHash>
+#include <filesystem>
+#include <mntent.h>
 #include <mutex>
 #include <sys/stat.h>
 #include <thread>
@@ -25,15 +27,39 @@ struct Question
     Event answered{Event::Manual};
     const Clock::time_point asked = Clock::now();
     QString reached; // the part of the path that the system is at
+    std::atomic<bool> isAway = false;
 };
 
 std::mutex guard; // of the next two, which a thread may need after the program's last function
 auto &open = *new QHash<QString, std::shared_ptr<Question>>;
 auto &lastFolder = *new std::pair<QString, Clock::time_point>; // that has answered
 
+bool isMountPoint(const QByteArray &folder, const char *table)
+{
+    bool isListed = false;
+    if (FILE *file = setmntent(table, "re")) {
+        mntent entry;
+        for (char text[8192]; !isListed && getmntent_r(file, &entry, text, sizeof text);)
+            isListed = folder == entry.mnt_dir;
+        endmntent(file);
+    }
+    return isListed;
+}
+
+// It leaves an empty folder. What is written there would be hidden once the disk is back.
+bool lacksItsDisk(const QString &folder)
+{
+    std::error_code error;
+    if (!std::filesystem::is_empty(folder.toStdString(), error) || error) // which asks for names alone: a link in it may lead to a silent share
+        return false;
+    const QByteArray name = QFile::encodeName(QFileInfo(folder).canonicalFilePath());
+    return isMountPoint(name, "/etc/fstab") && !isMountPoint(name, "/proc/self/mounts");
+}
+
 void touch(const QString &path, const std::shared_ptr<Question> &question)
 {
     bool isFolder = false;
+    QString last{u'/'};
     for (qsizetype end = 0; end >= 0;) {
         end = path.indexOf(u'/', end + 1);
         const QString part = path.left(end);
@@ -42,10 +68,13 @@ void touch(const QString &path, const std::shared_ptr<Question> &question)
         lock.unlock();
         struct stat state;
         isFolder = !lstat((QFile::encodeName(part) + '/').constData(), &state); // without the slash a share that mounts itself isn't asked
+        if (isFolder)
+            last = part + u'/';
     }
+    question->isAway = lacksItsDisk(last);
     const std::lock_guard lock(guard);
     open.remove(path);
-    if (isFolder)
+    if (isFolder && !question->isAway)
         lastFolder = {path, Clock::now()};
     question->answered.set();
 }
@@ -76,7 +105,7 @@ bool responds(const QString &path, std::chrono::milliseconds patience)
     }
     lock.unlock();
     const auto left = question->asked + std::min(patience, longestPatience.load()) - Clock::now();
-    return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing);
+    return waitFor(question->answered, std::max(0ms, std::chrono::duration_cast<std::chrono::milliseconds>(left)), Serve::Nothing) && !question->isAway;
 }
 
 QString noAnswer(const QString &path)

@@ -2,13 +2,29 @@
 #include <QString>
 #include <atomic>
 #include <chrono>
+#include <future>
+#include <thread>
 
 namespace platform {
 
-// False: the path lies on a share whose server is away. To touch it would hold a thread until that is back.
+// False: the path lies on a share whose server is away, and to touch it would hold a thread until that is back; or on a disk of /etc/fstab that
+// isn't there.
 bool responds(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5));
 extern std::atomic<std::chrono::milliseconds> longestPatience; // tests shorten it
 QString noAnswer(const QString &path); // what to tell then
 void requireAnswer(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5)); // throws it
+
+// What `read` returns, on a thread of its own. It throws when the share falls silent meanwhile, and leaves that thread behind: `read` has copies.
+template<class Read>
+auto readFrom(const QString &folder, Read read)
+{
+    requireAnswer(folder);
+    std::packaged_task<std::invoke_result_t<Read>()> task(std::move(read));
+    auto result = task.get_future();
+    std::thread(std::move(task)).detach();
+    while (result.wait_for(std::chrono::seconds(1)) == std::future_status::timeout)
+        requireAnswer(folder);
+    return result.get();
+}
 
 } // namespace platform

@@ -95,3 +95,38 @@ TEST(Files, OfAShareThatIsAwayAreGivenUpTogether)
     for (int folder = 0; folder < 100; ++folder)
         EXPECT_FALSE(responds(QStringLiteral("/mnt/%1/page.html").arg(folder)));
 }
+
+TEST(Files, OfAShareThatFallsSilentAreGivenUp)
+{
+    const SilentShare share;
+    const QTemporaryDir aside;
+    const QByteArray elsewhere = aside.path().toLocal8Bit();
+    if (!share.isMounted || mount("/mnt", elsewhere.constData(), nullptr, MS_MOVE, nullptr))
+        GTEST_SKIP() << "only root can mount";
+    const auto read = [elsewhere] {
+        mount(elsewhere.constData(), "/mnt", nullptr, MS_MOVE, nullptr);
+        return QFileInfo::exists(QStringLiteral("/mnt/page.html"));
+    };
+    EXPECT_THROW(readFrom(QStringLiteral("/mnt"), read), Exception);
+}
+
+TEST(Files, OfADiskThatIsOutAreAway)
+{
+    const QTemporaryDir folder;
+    const QString disk = folder.filePath("disk"), table = folder.filePath("fstab");
+    const QByteArray point = disk.toLocal8Bit();
+    QDir().mkdir(disk);
+    writeFile(table, "LABEL=site " + point + " ext4 nofail,user 0 2\n");
+    if (unshare(CLONE_NEWNS) || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr)
+        || mount(table.toLocal8Bit().constData(), "/etc/fstab", nullptr, MS_BIND, nullptr))
+        GTEST_SKIP() << "only root can mount";
+    EXPECT_FALSE(responds(disk));
+    EXPECT_FALSE(responds(disk + "/sitemaps/"));
+    EXPECT_TRUE(responds(folder.filePath("sitemaps")));
+    ASSERT_EQ(mount("none", point.constData(), "tmpfs", 0, nullptr), 0);
+    EXPECT_TRUE(responds(disk + "/sitemaps/"));
+    umount(point.constData());
+    QDir().mkdir(disk + "/www");
+    EXPECT_TRUE(responds(disk + "/sitemaps/")) << "used as a folder";
+    umount2("/etc/fstab", MNT_DETACH);
+}

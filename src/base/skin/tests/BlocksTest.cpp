@@ -8,6 +8,7 @@
 #include "zqStSkinCtrls/uStTabs.h"
 #include <QApplication>
 #include <QDialog>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
@@ -278,6 +279,27 @@ TEST_F(Blocks, AButtonsKeyEndsTheEditingOfACellAsAClickDoes)
     press(Qt::Key_A, Qt::AltModifier);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !saved.isEmpty(); }));
     EXPECT_EQ(saved, "new");
+}
+
+TEST_F(Blocks, AButtonsKeyEndsTheTypingInAFieldAsAClickDoes)
+{
+    int days = 30;
+    auto *number = editor(days, 10, 100);
+    auto *keyword = new QLineEdit;
+    QStringList told;
+    QObject::connect(keyword, &QLineEdit::editingFinished, keyword, [&] { told += keyword->text(); });
+    show({number, keyword, button("&Apply", [&] { told += QString::number(days); })});
+    number->setFocus();
+    number->selectAll();
+    QTest::keyClicks(number, "5"); // on the way to 50, or too few
+    press(Qt::Key_A, Qt::AltModifier);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.size() == 1; }));
+    keyword->setFocus();
+    QTest::keyClicks(keyword, "green tea");
+    press(Qt::Key_A, Qt::AltModifier);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.size() == 3; }));
+    EXPECT_THAT(told, testing::ElementsAre("10", "green tea", "10"));
+    number->setFocus(); // the field doesn't tell once more when the window goes
 }
 
 TEST_F(Blocks, EscTakesADragBackAndLeavesTheDialogOpen)

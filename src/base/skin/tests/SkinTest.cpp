@@ -426,6 +426,17 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             QTest::keyClicks(&box, typed);
             EXPECT_EQ(box.value(), 10.5) << typed;
         }
+        const bool english = language == QLocale::English;
+        for (const auto &[typed, expected] : {std::pair(english ? "1,250.50" : "1.250,50", 1250.5), {english ? "1,250" : "1.250", 1250},
+                                              {english ? "1,250,000" : "1.250.000", 1'250'000}, {"0,125", 0.12}, {"0.125", 0.12}}) {
+            QDoubleSpinBox box;
+            box.setMaximum(1e7);
+            box.show();
+            box.selectAll();
+            QTest::keyClicks(&box, typed);
+            box.interpretText();
+            EXPECT_EQ(box.value(), expected) << typed;
+        }
         for (const auto &[typed, expected] : {std::pair("10.50", 10), {"10,50", 10}, {"7.", 7}, {"1.500", 1500}, {"1,500", 1500}, {"-3.5", -3}, {"42", 42}}) {
             QSpinBox box;
             box.setRange(-100, 100'000);
@@ -442,6 +453,21 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             EXPECT_EQ(box.value(), expected) << typed;
             EXPECT_EQ(box.cleanText().remove(u'.').remove(u','), QString::number(expected)) << typed;
         }
+    }
+}
+
+TEST_F(Skins, TypedTextIsNotMadeAnEarlierOne)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QComboBox box;
+    box.setEditable(true);
+    box.addItems({"*.html", "shop"});
+    box.show();
+    for (const char *typed : {"*.htm", "Shop"}) {
+        box.lineEdit()->selectAll();
+        QTest::keyClicks(&box, typed);
+        QTest::keyClick(&box, Qt::Key_Return);
+        EXPECT_EQ(box.currentText(), typed);
     }
 }
 

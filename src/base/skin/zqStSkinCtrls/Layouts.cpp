@@ -84,7 +84,7 @@ template <class Button> Button *acting(Button *button, Action action)
     return button;
 }
 
-// Who types more than the most gets the most, instead of a key that does nothing.
+// Who types more than the most gets the most, instead of a key that does nothing; and for too few the least, not the former number.
 template <class Box> class SpinEdit : public Box
 {
     QValidator::State validate(QString &text, int &position) const override
@@ -95,6 +95,13 @@ template <class Box> class SpinEdit : public Box
             return state;
         text = this->textFromValue(this->maximum());
         return QValidator::Acceptable;
+    }
+    void fixup(QString &text) const override
+    {
+        Box::fixup(text);
+        bool number = false;
+        if (this->locale().toDouble(text, &number) < this->minimum() && number)
+            text = this->textFromValue(this->minimum());
     }
 };
 

@@ -58,35 +58,41 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
 }
 
 // Takes ".", "," and the Arabic "٫" for the decimal sign, whichever the language has. Qt drops the others, or takes them for that of
-// thousands, and 2.5 becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands.
+// thousands, and 2.5 becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands. So does who types
+// the language's own sign of thousands, and more digits than the field has decimals.
 class DecimalSigns : public QValidator
 {
 public:
     explicit DecimalSigns(const QAbstractSpinBox &box, QLineEdit *edit)
-        : QValidator(edit), m_isWhole(qobject_cast<const QSpinBox *>(&box)), m_locale(box.locale()), m_own(*edit->validator())
+        : QValidator(edit), m_exact(qobject_cast<const QDoubleSpinBox *>(&box)), m_locale(box.locale()), m_own(*edit->validator())
     {
     }
     State validate(QString &text, int &position) const override
     {
         const auto found = s_decimals.match(text);
-        const bool isThousands = m_isWhole && found.capturedLength(3) == 3;
+        const bool hasSign = found.captured(2) == m_locale.groupSeparator();
+        const bool isThousands = found.capturedLength(3) == 3
+            && (!m_exact || (m_exact->decimals() < 3 && found.captured(1) != u"0" && (hasSign || found.captured(1) == m_thousands)));
         if (found.hasMatch())
             text.replace(found.capturedStart(2), 1, isThousands ? m_locale.groupSeparator() : m_locale.decimalPoint());
+        if (hasSign || found.captured(1) != m_thousands)
+            m_thousands = hasSign ? found.captured(1) : QString();
         const State state = m_own.validate(text, position);
-        return m_isWhole && found.hasMatch() && !isThousands ? Intermediate : state;
+        return !m_exact && found.hasMatch() && !isThousands ? Intermediate : state;
     }
     void fixup(QString &text) const override
     {
-        if (m_isWhole)
+        if (!m_exact)
             text.replace(s_decimals, "\\1\\4");
     }
 
 private:
     static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,٫])|\\D*(?=[.,٫]\\d))([.,٫])(\\d*)(\\D*)$",
                                                       QRegularExpression::UseUnicodePropertiesOption};
-    const bool m_isWhole;
+    const QDoubleSpinBox *const m_exact;
     const QLocale m_locale;
     const QValidator &m_own;
+    mutable QString m_thousands; // before a sign of thousands that became the decimal sign
 };
 
 // Does the wheel change its value?
@@ -244,6 +250,8 @@ void TSkinStyle::polish(QWidget *widget)
     }
     if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !isField(edit->parent())) // queued, since others are told of the text first
         connect(edit, &QLineEdit::textEdited, this, &TSkinStyle::dropLineEnd, Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+    if (auto *box = qobject_cast<QComboBox *>(widget); box && box->isEditable())
+        box->setCompleter(nullptr); // it would make of a typed text the first entry that begins so, or has other capitals
     if (auto *table = qobject_cast<QTableView *>(widget))
         table->setShowGrid(false);
     if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->defaultAlignment() == Qt::AlignCenter)

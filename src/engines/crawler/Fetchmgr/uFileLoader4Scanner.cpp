@@ -5,6 +5,7 @@
 #include "Fetchmgr/Loaders.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include <QDir>
 #include <QStringBuilder>
 #include <QUrl>
@@ -61,10 +62,9 @@ QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options,
     return isLinkedFrom(pages) ? "text/html" : QByteArray();
 }
 
-void serveFile(const TLoadRequest &request, const TLoadOptions &options, const QFileInfo &file, TLoadResult &result)
+void serveFile(const QFileInfo &file, const QByteArray &type, TLoadResult &result)
 {
     result.head.lines = {"HTTP/1.0 200 OK"};
-    const QByteArray type = contentType(request, options, file);
     if (!type.isNull())
         result.head.lines += "Content-type: " + type;
     if (type == "text/html" || type == "text/css" || type == "application/x-javascript")
@@ -73,10 +73,10 @@ void serveFile(const TLoadRequest &request, const TLoadOptions &options, const Q
     result.head.lines += "Last-Modified: " + platform::httpDate(file.lastModified());
 }
 
-void serveFolder(const TLoadRequest &request, const TLoadOptions &options, const QDir &folder, TLoadResult &result)
+void serveFolder(const QDir &folder, const QByteArray &startType, const TLoadOptions &options, TLoadResult &result)
 {
     if (const QFileInfo start(folder, options.startFile); start.isFile())
-        return serveFile(request, options, start, result);
+        return serveFile(start, startType, result);
     if (!options.browseDirs) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
         return;
@@ -95,17 +95,9 @@ bool isInside(const QFileInfo &file, const QString &folder)
     return folder.isEmpty() || path == root || (!root.isEmpty() && path.startsWith(root.endsWith(u'/') ? root : root % u'/'));
 }
 
-} // namespace
-
-TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
+TLoadResult serve(const QString &url, const QString &path, const QByteArray &type, const TLoadOptions &options)
 {
-    TLoadResult result{.state = rsAnswered, .location = request.url, .time = QDateTime::currentDateTimeUtc()};
-    const auto parts = platform::splitUrl(request.url);
-    const bool isAddress = parts && parts->scheme.startsWith(u"http", Qt::CaseInsensitive);
-    QString path = isAddress ? Crawlobjects::URL2File(request.url.first(request.url.size() - parts->extra.size()), options.initialUrl, options.homePage)
-                             : parts ? QUrl::fromPercentEncoding(parts->path.toUtf8()) : QString();
-    for (const auto &handler : request.handlers)
-        handler->OnGetFileNameFromURL(request, path);
+    TLoadResult result{.state = rsAnswered, .location = url, .time = QDateTime::currentDateTimeUtc()};
     const QFileInfo file(path);
     const QString folder = options.startDir.isEmpty() && !options.homePage.isEmpty() ? QFileInfo(options.homePage).path() : options.startDir;
     if (path.contains(QChar()) || !file.exists()) {
@@ -113,9 +105,9 @@ TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
     } else if (!isInside(file, folder)) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
     } else if (file.isFile()) {
-        serveFile(request, options, file, result);
+        serveFile(file, type, result);
     } else if (path.endsWith(u'/')) {
-        serveFolder(request, options, QDir(path), result);
+        serveFolder(QDir(path), type, options, result);
     } else {
         result.location += u'/';
         result.head.lines = {"HTTP/1.0 301 Moved Permanently", "Location: " + result.location.toUtf8()};
@@ -123,6 +115,20 @@ TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
     result.code = result.head.status();
     result.text = QString::fromLatin1(result.head.lines[0].sliced(13));
     return result;
+}
+
+} // namespace
+
+TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
+{
+    const auto parts = platform::splitUrl(request.url);
+    const bool isAddress = parts && parts->scheme.startsWith(u"http", Qt::CaseInsensitive);
+    QString path = isAddress ? Crawlobjects::URL2File(request.url.first(request.url.size() - parts->extra.size()), options.initialUrl, options.homePage)
+                             : parts ? QUrl::fromPercentEncoding(parts->path.toUtf8()) : QString();
+    for (const auto &handler : request.handlers)
+        handler->OnGetFileNameFromURL(request, path);
+    const QByteArray type = contentType(request, options, QFileInfo(path.endsWith(u'/') ? path + options.startFile : path));
+    return platform::readFrom(QFileInfo(path).path(), [=, url = request.url] { return serve(url, path, type, options); });
 }
 
 } // namespace Fetchmgr

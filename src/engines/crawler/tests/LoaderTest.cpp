@@ -1,5 +1,6 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/RetryPause.h"
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
@@ -380,6 +381,19 @@ TEST(Loader, ServesASiteFromItsFolder)
     options->browseDirs = true;
     const auto listing = LoadManager()->Load({.url = "http://a.test/Sub/", .options = options, .handlers = handlers, .scheme = 5});
     EXPECT_THAT(listing.body.toStdString(), testing::HasSubstr("<a href=\"./Stra%C3%9Fe%201.js\">"));
+}
+
+TEST(Loader, GivesUpACopyOnAShareThatIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    auto options = std::make_shared<TLoadOptions>();
+    options->initialUrl = "http://a.test/";
+    options->homePage = "/mnt/index.htm";
+    const auto page = LoadManager()->Load({.url = "http://a.test/tea.htm", .options = options, .scheme = 5});
+    EXPECT_EQ(page.state, rsException) << "not missing";
+    EXPECT_THAT(page.text.toStdString(), testing::HasSubstr("doesn't answer"));
 }
 
 TEST(Loader, TakesItsOptionsFromTheTree)

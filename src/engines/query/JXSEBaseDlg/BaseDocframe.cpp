@@ -530,7 +530,7 @@ void TBaseDocframe::build(Build kind)
         m_next = qMax(m_next, kind);
         return;
     }
-    const auto builder = newBuilder(kind == PartialBuild && m_shown);
+    const auto builder = newBuilder(kind == PartialBuild && m_shown && !m_isOutdated);
     m_stop = {};
     builder->Stop = m_stop.get_token();
     if (!builder->Partial && !m_scanning) {
@@ -565,6 +565,8 @@ void TBaseDocframe::built()
         } catch (const Exception &failure) {
             error = failure.text();
         }
+        if (!builder->Partial)
+            m_isOutdated = !error.isEmpty();
         if (!error.isEmpty())
             fail(tr("Error building report: %1.").arg(error));
         // Following a scan takes half the time at most.
@@ -632,7 +634,9 @@ void TBaseDocframe::show(const std::shared_ptr<TReportThread> &builder)
 void TBaseDocframe::fail(const QString &error)
 {
     m_failure->tell(Notice::Error, plain(error));
-    if (!m_shown && m_hasReport)
+    if (m_shown)
+        GetLastScanDt(); // no longer "Scanning..."
+    else if (m_hasReport)
         m_view->ShowReport(); // and no longer "Building report"
     updateControls();
     MexFatalError(Store, error);

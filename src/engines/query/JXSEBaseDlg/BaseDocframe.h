@@ -230,6 +230,7 @@ private:
     std::stop_source m_stop; // of what the worker does
     Build m_next = NoBuild;
     bool m_showing = false; // columns change by themselves
+    bool m_isOutdated = false; // the last full build has failed
     QElapsedTimer m_buildTime;
     QTimer m_rebuild;
 

@@ -1,5 +1,6 @@
 #include "jxplugincommon/jxplugincommon.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
+#include "platform/objects/Text.h"
 
 namespace jxplugincommon {
 
@@ -17,6 +18,11 @@ void EventChannelNotify(const QString &channel, const Ref<IInterface> &sender, i
 void TellTask(const Ref<IInterface> &task, const core::LogText &text, int kind, const QVariant &details)
 {
     EventChannelNotify("task::message", task, kind, toVariant(GetMessageForLog(text, kind, details)));
+}
+
+QString StoppedText()
+{
+    return core::Host()->sessionEnds() ? tr("Cut off by the end of your session on this computer") : tr("Cancelled by user");
 }
 
 } // namespace jxplugincommon

@@ -1,5 +1,6 @@
 #include "Coreforms/Tasksbase.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
+#include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
 #include <QCoreApplication>
@@ -170,4 +171,16 @@ TEST_F(Tasks, ShowTheirPages)
     EXPECT_EQ(m_task->TaskConfig().depth, 4);
     form->ShowConfigPage(nullptr, core::ITaskForm::Parameters, nullptr);
     EXPECT_FALSE(place.findChild<QWidget *>());
+}
+
+TEST(TaskLog, TellsWhoHasStoppedATask)
+{
+    EXPECT_EQ(jxplugincommon::StoppedText(), "Cancelled by user");
+    struct LoggingOut : Object<core::IHost>
+    {
+        bool sessionEnds() override { return true; }
+    };
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_FALSE(jxplugincommon::StoppedText().contains("user"));
+    core::Core()->Register("host", {});
 }

@@ -154,7 +154,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
 
 THostForm::~THostForm()
 {
-    const bool logOff = !std::exchange(m_sessionEnds, true) && !platform::isEnding();
+    const bool logOff = !m_sessionEnds.exchange(true) && !platform::isEnding();
     if (m_closeStage == NotClosing) {
         platform::attempt(SaveLastSession);
         saveLayout();

@@ -11,6 +11,7 @@
 #include <QGuiApplication>
 #include <QMainWindow>
 #include <QTimer>
+#include <atomic>
 #include <functional>
 
 class QActionGroup;
@@ -93,9 +94,9 @@ private:
     std::unique_ptr<TOnlineSession> m_online; // none without a service
     TBar *m_wizards, *m_help, *m_features;
     core::Subscription m_schedulerStatus, m_links;
-    CloseStage m_closeStage = NotClosing;
+    std::atomic<CloseStage> m_closeStage = NotClosing;
     QTimer m_mailIsSlow;
-    bool m_sessionEnds = false;
+    std::atomic<bool> m_sessionEnds = false;
     bool m_resumeScheduler = false; // when the closing is called off
     bool m_wasPainted = false;
 };

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
+#include "zqListMgr/ListDialogs.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
@@ -99,6 +100,19 @@ TEST(PageLists, TakeFilesOfTheFolder)
     EXPECT_FALSE(list.NormalizeEntry(u"../a.html"_s));
     EXPECT_FALSE(list.NormalizeEntry(folder.filePath(u"a.html"_s)));
     EXPECT_FALSE(list.NormalizeEntry(u"gone.html"_s));
+}
+
+TEST(PageLists, ShowTheSiteToScanAsPeopleTypeIt)
+{
+    const TEntries list{.root = u"http://xn--mller-kva.test/"_s};
+    TScanChoice choice{.url = list.root};
+    inDialog([](QWidget &dialog) {
+        EXPECT_EQ(dialog.findChild<QLineEdit *>(u"SiteEdt"_s)->text(), u"http://müller.test/"_s);
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    const auto params = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewNamedValues();
+    EXPECT_TRUE(EditScan(*params, choice, {.check = [&](const QString &url) { return list.NormalizeEntry(url); }}));
+    EXPECT_EQ(choice.url, list.root);
 }
 
 TEST(PageLists, CheckNoMoreThanAllowed)

@@ -1,4 +1,5 @@
 #include "zqListMgr/ListDialogs.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqdlgs/Dialogs.h"
@@ -49,7 +50,7 @@ public:
     TScanningDlg(core::InamedValues &params, const TScanChoice &choice, const TScanOffer &offer)
         : TdlgSimple3(Param(params, "c_attr_scandlg_header", tr("Import page addresses from your website")), {},
                       Param(params, "c_attr_scandlg_helpcontext", 0)),
-          m_choice(choice), m_offer(offer), m_site(named("SiteEdt", editor(m_choice.url)))
+          m_choice{platform::readableUrl(choice.url), choice.level, choice.obeyRobots}, m_offer(offer), m_site(named("SiteEdt", editor(m_choice.url)))
     {
         setWindowTitle(tr("Add pages by scanning links"));
         m_site->setEnabled(offer.otherSites);
@@ -75,8 +76,9 @@ public:
         const auto url = m_offer.check ? m_offer.check(typed) : typed;
         if (!url)
             return tellWrong(m_site, tr("Invalid URL: \"%1\". Please enter a valid one.").arg(plain(typed)));
-        if (url->compare(typed, Qt::CaseInsensitive)
-            && QMessageBox::warning(this, windowTitle(), tr("Invalid URL: \"%1\". Do you want to use \"%2\" instead?").arg(typed, *url),
+        const QString shown = platform::readableUrl(*url);
+        if (shown.compare(platform::readableUrl(typed), Qt::CaseInsensitive)
+            && QMessageBox::warning(this, windowTitle(), tr("Invalid URL: \"%1\". Do you want to use \"%2\" instead?").arg(typed, shown),
                                     QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
             return m_site->setFocus();
         m_choice.url = *url;

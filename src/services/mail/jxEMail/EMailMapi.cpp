@@ -1,6 +1,7 @@
 #include "jxEMail/EMailMapi.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Links.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Sync.h"
 #include <QDateTime>
 #include <QDir>
@@ -41,6 +42,7 @@ QStringList copyTo(const QTemporaryDir &folder, const AttachmentList &attachment
 {
     QStringList copies;
     for (const Attachment &attachment : attachments) {
+        platform::requireAnswer(QFileInfo(attachment.fileName).path());
         const QString place = folder.filePath(QStringLiteral("_tmp%1").arg(copies.size())); // two may have one name
         // Thunderbird takes a comma or an apostrophe for the end of the name.
         copies << place + u'/' + QFileInfo(attachment.fileName).fileName().replace(u',', u'_').replace(u'\'', u'_');

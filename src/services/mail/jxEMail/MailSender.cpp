@@ -5,6 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Responds.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
@@ -87,6 +88,7 @@ void addPart(QIODevice &mail, const QByteArray &type, const QByteArray &data)
 
 void addFile(QIODevice &mail, const Attachment &file, bool embedded)
 {
+    platform::requireAnswer(QFileInfo(file.fileName).path());
     const QByteArray data = platform::readFile(file.fileName), name = namedFile(QFileInfo(file.fileName).fileName());
     // A mail program shows such a part like a mail. It may not be encoded.
     if (embedded && file.isReport && file.fileName.endsWith(QStringLiteral(".mht"), Qt::CaseInsensitive) && isPlainText(data))

@@ -5,6 +5,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Worker.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -46,7 +47,7 @@ QString sizeText(qint64 size)
 
 qint64 fileSize(const Attachment &file)
 {
-    return QFileInfo::exists(file.fileName) ? QFileInfo(file.fileName).size() : -1;
+    return platform::responds(QFileInfo(file.fileName).path()) && QFileInfo::exists(file.fileName) ? QFileInfo(file.fileName).size() : -1;
 }
 
 QString firstOf(std::initializer_list<QVariant> values)

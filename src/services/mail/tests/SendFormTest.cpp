@@ -1,4 +1,5 @@
 #include "MailServer.h"
+#include "SilentShare.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
 #include "framework/contracts/EMail.h"
@@ -255,4 +256,25 @@ TEST_F(SendForm, SendsAsTheUserChoseLast)
     }
     qputenv("PATH", path);
     data.isNull() ? qunsetenv("XDG_DATA_DIRS") : qputenv("XDG_DATA_DIRS", data);
+}
+
+TEST_F(SendForm, DoesNotWaitForAnAttachmentOnAShareThatIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    const auto mail = newMail();
+    mail->AddAttachment("/mnt/plan.pdf");
+    EXPECT_TRUE(show(mail, [](QDialog *form) {
+        waitUntilRendered(form);
+        form->findChild<QComboBox *>("cbTo")->setEditText("bob@c.test");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
+    mail->AddAttachment("/mnt/plan.pdf"); // the dialog has put the report in its place
+    try {
+        mail->Send();
+        ADD_FAILURE() << "sent without the file";
+    } catch (const Exception &error) {
+        EXPECT_TRUE(error.text().contains("/mnt")) << error.text().toStdString();
+    }
 }

@@ -1,6 +1,7 @@
 // Where backups go, when the loader makes one, and what it does after a crash.
 #include "Settingshub/Pages.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/Updates.h"
 #include "zqDialogUtils/uFileDialogs.h"
@@ -26,7 +27,8 @@ public:
 
     bool MayBeSaved() override
     {
-        if (!isChanged() || m_folder.isEmpty() || (QDir::isAbsolutePath(m_folder) && QDir().mkpath(m_folder) && QFileInfo(m_folder).isWritable()))
+        if (!isChanged() || m_folder.isEmpty()
+            || (QDir::isAbsolutePath(m_folder) && platform::responds(m_folder) && QDir().mkpath(m_folder) && QFileInfo(m_folder).isWritable()))
             return true;
         QMessageBox::warning(this, tr("Warning"), tr("Backups can't be written to %1. Please choose another folder.").arg(m_folder));
         return false;

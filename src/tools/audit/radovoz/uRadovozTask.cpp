@@ -3,6 +3,7 @@
 #include "Inspectcfg/Editors.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/SeveralReports.h"
+#include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
 #include "radovoz/reports/Reports.h"
 #include "zqBase/BaseThread.h"
@@ -136,7 +137,7 @@ void TRadovozTask::finish(int exitCode)
 void TRadovozTask::TaskStop()
 {
     m_run->site.Close(true, [this](bool) {
-        m_run->ShowMessage(tr("Cancelled by user"), core::LogWarning);
+        m_run->ShowMessage(jxplugincommon::StoppedText(), core::LogWarning);
         finish(core::FailedOrCancelled);
     });
 }

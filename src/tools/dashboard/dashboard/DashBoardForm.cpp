@@ -18,6 +18,8 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uReportMgr.h"
+#include <QApplication>
+#include <QElapsedTimer>
 #include <QInputDialog>
 #include <QMenu>
 #include <QMessageBox>
@@ -85,6 +87,7 @@ private:
     QPushButton *m_button = named("btnSmartRescan", mainButton({}, guarded(&TDashBoardForm::pressButton)));
     QStackedWidget *m_place = new QStackedWidget;
     TDashBoardReport *m_page = nullptr; // none while there is nothing to show
+    QElapsedTimer m_busy;
     zqVaxoCtrls::TReportMgr *m_reports = new zqVaxoCtrls::TReportMgr(this);
 };
 
@@ -205,6 +208,8 @@ QWidget *TDashBoardForm::emptyPage()
 void TDashBoardForm::showState()
 {
     const bool isBusy = m_page && m_page->Queue().IsBusy();
+    if (isBusy)
+        m_busy.start();
     m_button->setText(isBusy ? tr("Cancel") : m_page ? tr("Smart Rescan") : tr("Configure"));
     m_button->setIcon(zqStSkins::icon(QString("main/colored-buttons/") + (isBusy ? "stop" : m_page ? "refresh" : "configure")));
     skinned(isBusy ? "button red" : "button green", m_button);
@@ -217,7 +222,7 @@ void TDashBoardForm::pressButton()
 {
     if (!m_page)
         m_profile ? editProfile() : newProfile();
-    else if (m_page->Queue().IsBusy())
+    else if (m_page->Queue().IsBusy() && m_busy.elapsed() >= QApplication::doubleClickInterval()) // else the click was meant for "Smart Rescan"
         m_page->Queue().CancelAll();
     else
         m_page->SmartRescanAll();

@@ -55,7 +55,7 @@ private:
     }
     void TaskStop() override
     {
-        say(1, tr("Cancelled by user"));
+        say(1, jxplugincommon::StoppedText());
         SetExitCode(core::FailedOrCancelled);
         forAll(&TRefresh::Cancel);
     }

@@ -24,6 +24,7 @@ protected:
     void SetUp() override
     {
         Scheduling::SetUp();
+        QApplication::setDoubleClickInterval(0); // a click counts at once
         meter = std::make_unique<shop::Measures>();
         for (const auto &stored : TDataBase().GetProfileList())
             TDataBase().DeleteProfile(stored.Id);
@@ -362,6 +363,21 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
     EXPECT_EQ(status(first), "");
     EXPECT_EQ(status(1 - first), "The last refresh failed. The site does not answer.");
     EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
+}
+
+TEST_F(Dashboard, ClickOnWhatHasJustTurnedToCancelStillRescans)
+{
+    shop::profile("One", {12}, {"dash_a10"});
+    meter->withoutData = 12;
+    openWindow();
+    ASSERT_EQ(button().text(), "Cancel");
+    QApplication::setDoubleClickInterval(100'000);
+    button().click();
+    button().click();
+    for (const auto &task : running(1))
+        task->end();
+    settle();
+    EXPECT_EQ(status(0), "");
 }
 
 TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)

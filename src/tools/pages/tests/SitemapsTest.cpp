@@ -355,10 +355,11 @@ TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)
         {"/home/of/ann" + place, m_folder.path() + place}, {"/home/of/ann/sitemaps", "/home/of/ann/sitemaps"}};
     for (int site = 1000; const auto &c : cases) {
         m_data.SaveSettings(++site, {.folder = c.stored});
+        m_data.PutSitemap(site, {.type = mtTXT, .fileName = "urllist.txt"}, "http://a.test/");
         m_frame->SetProject(site, "Test", m_server.url());
         EXPECT_EQ(m_data.Settings(site)->folder, c.expected);
     }
-    EXPECT_TRUE(QDir(m_folder.path() + place).exists());
+    EXPECT_EQ(platform::readFile(m_folder.path() + place + "urllist.txt"), "http://a.test/") << "Quick Upload looks for it there";
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)

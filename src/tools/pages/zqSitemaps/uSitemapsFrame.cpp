@@ -3,6 +3,7 @@
 #include "Coreforms/Plugform.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -66,6 +67,7 @@ private:
     };
     void log(const QString &text, int kind) const { zqVaxoUtils::MessageToMeX(m_plugin, m_project.id, text, kind); }
     void tellFolder(const QString &text) { m_status->showMessage(text.arg(m_settings.folder)); }
+    void restoreFiles();
     void showFiles(bool there);
     void options();
     void generate(bool replacesOthers = false);
@@ -129,6 +131,7 @@ void TFrameSitemaps::Content::Load(const TProject &project)
         if (const QString here = folderHere(m_settings.folder); here != m_settings.folder && QDir().mkpath(here)) {
             m_settings.folder = here;
             m_data->SaveSettings(project.id, m_settings);
+            platform::attempt([&] { restoreFiles(); }); // else the user is asked when he looks at one
         }
     } else {
         m_settings = {.folder = usualFolder(project.name)};
@@ -140,6 +143,14 @@ void TFrameSitemaps::Content::Load(const TProject &project)
     if (m_files->HasFiles() && !(platform::responds(m_settings.folder) && QDir(m_settings.folder).exists()))
         log(tr("Unable to locate specified folder %1, where sitemaps should be kept. Please go to the Sitemaps settings (the \"Options\" button) and "
                "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder), core::LogError);
+}
+
+void TFrameSitemaps::Content::restoreFiles()
+{
+    for (const TSitemap &file : m_data->Sitemaps(m_project.id)) {
+        if (const QString path = QDir(m_settings.folder).filePath(file.fileName); !QFileInfo::exists(path))
+            SaveToFile(path, m_data->Content(file.id));
+    }
 }
 
 void TFrameSitemaps::Content::Leave()

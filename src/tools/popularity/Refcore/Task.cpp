@@ -206,7 +206,7 @@ void TDezariTaskScan::phaseEnded()
     }
     tellErrors();
     if (m_isStopped)
-        TellTask(alive, tr("Cancelled by user"), core::LogInformation);
+        TellTask(alive, jxplugincommon::StoppedText(), core::LogInformation);
     // Without any answer the report would be an earlier day's, so none is mailed.
     const bool isAnswered = std::ranges::count(m_scan->Items(TScanItem::Query), JXSEJobCmn::tsDone, &TScanItem::State) > 0;
     SetExitCode(m_isStopped || m_isRefused || !isAnswered ? core::FailedOrCancelled

@@ -116,10 +116,13 @@ public:
 private:
     struct TBuilder : TReportThread
     {
-        void FillReport() override
+        void MakeData() override
         {
             if (isBroken)
                 throw Exception("The <disk> is gone");
+        }
+        void FillReport() override
+        {
             const auto row = new JXSEDlg::TTextDataNode(NewRoot());
             row->SetName("=1+1 <b> Var_ReportDescription");
             const auto count = new JXSEDlg::TChangesDataSubNode(row, 1);
@@ -466,6 +469,9 @@ TEST(Pages, TellOfAFailedBuildAndKeepTheirReport)
     tool.waitUntilIdle();
     EXPECT_TRUE(tool.control("pnFailure").isVisible());
     EXPECT_EQ(tool.rows().size(), 1);
+    tool.page().BuildReportPartial();
+    tool.waitUntilIdle();
+    EXPECT_TRUE(tool.control("pnFailure").isVisible()) << "another view passes for the new data";
 }
 
 TEST(Pages, HandTheirViewToTheReportEngine)

@@ -86,7 +86,7 @@ void TSubTask::TaskStart()
 
 void TSubTask::TaskStop()
 {
-    jxplugincommon::TellTask(self(), tr("Cancelled by user"), core::LogInformation);
+    jxplugincommon::TellTask(self(), jxplugincommon::StoppedText(), core::LogInformation);
     if (m_job)
         m_job->Stop();
 }

@@ -474,7 +474,7 @@ void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
     const std::weak_ptr<IInterface> owner = task; // of the scan
     scan.OnMessage = [owner](const QString &text) { jxplugincommon::TellTask(owner.lock(), text, core::LogError); };
     scan.OnRemark = [owner](const QString &text) { jxplugincommon::TellTask(owner.lock(), text, core::LogInformation); };
-    scan.OnStopped = [owner] { jxplugincommon::TellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
+    scan.OnStopped = [owner] { jxplugincommon::TellTask(owner.lock(), jxplugincommon::StoppedText(), core::LogInformation); };
     scan.OnProgress = [owner](const TScanProgress &progress) {
         const int percent = progress.Tasks ? progress.Done * 100 / progress.Tasks : 0;
         jxplugincommon::EventChannelNotify(u"task::process"_qs, owner.lock(), percent, progress.Status);
