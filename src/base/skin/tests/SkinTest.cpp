@@ -520,6 +520,22 @@ TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
     EXPECT_LT(tabs.tabRect(0).x(), before);
     EXPECT_FALSE(turn(box)) << "the page below scrolls";
     EXPECT_EQ(box.currentIndex(), 0);
+
+    QScrollArea page;
+    auto *sheet = new QWidget;
+    auto *chosen = new QComboBox(sheet);
+    chosen->addItems({"English", "German"});
+    page.setWidget(sheet);
+    page.resize(200, 200);
+    page.show();
+    page.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&page));
+    chosen->setFocus();
+    for (const int height : {2000, 100}) { // a page that fits leaves the wheel to the field
+        sheet->resize(180, height);
+        turn(*chosen);
+        EXPECT_EQ(chosen->currentIndex(), height == 100);
+    }
 }
 
 TEST_F(Skins, DialogsFitOnTheScreen)

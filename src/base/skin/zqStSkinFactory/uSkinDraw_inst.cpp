@@ -24,6 +24,8 @@
 #include <QRadioButton>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QTabBar>
 #include <QTableView>
@@ -105,6 +107,16 @@ bool hasKeyboard(const QWidget &widget)
 {
     const QWidget *const focused = QApplication::focusWidget();
     return focused == &widget || widget.isAncestorOf(focused);
+}
+
+// There the wheel moves the page, also over the field that one has just chosen something in.
+bool isOnLongPage(const QWidget &field)
+{
+    for (const QWidget *place = &field; place; place = place->isWindow() ? nullptr : place->parentWidget()) {
+        if (const auto *page = qobject_cast<const QScrollArea *>(place); page && page->verticalScrollBar()->maximum() > 0)
+            return true;
+    }
+    return false;
 }
 
 // The wheel moves a row of tabs that is too long, and never turns pages.
@@ -369,7 +381,7 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         const auto tabs = qobject_cast<QTabBar *>(watched);
         if (tabs)
             scrollTabs(*tabs, static_cast<QWheelEvent *>(event)->angleDelta());
-        else if (!isField(watched) || hasKeyboard(*static_cast<QWidget *>(watched)))
+        else if (const auto *widget = static_cast<QWidget *>(watched); !isField(watched) || (hasKeyboard(*widget) && !isOnLongPage(*widget)))
             return false;
         event->setAccepted(tabs); // a page scrolls on when the mouse comes over a field
         return true;

@@ -219,6 +219,7 @@ QWidget *TChartsCfgBox::colorsPage()
                                                      {tr("End color:"), gradientRow("pickEnd", gradient.start)}});
     m_colorCount = named("edPaletteCount", new QSpinBox);
     m_colorCount->setRange(0, 256);
+    m_colorCount->setKeyboardTracking(false); // on the way to 12 colours, 1 would drop the others
     connect(m_colorCount, &QSpinBox::valueChanged, this, [this](int count) {
         if (count < 1)
             return m_colorCount->setValue(1);

@@ -178,4 +178,10 @@ TEST(SettingsPage, StoresWhatIsChosen)
     TXChart saved;
     SvxChartSettings().ApplyProps(saved);
     EXPECT_EQ(saved.palette.size(), 32);
+
+    auto *colors = find<QSpinBox>(page, "edPaletteCount");
+    colors->selectAll();
+    QTest::keyClicks(colors, "12"); // by way of 1
+    colors->interpretText();
+    EXPECT_EQ(find<TXVisualChart>(page, "PreviewChart")->Chart().palette, saved.palette.first(12));
 }

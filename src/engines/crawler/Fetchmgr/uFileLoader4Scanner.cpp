@@ -4,6 +4,7 @@
 #include "Crawlobjects/uCommonObjs.h"
 #include "Fetchmgr/Loaders.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
 #include <QDir>
@@ -101,6 +102,8 @@ TLoadResult serve(const QString &url, const QString &path, const QByteArray &typ
     const QFileInfo file(path);
     const QString folder = options.startDir.isEmpty() && !options.homePage.isEmpty() ? QFileInfo(options.homePage).path() : options.startDir;
     if (path.contains(QChar()) || !file.exists()) {
+        if (!folder.isEmpty() && !QFileInfo::exists(folder)) // its disk has been pulled out: that says nothing of the page
+            throw Exception(platform::noAnswer(folder));
         result.head.lines = {"HTTP/1.0 404 Not Found"};
     } else if (!isInside(file, folder)) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};

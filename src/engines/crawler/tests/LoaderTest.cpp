@@ -381,6 +381,9 @@ TEST(Loader, ServesASiteFromItsFolder)
     options->browseDirs = true;
     const auto listing = LoadManager()->Load({.url = "http://a.test/Sub/", .options = options, .handlers = handlers, .scheme = 5});
     EXPECT_THAT(listing.body.toStdString(), testing::HasSubstr("<a href=\"./Stra%C3%9Fe%201.js\">"));
+
+    QDir(folder).removeRecursively();
+    EXPECT_EQ(LoadManager()->Load({.url = "http://a.test/a.png", .options = options, .scheme = 5}).state, rsException) << "as when its disk is out";
 }
 
 TEST(Loader, GivesUpACopyOnAShareThatIsAway)

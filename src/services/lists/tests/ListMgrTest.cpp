@@ -198,6 +198,9 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     EXPECT_EQ(result(), all);
     window.findChild<QPushButton *>(u"RescanBtn"_s)->click();
     EXPECT_EQ(result(), all);
+    QDir().mkpath(site);
+    window.findChild<QPushButton *>(u"RescanBtn"_s)->click();
+    EXPECT_EQ(result(), all) << "where the drive was";
 
     QDir().mkpath(site + u"/en"_s);
     platform::writeFile(file, "x");

@@ -525,6 +525,8 @@ void TCheckLstFrame::scanFolders(QString root, QString mask, Gradecommon::Checke
         return;
     if (found.isEmpty() && !QFileInfo::exists(root))
         return warn(tr("Folder %1 does not exist.").arg(root));
+    if (found.isEmpty() && !m_rows.empty() && QDir(root).isEmpty()) // as the place of a disk that is out
+        return warn(tr("Folder %1 is empty, so the list keeps its pages. If its disk is there, you can delete them from the list.").arg(root));
     m_entries.root = std::move(root);
     m_mask = std::move(mask);
     m_selections = std::move(selections);

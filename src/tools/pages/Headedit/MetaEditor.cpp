@@ -556,8 +556,11 @@ QString MetaEditor::newTag(MetaTag tag) const
         return {};
     if (tag == Title)
         return "<title>" + encoded + "</title>";
-    if (tag == RevisitAfter)
-        return metaTag("http-equiv", name, platform::latinDigits(encoded) + " days");
+    if (tag == RevisitAfter) {
+        const QString period = platform::latinDigits(encoded).trimmed();
+        const bool hasUnit = std::ranges::any_of(period, [](QChar c) { return c.isLetter(); });
+        return metaTag("http-equiv", name, hasUnit ? period : period + " days");
+    }
     if (tag == Language)
         return metaTag("name", name, text.section('[', 1).section(']', 0, 0));
     return metaTag(tag == Pragma || tag == Expires ? "http-equiv" : "name", name, encoded);

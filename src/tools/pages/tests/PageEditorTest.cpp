@@ -219,6 +219,7 @@ TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
         {"edTitle", "Tea & <?= $a[\"b\"] ?>", "Title", "<title>Tea &amp; <?= $a[\"b\"] ?></title>"},
         {"edAuthor", "A &amp; B \"C\"", "Author", "<meta name=\"Author\" content=\"A &amp; B &quot;C&quot;\">"},
         {"edRevisit_After", "7", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"7 days\">"},
+        {"edRevisit_After", "7 days ", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"7 days\">"},
         {"edRevisit_After", "۱۴", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"14 days\">"},
         {"edRefresh1", "next.htm", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
         {"edRefresh2", "5", "Refresh", "<meta http-equiv=\"Refresh\" content=\"5;url=next.htm\">"},
