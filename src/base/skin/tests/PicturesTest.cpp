@@ -68,7 +68,7 @@ TEST_F(Pictures, OfToolsTakeTheSkinsColorsToo)
 // A button without its picture is only noticed by those who look at it.
 TEST_F(Pictures, ThatWindowsNameAreThere)
 {
-    static const QRegularExpression named("\\bicon\\(\"([^\"]+)\"\\)");
+    static const QRegularExpression named(R"re((?|\bicon\(u?"([^"]+)"(?:_s)?\)|"((?:main|ranking|radovoz|optimization)(?:/[\w -]+)+)"))re");
     int count = 0;
     for (QDirIterator all(QDir::cleanPath(fixture("../../../..")), {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
         QFile file(all.next());
@@ -78,7 +78,7 @@ TEST_F(Pictures, ThatWindowsNameAreThere)
         const QString text = QString::fromUtf8(file.readAll());
         for (auto found = named.globalMatch(text); found.hasNext();) {
             const QString name = found.next().captured(1);
-            EXPECT_FALSE(icon(name).isNull()) << file.fileName() << ": " << name;
+            EXPECT_FALSE(icon(name).isNull() && iconSet(name).isEmpty()) << file.fileName() << ": " << name;
             ++count;
         }
     }

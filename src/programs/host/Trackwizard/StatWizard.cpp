@@ -100,7 +100,7 @@ public:
         addPage("pgFinish", new TFinishPage(*this, [this] { quickUpload(); }), tr("Review"), tr("Review changed Pomvia settings"), 20002);
         addPage("pgAdvanced", AdvancedPage(*this), tr("Advanced"), tr("Advanced settings"), 20014);
 
-        m_banner = banner(tr("Pomvia service plan"), {}, link(tr("Video Guide on Pomvia Configuration Wizard"), [] { zqdlgs::ShowTeachMe("vid_haw"); }, "main/teach"));
+        m_banner = banner(tr("Pomvia service plan"), {}, link(tr("Video Guide on Pomvia Configuration Wizard"), [] { zqdlgs::ShowTeachMe("vid_haw"); }, "main/teach me"));
         QWidget *advanced = named("lnkAdvanced", link(tr("Advanced..."), [this] { go(pgAdvanced); }));
         m_previous = named("btnBack", button(tr("Previous"), [this] { go(m_tabs->currentIndex() - 1); }));
         m_next = named("btnNext", button(tr("Next"), [this] { next(); }));

@@ -193,7 +193,7 @@ void TfrmImportMgr::choose(int project)
     m_params->SetValue(u"project_id"_s, project);
     const auto site = core::SiteManager()->ById(project);
     m_projects->SetText(site ? site->GetDescription() : tr("Choose the project..."),
-                        zqStSkins::icon(site ? u"main/mimetypes/site"_s : u"main/warning"_s));
+                        zqStSkins::icon(site ? u"main/mimetypes/site"_s : u"main/warnings"_s));
     m_tree->setEnabled(bool(site));
     refillSources();
 }

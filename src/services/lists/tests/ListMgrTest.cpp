@@ -113,6 +113,19 @@ TEST(PageLists, ShowTheSiteToScanAsPeopleTypeIt)
     const auto params = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewNamedValues();
     EXPECT_TRUE(EditScan(*params, choice, {.check = [&](const QString &url) { return list.NormalizeEntry(url); }}));
     EXPECT_EQ(choice.url, list.root);
+
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, list.root}});
+    frame->CreateListFrame(&window);
+    inDialog([](QWidget &manual) {
+        auto &lines = *manual.findChild<QPlainTextEdit *>();
+        EXPECT_EQ(lines.toPlainText(), u"http://müller.test/"_s);
+        lines.insertPlainText(u"tea.html"_s);
+        press(manual, QDialogButtonBox::Ok);
+    });
+    window.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
+    EXPECT_EQ(pages(frame->GetListResult()).keys(), QStringList(list.root + u"tea.html"_s));
 }
 
 TEST(PageLists, CheckNoMoreThanAllowed)

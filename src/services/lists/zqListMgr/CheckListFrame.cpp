@@ -371,11 +371,12 @@ void TCheckLstFrame::ShowChecked()
 void TCheckLstFrame::addManually()
 {
     const bool offersSite = m_entries.resolves && !m_entries.root.isEmpty() && !m_rows.contains(m_entries.root);
-    auto typed = AddManually(*m_params, offersSite ? QStringList{m_entries.root} : QStringList());
+    const QString site = platform::readableUrl(m_entries.root);
+    auto typed = AddManually(*m_params, offersSite ? QStringList{site} : QStringList());
     if (!typed)
         return;
     if (offersSite) // and whole addresses are pasted behind it
-        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(m_entries.root) + u"(?=https?://)"_s), {});
+        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://)"_s), {});
     addLines(*typed);
 }
 

@@ -88,8 +88,9 @@ void addPart(QIODevice &mail, const QByteArray &type, const QByteArray &data)
 
 void addFile(QIODevice &mail, const Attachment &file, bool embedded)
 {
-    platform::requireAnswer(QFileInfo(file.fileName).path());
-    const QByteArray data = platform::readFile(file.fileName), name = namedFile(QFileInfo(file.fileName).fileName());
+    const QFileInfo path(file.fileName);
+    const QByteArray data = platform::readFrom(path.path(), [name = file.fileName] { return platform::readFile(name); });
+    const QByteArray name = namedFile(path.fileName());
     // A mail program shows such a part like a mail. It may not be encoded.
     if (embedded && file.isReport && file.fileName.endsWith(QStringLiteral(".mht"), Qt::CaseInsensitive) && isPlainText(data))
         mail.write("Content-Type: message/rfc822" + name + "\r\n\r\n" + withMailLines(data) + "\r\n");

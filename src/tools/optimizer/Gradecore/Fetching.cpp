@@ -26,11 +26,12 @@ constexpr int MostStyleSheets = 100, DeepestImport = 5; // of one page
 
 QByteArray readLocalFile(const QString &path)
 {
-    platform::requireAnswer(QFileInfo(path).path());
-    const QFileInfo file(path);
-    if (file.exists() && (!file.isFile() || file.size() > Largest))
-        throw Exception(tr("%1 is no file of up to 16 MB").arg(path));
-    return platform::readFile(path);
+    return platform::readFrom(QFileInfo(path).path(), [path] {
+        const QFileInfo file(path);
+        if (file.exists() && (!file.isFile() || file.size() > Largest))
+            throw Exception(tr("%1 is no file of up to 16 MB").arg(path));
+        return platform::readFile(path);
+    });
 }
 
 // Ends the load of a film or an archive at its head.

@@ -198,7 +198,7 @@ void TSeLocationDlg::fill(int row, int column, TCell &cell) const
     cell.text = column == Place || location.Caption.isEmpty() ? location.Text : location.Caption;
     if (column == Place && Posicore::SeLocationInfo()->getState(m_engine, location.Text) != JXSEJobCmn::lsApplied) {
         cell.style = u"red"_s;
-        cell.pictures = {zqStSkins::icon(u"main/warning"_s)};
+        cell.pictures = {zqStSkins::icon(u"main/warnings"_s)};
         cell.toolTip = tr("The search engine did not accept this location.");
     }
 }

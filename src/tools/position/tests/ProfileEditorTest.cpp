@@ -416,6 +416,7 @@ TEST_F(Locations, AreCheckedAndANoticeLeadsBackToThem)
     EXPECT_EQ(SeLocationInfo()->getState(duck, "<nowhere>"), JXSEJobCmn::lsNotAccepted);
     ASSERT_EQ(notices.size(), 1);
     EXPECT_TRUE(notices[0].contains("DuckDuckGo shows no results for <b>&lt;Nowhere&gt;.</b>"));
+    EXPECT_TRUE(notices[0].contains("a region such as de-de")) << "how this engine names places";
 
     inDialog("Set location-based", [](QDialog &dialog) {
         auto &list = control<TTree>(dialog, "ListView");

@@ -123,14 +123,14 @@ private:
 
 void showNotice(const Ref<IIdStore> &notice)
 {
-    const QString engine = JXSECmn::getSesInfo()->GetChild(notice->GetValue(nfEngine).toInt())->GetValue(0).toString().toHtmlEscaped();
+    const auto info = JXSECmn::getSesInfo()->GetChild(notice->GetValue(nfEngine).toInt());
+    const QString engine = info->GetValue(0).toString().toHtmlEscaped(), hint = info->GetValue(1).toString().toHtmlEscaped();
     const QString location = notice->GetValue(nfLocation).toString().toHtmlEscaped();
     QString html = notice->GetValue(nfState) == notOffered
         ? tr("<p>Search results will be requested for the default location because the specified location cannot be set.</p>")
             + u"<p>%1: <b>%2</b></p>"_s.arg(engine, location)
         : tr("<p>Search results will be requested for the default location because %1 shows no results for <b>%2.</b></p><p>Please correct "
-             "the spelling or use an alternative name for the location. E.g.: set 'United Kingdom, London' or a Zip code instead of just "
-             "'London'.</p>").arg(engine, location);
+             "the spelling or use an alternative name for the location.</p><p>%1: %3</p>").arg(engine, location, hint);
     if (notice->GetValue(nfProject).toInt())
         html += u"<p><a href=\"%1\">%2</a></p>"_s.arg(linkScheme + zqDataStore::IdStore_ToHex(notice), tr("Change the location"));
     tellUser(core::withLinks(html), core::LogWarning);
