@@ -1,9 +1,11 @@
+#include "platform/network/Ftp.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Priority.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/FtpOptions.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 #include <QDir>
@@ -45,6 +47,15 @@ TEST(KernelTools, FindTheChosenStyle)
     platform::writeFile(templates + "blue sky.css", "");
     EXPECT_EQ(GetCSSFilename(), templates + "blue sky.css");
     EXPECT_TRUE(GetCSSFilename(true).endsWith("/blue%20sky.css"));
+}
+
+TEST(FtpOptions, MayBeCopiedWithBlanks)
+{
+    platform::FtpClient client;
+    zqVaxoUtils::ApplyFtpOptions(client, {.Host_Name = " ftp://a.test ", .Host_Port = "2121 ", .User_Name = "ann "});
+    EXPECT_EQ(client.host, "a.test");
+    EXPECT_EQ(client.port, 2121);
+    EXPECT_EQ(client.user, "ann");
 }
 
 TEST(Priority, IsTheThreadsOwn)

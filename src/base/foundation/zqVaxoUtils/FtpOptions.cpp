@@ -35,7 +35,7 @@ void ApplyFtpOptions(platform::FtpClient &client, const TFtpOptions &options)
 {
     client.host = WithoutFtpScheme(options.Host_Name.trimmed());
     client.port = platform::ftpPort(options.Host_Port);
-    client.user = options.User_Name;
+    client.user = options.User_Name.trimmed();
     client.password = options.Pass;
     client.passive = options.PassiveMode;
 }

@@ -67,6 +67,35 @@ TEST_F(Navigation, TheFocusLeavesWhatIsClosed)
     EXPECT_TRUE(rows["c"]->isOpen());
 }
 
+TEST_F(Navigation, WhatIsClosedAwayIsNoLongerSelected)
+{
+    fill();
+    click(rows["a1"]);
+    click(rows["b1"], 0, Qt::ControlModifier);
+    click(rows["c"], 0, Qt::ControlModifier);
+    click(rows["c1"], 0, Qt::ControlModifier);
+    click(rows["b2"], 0, Qt::ControlModifier);
+    rows["a"]->setOpen(false);
+    rows["c"]->setOpen(false);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(selected(), "b1 b2 c c1");
+}
+
+TEST_F(Navigation, OneRowIsAlwaysChosenWhereOnlyOneCanBe)
+{
+    tree.setSelectionMode(QTreeView::SingleSelection);
+    fill();
+    click(rows["b"]);
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.viewport()->rect().bottomRight() - QPoint(9, 9));
+    EXPECT_EQ(focused() + '/' + selected(), "b/b");
+    QTest::mouseClick(tree.viewport(), Qt::RightButton, {}, tree.viewport()->rect().bottomRight() - QPoint(9, 9));
+    EXPECT_EQ(focused() + '/' + selected(), "b/b");
+    click(rows["b"], 0, Qt::ControlModifier);
+    EXPECT_EQ(focused() + '/' + selected(), "b/b");
+    click(rows["c"], 0, Qt::ControlModifier);
+    EXPECT_EQ(focused() + '/' + selected(), "c/c");
+}
+
 TEST_F(Navigation, ANoLeavesAllAsItWas)
 {
     auto *navigation = new TTreeNavigation(tree);

@@ -39,13 +39,10 @@ TTree::TTree(QWidget *parent)
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
     // Out of sight the focus would leave keys and commands without a row. Queued, since a veto may still take it back.
     connect(this, &QTreeView::collapsed, this, [this] {
-        QModelIndex shown = currentIndex();
-        for (QModelIndex above = shown.parent(); above.isValid(); above = above.parent()) {
-            if (!isExpanded(above))
-                shown = above;
-        }
+        const QModelIndex shown = inSight(currentIndex());
         if (shown != currentIndex() && shown.flags() & Qt::ItemIsEnabled)
             setCurrentIndex(shown);
+        deselectHidden();
     }, Qt::QueuedConnection);
     connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->find(node), node->isOpen()); });
     // The view itself would leave out the indentation, in which marks may stand, and the rows below the last group.
@@ -167,6 +164,29 @@ void TTree::setSelected(const std::vector<TNode *> &nodes)
     selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
 }
 
+// The row, or the closed group that hides it.
+QModelIndex TTree::inSight(const QModelIndex &row) const
+{
+    QModelIndex shown = row;
+    for (QModelIndex above = row.parent(); above.isValid(); above = above.parent()) {
+        if (!isExpanded(above))
+            shown = above;
+    }
+    return shown;
+}
+
+// Else "Delete selected" would also meet rows that nobody sees. Those of a selected group go with it.
+void TTree::deselectHidden()
+{
+    QItemSelection hidden;
+    for (const QItemSelectionRange &range : selectionModel()->selection()) {
+        if (const QModelIndex shown = inSight(range.topLeft()); shown != range.topLeft() && !selectionModel()->isSelected(shown))
+            hidden.append(range);
+    }
+    if (!hidden.isEmpty())
+        selectionModel()->select(hidden, QItemSelectionModel::Deselect);
+}
+
 void TTree::setRowAutoHeight(bool grow)
 {
     setUniformRowHeights(!grow);
@@ -234,6 +254,14 @@ void TTree::currentChanged(const QModelIndex &current, const QModelIndex &previo
 {
     QTreeView::currentChanged(current, previous);
     tellFocus();
+}
+
+// Commands mean the focused row of such a list, so a click beside the rows must not look as if none were chosen.
+QItemSelectionModel::SelectionFlags TTree::selectionCommand(const QModelIndex &row, const QEvent *event) const
+{
+    const auto command = QTreeView::selectionCommand(row, event);
+    const bool leavesNone = !row.isValid() || command & QItemSelectionModel::Deselect;
+    return event && selectionMode() == SingleSelection && leavesNone ? QItemSelectionModel::NoUpdate : command;
 }
 
 void TTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)

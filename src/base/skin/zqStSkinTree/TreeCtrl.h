@@ -91,6 +91,7 @@ Q_SIGNALS:
 
 protected:
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &row, const QEvent *event = nullptr) const override;
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
     void resizeEvent(QResizeEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
@@ -106,6 +107,8 @@ private:
     friend class TTreeDraw;
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
+    QModelIndex inSight(const QModelIndex &row) const;
+    void deselectHidden();
     QStringList focusedTexts() const;
     void openNew(const TNode &parent, int first);
     QModelIndex editableCell(const QModelIndex &row, int place, int step) const;

@@ -188,9 +188,10 @@ std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
 {
     static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
+    static const QRegularExpression between(R"([,;\s]+)"), ofAddress(R"(^\w+://|/$)");
     std::vector<TMaskAdv> read;
-    for (const QString &typed : masks) {
-        QStringList labels = typed.split(u'.'); // browsers copy a site as "xn--…"
+    for (QString typed : masks.join(u'\n').split(between, Qt::SkipEmptyParts)) {
+        QStringList labels = typed.remove(ofAddress).split(u'.'); // browsers copy a site as "xn--…"
         std::ranges::transform(labels, labels.begin(), [](const QString &label) { return platform::readableHost(label); });
         const QString mask = labels.join(u'.');
         read.emplace_back(mask);

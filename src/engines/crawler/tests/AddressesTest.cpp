@@ -61,6 +61,14 @@ TEST(Masks, FindAddressesInAnyScript)
     EXPECT_TRUE(MatchesAny(u"https://a.test/%d1%84%d0%be%d1%80%d1%83%d0%bc/", ReadMasks({"http://a.test/форум/*"}, true)));
 }
 
+TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
+{
+    const auto masks = ReadSiteMasks({"a.test, b.test;c.test ", "https://www.d.test/"});
+    for (const char *site : {"a.test", "b.test", "c.test", "d.test"})
+        EXPECT_TRUE(MatchesAny(QString(site), masks)) << site;
+    EXPECT_FALSE(MatchesAny(u"test", masks));
+}
+
 TEST(Masks, TellWhereTheyAreInvalid)
 {
     const struct

@@ -131,7 +131,8 @@ void WindowArea::add(TPluginForm *window)
     const bool firstMaximized = first && first->isMaximized();
     window->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored); // in a small main window it shrinks, else its right side is cut off
     auto *place = m_area->addSubWindow(window);
-    place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
+    // Its own wish says nothing: it may be empty until it has started up. Qt has placed it by that, perhaps at the lower edge.
+    place->setGeometry({{}, m_area->viewport()->size() * 0.9});
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
     for (QAction *command : place->actions()) {

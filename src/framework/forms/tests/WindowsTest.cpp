@@ -169,11 +169,14 @@ TEST_F(Windows, ThatFailToStartLeaveTheOthersAsTheyWere)
 
 TEST_F(Windows, HaveRoomForWorkWhenFirstRestored)
 {
-    QWidget *place = toy(open())->parentWidget();
-    place->showNormal();
-    settle();
-    EXPECT_GT(place->width(), m_area->width() / 2);
-    EXPECT_GT(place->height(), m_area->height() / 2);
+    for (int i = 0; i < 4; ++i) {
+        QWidget *place = toy(open())->parentWidget();
+        place->showNormal();
+        settle();
+        EXPECT_GT(place->width(), m_area->width() / 2);
+        EXPECT_GT(place->height(), m_area->height() / 2);
+        EXPECT_TRUE(m_area->viewport()->rect().contains(place->geometry()));
+    }
 }
 
 TEST_F(Windows, TellTheClosingHostHowItGoesOn)

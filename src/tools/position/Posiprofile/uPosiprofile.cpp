@@ -17,6 +17,7 @@
 #include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QMessageBox>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using namespace zqStSkinCtrls;
@@ -201,9 +202,8 @@ void TPosiprofileForm::save(TProfileDocument &document, const Ref<IIdStore> &pro
     const bool wasSetUp = profile->IsValue(field::ChangeTime);
 
     TNamedProfile edited = m_edited;
-    for (QString &mirror : edited.Mirrors)
-        mirror = mirror.trimmed();
-    edited.Mirrors.removeAll(QString());
+    static const QRegularExpression between(u"[,;\\s]+"_s); // several in a line would count as one, which no result has
+    edited.Mirrors = edited.Mirrors.join(u'\n').split(between, Qt::SkipEmptyParts);
     std::tie(edited.Name, edited.Engines, edited.Keywords, edited.Competitors) = std::tie(stored.Name, stored.Engines, stored.Keywords, stored.Competitors);
     if (edited != stored || !wasSetUp)
         WriteProfile(profile, edited);

@@ -134,7 +134,7 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
             press(dialog, Ok);
         });
         control<QPushButton>(control(editor, "CompPage"), "btnKeyAdd").click();
-        control<QPlainTextEdit>(editor, "edScanDomain").setPlainText(" shop.example \n\n");
+        control<QPlainTextEdit>(editor, "edScanDomain").setPlainText(" shop.example, tea.example \n\n");
         EXPECT_EQ(control<QLabel>(editor, "lblConfig").text(), "Search Engines - 2, Keywords - 2, Competitors - 1. Scan first 3 SE results pages.");
         press(editor, Ok);
     });
@@ -143,7 +143,7 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
     const TSelection chosen = selection();
     EXPECT_EQ(chosen.Profile.Name, "Mine");
     EXPECT_THAT(chosen.Profile.Engines, UnorderedElementsAre(google, yahoo));
-    EXPECT_THAT(chosen.Profile.Mirrors, ElementsAre("shop.example"));
+    EXPECT_THAT(chosen.Profile.Mirrors, ElementsAre("shop.example", "tea.example"));
     EXPECT_THAT(texts(chosen.Keywords), ElementsAre("green tea", "=1+1"));
     ASSERT_THAT(texts(chosen.Competitors), ElementsAre("rival.test/tea"));
     EXPECT_THAT(chosen.Competitors[0].Mirrors, ElementsAre("rival.example"));
