@@ -20,6 +20,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QDir>
+#include <QDropEvent>
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QKeyEvent>
@@ -27,7 +28,9 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QPointer>
 #include <QProcess>
 #include <QPushButton>
@@ -496,6 +499,28 @@ TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
     port->insert("x");
     port->insert("8");
     EXPECT_EQ(port->text(), "808");
+}
+
+TEST_F(Skins, LongTextsCanBeDropped)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPlainTextEdit memo;
+    memo.resize(400, 60);
+    memo.setPlainText("some words\nand more");
+    memo.show();
+    QString expected = memo.toPlainText();
+    for (const QPoint place : {QPoint(60, 12), QPoint(200, 30), QPoint(60, 12)}) {
+        QApplication::processEvents(); // paints it
+        QMimeData data;
+        data.setText(QString(3000, u'a'));
+        expected.insert(memo.cursorForPosition(place).position(), data.text());
+        QDragEnterEvent enter(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(memo.viewport(), &enter);
+        QDropEvent drop(place, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(memo.viewport(), &drop);
+        EXPECT_EQ(memo.toPlainText(), expected);
+        EXPECT_TRUE(memo.viewport()->rect().intersects(memo.cursorRect()));
+    }
 }
 
 TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)

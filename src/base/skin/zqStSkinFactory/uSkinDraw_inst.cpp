@@ -12,6 +12,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QDropEvent>
 #include <QDynamicPropertyChangeEvent>
 #include <QGridLayout>
 #include <QHeaderView>
@@ -20,6 +21,7 @@
 #include <QMdiArea>
 #include <QMenu>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QRegularExpression>
@@ -371,8 +373,33 @@ static bool showActions(QWidget *widget, QPoint place)
     return true;
 }
 
+// Inserts as for a paste. Qt scrolls to a dropped text before it has laid it out, and may end the program by that.
+static bool dropText(QObject *watched, QDropEvent &drop)
+{
+    struct Inserting : QPlainTextEdit
+    {
+        using QPlainTextEdit::canInsertFromMimeData, QPlainTextEdit::insertFromMimeData;
+    };
+    auto *memo = qobject_cast<QPlainTextEdit *>(watched->parent());
+    if (!memo || memo->viewport() != watched || memo->isReadOnly() || !(memo->*&Inserting::canInsertFromMimeData)(drop.mimeData()))
+        return false;
+    QDragLeaveEvent leave; // takes away the mark of the place
+    QCoreApplication::sendEvent(watched, &leave);
+    drop.acceptProposedAction();
+    const QTextCursor place = memo->cursorForPosition(drop.position().toPoint());
+    QTextCursor moved = drop.dropAction() == Qt::MoveAction && drop.source() == watched ? memo->textCursor() : QTextCursor();
+    if (moved.hasSelection() && place.position() >= moved.selectionStart() && place.position() <= moved.selectionEnd())
+        return true;
+    memo->setTextCursor(place);
+    (memo->*&Inserting::insertFromMimeData)(drop.mimeData());
+    moved.removeSelectedText();
+    return true;
+}
+
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::Drop && dropText(watched, *static_cast<QDropEvent *>(event)))
+        return true;
     if (event->type() == QEvent::ContextMenu)
         return showActions(static_cast<QWidget *>(watched), static_cast<QContextMenuEvent *>(event)->globalPos());
     if (event->type() == QEvent::KeyPress && takeEnter(watched, *static_cast<QKeyEvent *>(event)))
