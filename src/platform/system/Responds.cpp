@@ -8,6 +8,7 @@
 #include <mntent.h>
 #include <mutex>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -117,6 +118,12 @@ void requireAnswer(const QString &path, std::chrono::milliseconds patience)
 {
     if (!responds(path, patience))
         throw Exception(noAnswer(path));
+}
+
+bool isOnDisk(const QString &path)
+{
+    struct stat state;
+    return !stat(QFile::encodeName(path).constData(), &state) && major(state.st_dev) != 0;
 }
 
 } // namespace platform

@@ -14,11 +14,16 @@ extern std::atomic<std::chrono::milliseconds> longestPatience; // tests shorten 
 QString noAnswer(const QString &path); // what to tell then
 void requireAnswer(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5)); // throws it
 
-// What `read` returns, on a thread of its own. It throws when the share falls silent meanwhile, and leaves that thread behind: `read` has copies.
+bool isOnDisk(const QString &path); // with a device of its own, which may fail but doesn't fall silent
+
+// What `read` returns. From a share it runs on a thread of its own: when that falls silent, this throws and leaves the thread behind, so
+// `read` has copies.
 template<class Read>
 auto readFrom(const QString &folder, Read read)
 {
     requireAnswer(folder);
+    if (isOnDisk(folder))
+        return read();
     std::packaged_task<std::invoke_result_t<Read>()> task(std::move(read));
     auto result = task.get_future();
     std::thread(std::move(task)).detach();

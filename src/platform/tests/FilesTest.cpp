@@ -4,6 +4,7 @@
 #include "platform/system/Remember.h"
 #include "print.h"
 #include <QDir>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <csignal>
 #include <grp.h>
@@ -101,8 +102,9 @@ TEST(Files, OfAShareThatFallsSilentAreGivenUp)
     const SilentShare share;
     const QTemporaryDir aside;
     const QByteArray elsewhere = aside.path().toLocal8Bit();
-    if (!share.isMounted || mount("/mnt", elsewhere.constData(), nullptr, MS_MOVE, nullptr))
+    if (!share.isMounted || mount("/mnt", elsewhere.constData(), nullptr, MS_MOVE, nullptr) || mount("share", "/mnt", "tmpfs", 0, nullptr))
         GTEST_SKIP() << "only root can mount";
+    const auto over = qScopeGuard([] { umount2("/mnt", MNT_DETACH); });
     const auto read = [elsewhere] {
         mount(elsewhere.constData(), "/mnt", nullptr, MS_MOVE, nullptr);
         return QFileInfo::exists(QStringLiteral("/mnt/page.html"));
