@@ -69,7 +69,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     setWindowTitle(tr("Missed Tasks"));
     setProperty("helpContext", 11105);
     m_table->setObjectName("MissedTasks");
-    m_table->setHorizontalHeaderLabels({tr("Tool"), tr("Project"), tr("Missed"), tr("Action")});
+    m_table->setHorizontalHeaderLabels({tr("Task"), tr("Project"), tr("Missed"), tr("Action")});
     m_table->verticalHeader()->hide();
     m_table->setSelectionMode(QTableWidget::NoSelection);
     m_table->setEditTriggers(QTableWidget::NoEditTriggers);
@@ -79,11 +79,9 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         const auto site = definition.Site();
         const TimeStamp time = definition.NextRunDateTime();
         QString what = tool.longCaption;
-        platform::attempt([&] { // a task that can't be read tells so when it runs
-            if (const QString text = taskText(*definition.Task()); text != what)
-                what += ": " + text;
-        });
+        platform::attempt([&] { what = taskText(*definition.Task()); }); // one that can't be read tells so when it runs
         m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), what));
+        m_table->item(row, 0)->setToolTip(tool.longCaption);
         m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
         m_table->setItem(row, 2, new QTableWidgetItem(TimeStampToStr(time)));
         auto *actions = new QComboBox;
