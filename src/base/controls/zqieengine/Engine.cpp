@@ -161,6 +161,8 @@ public:
     {
         // The others would start programs of this computer, with what the page passes to them.
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+        // A file or link that is dropped beside a field would take the place of the page, with all that was typed there.
+        settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
     }
 
     void setKept(bool kept)

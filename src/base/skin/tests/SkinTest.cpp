@@ -527,6 +527,26 @@ TEST_F(Skins, LongTextsCanBeDropped)
     }
 }
 
+TEST_F(Skins, TextMovedOntoALockedPlaceStaysWhereItWas)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPlainTextEdit page;
+    page.setPlainText("free\nlocked");
+    QObject::connect(&page, &QPlainTextEdit::cursorPositionChanged, &page, [&] { page.setReadOnly(page.textCursor().blockNumber() == 1); });
+    page.show();
+    QTextCursor end(page.document());
+    end.movePosition(QTextCursor::End);
+    const QPoint locked = page.cursorRect(end).center();
+    QMimeData text;
+    text.setText("moved");
+    QDragEnterEvent enter(locked, Qt::MoveAction, &text, Qt::LeftButton, {});
+    QApplication::sendEvent(page.viewport(), &enter);
+    QDropEvent drop(locked, Qt::MoveAction, &text, Qt::LeftButton, {});
+    QApplication::sendEvent(page.viewport(), &drop);
+    EXPECT_EQ(page.toPlainText(), "free\nlocked");
+    EXPECT_FALSE(drop.isAccepted()) << "its source would delete it";
+}
+
 TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");

@@ -400,12 +400,16 @@ static bool dropText(QObject *watched, QDropEvent &drop)
         return false;
     QDragLeaveEvent leave; // takes away the mark of the place
     QCoreApplication::sendEvent(watched, &leave);
-    drop.acceptProposedAction();
     const QTextCursor place = memo->cursorForPosition(drop.position().toPoint());
-    QTextCursor moved = drop.dropAction() == Qt::MoveAction && drop.source() == watched ? memo->textCursor() : QTextCursor();
-    if (moved.hasSelection() && place.position() >= moved.selectionStart() && place.position() <= moved.selectionEnd())
+    QTextCursor moved = drop.proposedAction() == Qt::MoveAction && drop.source() == watched ? memo->textCursor() : QTextCursor();
+    const bool stays = moved.hasSelection() && place.position() >= moved.selectionStart() && place.position() <= moved.selectionEnd();
+    if (!stays)
+        memo->setTextCursor(place);
+    if (stays || memo->isReadOnly()) { // some places of a page are locked, and what is moved would be lost there
+        drop.ignore();
         return true;
-    memo->setTextCursor(place);
+    }
+    drop.acceptProposedAction();
     (memo->*&Inserting::insertFromMimeData)(drop.mimeData());
     moved.removeSelectedText();
     return true;
