@@ -11,6 +11,7 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QStyledItemDelegate>
 #include <QTableWidget>
 #include <QUrl>
@@ -402,6 +403,13 @@ private:
             address->setObjectName("edProxy" + names[i]);
             port->setObjectName("edPort" + names[i]);
             port->setFixedWidth(72);
+            connect(address, &QLineEdit::editingFinished, port, [=] { // "10.0.0.1:8080", as it is copied
+                static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
+                if (const auto typed = both.match(address->text()); typed.hasMatch()) {
+                    port->setText(typed.captured(2));
+                    address->setText(typed.captured(1));
+                }
+            });
             int column = 0;
             for (QWidget *each : {static_cast<QWidget *>(label), static_cast<QWidget *>(address), static_cast<QWidget *>(port)}) {
                 grid->addWidget(each, i + 1, column++);
