@@ -21,6 +21,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QDropEvent>
+#include <QFileDialog>
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QKeyEvent>
@@ -545,6 +546,18 @@ TEST_F(Skins, TextMovedOntoALockedPlaceStaysWhereItWas)
     QApplication::sendEvent(page.viewport(), &drop);
     EXPECT_EQ(page.toPlainText(), "free\nlocked");
     EXPECT_FALSE(drop.isAccepted()) << "its source would delete it";
+}
+
+TEST_F(Skins, FileDialogsMoveNoFiles)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QFileDialog dialog;
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.show();
+    for (const auto &[mode, name] : {std::pair(QFileDialog::List, "listView"), {QFileDialog::Detail, "treeView"}}) {
+        dialog.setViewMode(mode);
+        EXPECT_FALSE(dialog.findChild<QAbstractItemView *>(name)->dragEnabled()) << name;
+    }
 }
 
 TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)

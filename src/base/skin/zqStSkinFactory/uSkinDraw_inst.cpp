@@ -440,6 +440,10 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         const QWidget *placed = dialog->parentWidget() ? dialog->parentWidget() : dialog;
         dialog->resize(dialog->size().boundedTo(placed->screen()->availableSize() - QSize(0, ForFrame)));
     }
+    // In file dialogs: a slip of the mouse would move the user's files into another folder.
+    if (auto *list = event->type() == QEvent::Show ? qobject_cast<QAbstractItemView *>(watched) : nullptr;
+        list && list->dragDropMode() == QAbstractItemView::InternalMove)
+        list->setDragDropMode(QAbstractItemView::NoDragDrop);
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());
     if (event->type() == QEvent::DynamicPropertyChange) {

@@ -403,13 +403,7 @@ private:
             address->setObjectName("edProxy" + names[i]);
             port->setObjectName("edPort" + names[i]);
             port->setFixedWidth(72);
-            connect(address, &QLineEdit::editingFinished, port, [=] { // "10.0.0.1:8080", as it is copied
-                static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
-                if (const auto typed = both.match(address->text()); typed.hasMatch()) {
-                    port->setText(typed.captured(2));
-                    address->setText(typed.captured(1));
-                }
-            });
+            SplitPort(address, [port](const QString &typed) { port->setText(typed); });
             int column = 0;
             for (QWidget *each : {static_cast<QWidget *>(label), static_cast<QWidget *>(address), static_cast<QWidget *>(port)}) {
                 grid->addWidget(each, i + 1, column++);
@@ -480,6 +474,17 @@ private:
 };
 
 } // namespace
+
+void SplitPort(QLineEdit *address, std::function<void(const QString &)> take)
+{
+    QObject::connect(address, &QLineEdit::editingFinished, address, [address, take = std::move(take)] {
+        static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
+        if (const auto typed = both.match(address->text()); typed.hasMatch()) {
+            take(typed.captured(2));
+            address->setText(typed.captured(1));
+        }
+    });
+}
 
 TSettingsPage *NewLimitsPage()
 {

@@ -250,7 +250,9 @@ TEST_F(GeneralPage, EditsMailAccounts)
         auto *security = dialog.findChild<QComboBox *>("cbSecurity");
         security->setCurrentIndex(jxEMailAccounts::Ssl);
         EXPECT_EQ(port->value(), 465);
-        port->setValue(2525);
+        auto *server = dialog.findChild<QLineEdit *>("edServer");
+        server->setText("mail.test:2525"); // as it is copied
+        Q_EMIT server->editingFinished();
         security->setCurrentIndex(jxEMailAccounts::Plain);
         EXPECT_EQ(port->value(), 25);
         security->setCurrentIndex(jxEMailAccounts::StartTls);
