@@ -30,8 +30,8 @@ struct Posted : QtPrivate::QSlotObjectBase
         __tsan_acquire(self);
         const auto posted = static_cast<Posted *>(self);
         if (what == Call) {
+            const auto done = qScopeGuard([self] { __tsan_release(self); }); // also when it throws
             posted->call->call(receiver, arguments);
-            __tsan_release(self);
         }
         if (what == Destroy) {
             posted->call->destroyIfLastRef();

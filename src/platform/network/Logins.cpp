@@ -138,7 +138,7 @@ Logins &logins()
 HttpLogin toSend(const SavedLogin &login, HttpLogin::Scheme scheme)
 {
     const QString domain = scheme == HttpLogin::Basic || login.domain.isEmpty() ? QString() : login.domain.toUpper() + u'\\';
-    return {scheme, (domain + login.user).toUtf8(), login.password.toUtf8()};
+    return {scheme, (domain + login.user.trimmed()).toUtf8(), login.password.toUtf8()};
 }
 
 } // namespace

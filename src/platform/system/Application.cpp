@@ -11,6 +11,7 @@
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
@@ -27,6 +28,10 @@
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <unistd.h>
+
+// Qt's, for its tests: types a key.
+Q_GUI_EXPORT void qt_handleKeyEvent(QWindow *window, QEvent::Type type, int key, Qt::KeyboardModifiers modifiers, const QString &text, bool repeated,
+                                    ushort count);
 
 namespace platform {
 
@@ -49,6 +54,22 @@ void endTyping()
         number->interpretText();
     else if (auto *line = qobject_cast<QLineEdit *>(typed); line && line->isModified() && line->hasAcceptableInput())
         Q_EMIT line->editingFinished();
+}
+
+// Qt looks for a command's letter in the user's other keyboard layouts, too. Whose only one is Russian or Greek has it at the same place.
+bool typeLatin(QObject *receiver, const QKeyEvent &typed)
+{
+    constexpr std::pair<quint32, QStringView> rows[] = {{24, u"QWERTYUIOP"}, {38, u"ASDFGHJKL"}, {52, u"ZXCVBNM"}};
+    const bool isLetter = typed.key() > 0xFF && typed.key() < Qt::Key_Escape;
+    if (!isLetter || !receiver->isWindowType() || !(typed.modifiers() & (Qt::ControlModifier | Qt::AltModifier)))
+        return false;
+    for (const auto &[first, letters] : rows) {
+        if (const quint32 place = typed.nativeScanCode() - first; place < letters.size()) {
+            qt_handleKeyEvent(static_cast<QWindow *>(receiver), typed.type(), letters[place].unicode(), typed.modifiers(), {}, typed.isAutoRepeat(), 1);
+            return true;
+        }
+    }
+    return false;
 }
 
 // A signal that asks the program to end becomes an event of the main thread.
@@ -121,6 +142,8 @@ public:
                 endTyping();
             else if (event->type() == QEvent::Quit && notifier && runsDialog())
                 return endSession(), true;
+            else if (event->type() == QEvent::KeyPress && typeLatin(receiver, *static_cast<QKeyEvent *>(event)))
+                return true;
             return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {

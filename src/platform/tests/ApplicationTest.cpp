@@ -16,8 +16,10 @@
 #include <QDir>
 #include <QFile>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
+#include <QShortcut>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -78,6 +80,26 @@ TEST(Application, MessagesShowStrangersMarkupAsText)
 }
 
 // A window's function has opened a dialog, and something waits in there, as for the network.
+TEST(Application, HearsItsKeysFromARussianKeyboard)
+{
+    QLineEdit field("word");
+    int found = 0;
+    QObject::connect(new QShortcut(Qt::CTRL | Qt::Key_F, &field), &QShortcut::activated, [&] { ++found; });
+    field.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&field));
+    field.selectAll();
+    const auto type = [&](char16_t letter, quint32 place, Qt::KeyboardModifiers modifiers) {
+        QKeyEvent event(QEvent::KeyPress, letter, modifiers, place, 0, 0, modifiers ? QString() : QString(QChar(letter)));
+        QCoreApplication::sendEvent(field.windowHandle(), &event);
+    };
+    type(u'А', 41, Qt::ControlModifier);
+    EXPECT_EQ(found, 1);
+    type(u'Ч', 53, Qt::ControlModifier);
+    EXPECT_EQ(field.text(), "") << "cut";
+    type(u'ч', 53, {});
+    EXPECT_EQ(field.text(), "ч");
+}
+
 TEST(Child, DISABLED_IsToldToEndWithADialog)
 {
     const QPointer window = new QWidget;

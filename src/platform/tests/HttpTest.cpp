@@ -360,7 +360,7 @@ TEST(Logins, AnswerServersThatAsk)
     setLoginPrompt([&](SavedLogin &login, bool &save) {
         EXPECT_TRUE(isMainThread());
         EXPECT_EQ(login.realm, u"Staff");
-        login.user = "me";
+        login.user = "me "; // as copied
         login.password = ++questions == 1 ? "wrong" : "secret";
         save = questions > 1;
         return questions < 3;

@@ -13,11 +13,13 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QDir>
+#include <QDropEvent>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QMimeData>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QRadioButton>
@@ -88,6 +90,31 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
     browser.clearHistory();
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
+}
+
+TEST(Browser, KeepsThePageWhenAFileIsDroppedBesideItsFields)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("form.htm"), "<title>Form</title><textarea>typed</textarea>");
+    platform::writeFile(folder.filePath("logo.htm"), "<title>Logo</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(folder.filePath("form.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    QMimeData file;
+    file.setUrls({QUrl::fromLocalFile(folder.filePath("logo.htm"))});
+    QDragEnterEvent enter({50, 200}, Qt::CopyAction, &file, Qt::LeftButton, {});
+    QApplication::sendEvent(browser.focusProxy(), &enter);
+    ASSERT_TRUE(enter.isAccepted());
+    QTest::qWait(200); // the page answers from its process
+    QDragMoveEvent move({60, 200}, Qt::CopyAction, &file, Qt::LeftButton, {});
+    QApplication::sendEvent(browser.focusProxy(), &move);
+    QTest::qWait(200);
+    QDropEvent drop({60, 200}, Qt::CopyAction, &file, Qt::LeftButton, {});
+    QApplication::sendEvent(browser.focusProxy(), &drop);
+    EXPECT_FALSE(loaded.wait(1000)) << browser.title().toStdString();
 }
 
 // The copy may be that of a hacked site, downloaded to be looked at.

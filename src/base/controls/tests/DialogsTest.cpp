@@ -19,6 +19,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDateTimeEdit>
+#include <QDropEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
@@ -274,6 +275,21 @@ TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)
     QApplication::processEvents();
     edit->insert("ps");
     EXPECT_EQ(folder, QDir::homePath() + "/maps");
+}
+
+TEST(FileDialogs, AFolderDraggedFromAFileManagerReplacesTheOldOne)
+{
+    QString folder = "/home/ann/old";
+    const std::unique_ptr<QLineEdit> edit(zqDialogUtils::folderEdit(folder));
+    QMimeData dragged;
+    dragged.setUrls({QUrl::fromLocalFile("/home/ann/My site 100%"), QUrl::fromLocalFile("/home/ann/notes")});
+    dragged.setText(dragged.text());
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &dragged, Qt::LeftButton, {});
+    QApplication::sendEvent(edit.get(), &enter);
+    QDropEvent drop({5, 5}, Qt::CopyAction, &dragged, Qt::LeftButton, {});
+    QApplication::sendEvent(edit.get(), &drop);
+    QApplication::processEvents();
+    EXPECT_EQ(folder, "/home/ann/My site 100%");
 }
 
 TEST(FileDialogs, OnlyAShorterFileIsResumed)

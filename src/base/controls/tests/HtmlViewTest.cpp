@@ -1,8 +1,10 @@
+#include "WebServer.h"
 #include "painted.h"
 #include "print.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
@@ -343,6 +345,20 @@ TEST(HtmlPages, TooLongForPaperAreRefused)
     QTemporaryDir folder;
     platform::writeFile(folder.filePath("a.htm"), QByteArray(50'000'001, ' '));
     EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Exception);
+}
+
+TEST(HtmlPages, DontWaitForASilentPrintServer)
+{
+    WebServer server;
+    server.set("/", {.delay = std::chrono::hours(1)});
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "word");
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(server.port()));
+    platform::longestPatience = std::chrono::milliseconds(300);
+    EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Exception);
+    platform::longestPatience = std::chrono::milliseconds::max();
+    qunsetenv("CUPS_SERVER");
+    EXPECT_NO_THROW(TfmPrintPreview(folder.filePath("a.htm")));
 }
 
 TEST(HtmlPages, CanBePreviewedAfterCancel)

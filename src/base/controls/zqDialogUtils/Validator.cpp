@@ -3,9 +3,25 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
+#include <QRegularExpressionValidator>
 #include <QTextEdit>
 
 namespace zqDialogUtils {
+
+namespace {
+
+class PatternValidator : public QRegularExpressionValidator
+{
+    using QRegularExpressionValidator::QRegularExpressionValidator;
+    State validate(QString &text, int &position) const override
+    {
+        text = text.trimmed();
+        position = std::min(position, int(text.size()));
+        return QRegularExpressionValidator::validate(text, position);
+    }
+};
+
+} // namespace
 
 bool isFilled(const QWidget *field)
 {
@@ -37,6 +53,11 @@ void needsFilled(QWidget *button, const QList<QWidget *> &fields, std::function<
             QObject::connect(list, &QListWidget::currentRowChanged, button, update);
     }
     update();
+}
+
+void takesOnly(QLineEdit *field, const QString &pattern)
+{
+    field->setValidator(new PatternValidator(QRegularExpression(pattern), field));
 }
 
 } // namespace zqDialogUtils

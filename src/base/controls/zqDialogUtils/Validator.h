@@ -6,6 +6,7 @@
 #include <QList>
 #include <functional>
 
+class QLineEdit;
 class QWidget;
 
 namespace zqDialogUtils {
@@ -15,5 +16,8 @@ bool isFilled(const QWidget *field);
 
 // The button can be used while all are.
 void needsFilled(QWidget *button, const QList<QWidget *> &fields, std::function<bool(const QWidget *)> isValid = isFilled);
+
+// Lets the field take only what matches all of the pattern. What is copied may have blanks around it.
+void takesOnly(QLineEdit *field, const QString &pattern);
 
 } // namespace zqDialogUtils

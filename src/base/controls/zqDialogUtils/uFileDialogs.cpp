@@ -4,10 +4,40 @@
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>
 #include <QDir>
+#include <QDropEvent>
 #include <QFileDialog>
+#include <QMimeData>
 #include <QUrl>
 
 namespace zqDialogUtils {
+
+namespace {
+
+class DroppedFile : public QObject
+{
+    using QObject::QObject;
+    bool eventFilter(QObject *edit, QEvent *event) override
+    {
+        if (event->type() == QEvent::Drop && static_cast<QDropEvent *>(event)->mimeData()->urls().value(0).isLocalFile())
+            static_cast<QLineEdit *>(edit)->clear(); // it would stand amid the old path
+        return false;
+    }
+};
+
+} // namespace
+
+void takePaths(QLineEdit *edit)
+{
+    edit->installEventFilter(new DroppedFile(edit));
+    // Queued, since others are told of it first.
+    QObject::connect(edit, &QLineEdit::textEdited, edit, [edit] {
+        const QString text = edit->text(); // a fast typist is further on
+        if (text.startsWith(u"file:///"))
+            edit->setText(QUrl(text.section(u'\n', 0, 0)).toLocalFile());
+        else if (text.startsWith(u"~/"))
+            edit->setText(QDir::homePath() + text.sliced(1));
+    }, Qt::QueuedConnection);
+}
 
 QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(const QString &)> choose)
 {
@@ -17,15 +47,7 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
             edit->setText(chosen);
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));
-    // What was copied in a file manager is pasted as an address, and only shells know "~". Queued, since others are told of it first.
-    const auto takeAddress = [edit] {
-        const QString text = edit->text(); // a fast typist is further on
-        if (text.startsWith(u"file:///"))
-            edit->setText(QUrl(text).toLocalFile());
-        else if (text.startsWith(u"~/"))
-            edit->setText(QDir::homePath() + text.sliced(1));
-    };
-    QObject::connect(edit, &QLineEdit::textEdited, edit, takeAddress, Qt::QueuedConnection);
+    takePaths(edit);
     return edit;
 }
 

@@ -14,5 +14,7 @@ QLineEdit *saveFileEdit(QString &fileName, const QString &filter = {}, const QSt
 QLineEdit *folderEdit(QString &folder, const QString &caption = {});
 // `choose` gets the text and returns the new one, or an empty one when the user cancelled.
 QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(const QString &now)> choose);
+// In another line edit for paths. What comes from a file manager, pasted or dropped, is an address, and only shells know "~".
+void takePaths(QLineEdit *edit);
 
 } // namespace zqDialogUtils

@@ -2,11 +2,13 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QDate>
 #include <QDir>
+#include <QLibrary>
 #include <QLineEdit>
 #include <QLocale>
 #include <QPageRanges>
@@ -15,6 +17,7 @@
 #include <QPrinter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <future>
 #include <set>
 
 namespace zqHtmlPreview {
@@ -151,6 +154,23 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
         painter.restore();
     }
     return count;
+}
+
+void RequirePrintServer()
+{
+    const auto list = reinterpret_cast<int (*)(void **jobs, const char *printer, int own, int which)>(QLibrary::resolve("cups", 2, "cupsGetJobs"));
+    const auto release = reinterpret_cast<void (*)(int count, void *jobs)>(QLibrary::resolve("cups", 2, "cupsFreeJobs"));
+    if (!list || !release)
+        return;
+    std::packaged_task<void()> question([=] { // the user's open jobs are the shortest answer
+        void *jobs = nullptr;
+        const int count = list(&jobs, nullptr, true, 0);
+        release(count, jobs);
+    });
+    const auto answer = question.get_future();
+    std::thread(std::move(question)).detach();
+    if (answer.wait_for(std::min<std::chrono::milliseconds>(std::chrono::seconds(10), platform::longestPatience)) == std::future_status::timeout)
+        throw Exception(tr("The print server doesn't answer. It may be switched off, or busy. Please try again later."));
 }
 
 void ProposePdf(QPrintDialog &dialog)

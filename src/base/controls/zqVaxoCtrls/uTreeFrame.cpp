@@ -24,9 +24,11 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     if (!offerThoseInUse)
         m_projects.filter.notHeldBy = plugin;
     m_search->setPlaceholderText(tr("Search"));
+    m_search->setAccessibleName(tr("Search"));
     m_search->setClearButtonEnabled(true);
     m_search->addAction(zqStSkins::icon("main/edit/find1"), QLineEdit::LeadingPosition);
     m_tree->setModel(&m_projects);
+    m_tree->setAccessibleName(tr("Projects"));
     m_tree->setHeaderHidden(true);
     m_tree->setUniformRowHeights(true);
     m_nothing = emptyText(m_tree, {});

@@ -161,6 +161,8 @@ public:
     {
         // The others would start programs of this computer, with what the page passes to them.
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+        // A file or link that is dropped beside a field would take the place of the page, with all that was typed there.
+        settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
     }
 
     void setKept(bool kept)
@@ -660,6 +662,7 @@ private:
     // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
     QPrinter *printer()
     {
+        zqHtmlPreview::RequirePrintServer();
         if (!m_madePrinter) {
             m_madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
             m_madePrinter->setResolution(300);

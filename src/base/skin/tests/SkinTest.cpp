@@ -21,6 +21,7 @@
 #include <QDialog>
 #include <QDir>
 #include <QDropEvent>
+#include <QFileDialog>
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QKeyEvent>
@@ -430,7 +431,7 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             EXPECT_EQ(box.value(), 10.5) << typed;
         }
         const bool english = language == QLocale::English;
-        for (const auto &[typed, expected] : {std::pair(english ? "1,250.50" : "1.250,50", 1250.5), {english ? "1,250" : "1.250", 1250},
+        for (const auto &[typed, expected] : {std::pair("1,250.50", 1250.5), {"1.250,50", 1250.5}, {english ? "1,250" : "1.250", 1250},
                                               {english ? "1,250,000" : "1.250.000", 1'250'000}, {"0,125", 0.12}, {"0.125", 0.12}}) {
             QDoubleSpinBox box;
             box.setMaximum(1e7);
@@ -440,15 +441,19 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             box.interpretText();
             EXPECT_EQ(box.value(), expected) << typed;
         }
-        for (const auto &[typed, expected] : {std::pair("10.50", 10), {"10,50", 10}, {"7.", 7}, {"1.500", 1500}, {"1,500", 1500}, {"-3.5", -3}, {"42", 42}}) {
+        for (const auto &[typed, expected] : {std::pair("10.50", 10), {"10,50", 10}, {"7.", 7}, {"1.500", 1500}, {"1,500", 1500}, {"-3.5", -3}, {"42", 42},
+                                              {"1,250.50", 1250}, {"1.250,50", 1250}, {"1,250,000", 1'250'000}, {"1.250.000", 1'250'000}}) {
             QSpinBox box;
-            box.setRange(-100, 100'000);
+            box.setRange(-100, 10'000'000);
             box.setSuffix(" s.");
             box.show();
             box.selectAll();
             QTest::keyClicks(&box, typed);
             EXPECT_EQ(box.value(), expected) << typed;
+            if (QString(typed).endsWith(u'.'))
+                continue;
             QApplication::clipboard()->setText(typed);
+            box.setValue(0);
             box.selectAll();
             box.findChild<QLineEdit *>()->paste();
             QFocusEvent leave(QEvent::FocusOut, Qt::TabFocusReason);
@@ -495,7 +500,7 @@ TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
         EXPECT_EQ(whole.value(), 2) << typed;
     }
     const std::unique_ptr<QLineEdit> port(zqStSkinCtrls::numbersOnly(new QLineEdit, 1, 65535));
-    port->insert("۸۰");
+    port->insert("۸۰ "); // as copied
     port->insert("x");
     port->insert("8");
     EXPECT_EQ(port->text(), "808");
@@ -520,6 +525,38 @@ TEST_F(Skins, LongTextsCanBeDropped)
         QApplication::sendEvent(memo.viewport(), &drop);
         EXPECT_EQ(memo.toPlainText(), expected);
         EXPECT_TRUE(memo.viewport()->rect().intersects(memo.cursorRect()));
+    }
+}
+
+TEST_F(Skins, TextMovedOntoALockedPlaceStaysWhereItWas)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPlainTextEdit page;
+    page.setPlainText("free\nlocked");
+    QObject::connect(&page, &QPlainTextEdit::cursorPositionChanged, &page, [&] { page.setReadOnly(page.textCursor().blockNumber() == 1); });
+    page.show();
+    QTextCursor end(page.document());
+    end.movePosition(QTextCursor::End);
+    const QPoint locked = page.cursorRect(end).center();
+    QMimeData text;
+    text.setText("moved");
+    QDragEnterEvent enter(locked, Qt::MoveAction, &text, Qt::LeftButton, {});
+    QApplication::sendEvent(page.viewport(), &enter);
+    QDropEvent drop(locked, Qt::MoveAction, &text, Qt::LeftButton, {});
+    QApplication::sendEvent(page.viewport(), &drop);
+    EXPECT_EQ(page.toPlainText(), "free\nlocked");
+    EXPECT_FALSE(drop.isAccepted()) << "its source would delete it";
+}
+
+TEST_F(Skins, FileDialogsMoveNoFiles)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QFileDialog dialog;
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.show();
+    for (const auto &[mode, name] : {std::pair(QFileDialog::List, "listView"), {QFileDialog::Detail, "treeView"}}) {
+        dialog.setViewMode(mode);
+        EXPECT_FALSE(dialog.findChild<QAbstractItemView *>(name)->dragEnabled()) << name;
     }
 }
 

@@ -110,7 +110,8 @@ class NumberValidator : public QIntValidator
     using QIntValidator::QIntValidator;
     State validate(QString &text, int &position) const override
     {
-        text = platform::latinDigits(text);
+        text = platform::latinDigits(text).trimmed(); // copied with a blank
+        position = std::min(position, int(text.size()));
         return QIntValidator::validate(text, position);
     }
 };

@@ -63,7 +63,7 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
 
 // Takes ".", "," and the Arabic "٫" for the decimal sign, whichever the language has. Qt drops the others, or takes them for that of
 // thousands, and 2.5 becomes 25. Whole numbers lose their decimals, unless these are three: so some write thousands. So does who types
-// the language's own sign of thousands, and more digits than the field has decimals.
+// the language's own sign of thousands, and more digits than the field has decimals, or who types both signs.
 class DecimalSigns : public QValidator
 {
 public:
@@ -71,31 +71,46 @@ public:
         : QValidator(edit), m_exact(qobject_cast<const QDoubleSpinBox *>(&box)), m_locale(box.locale()), m_own(*edit->validator())
     {
     }
-    State validate(QString &text, int &position) const override
+    State validate(QString &text, int &position) const override { return m_exact ? validateExact(text, position) : validateWhole(text, position); }
+
+private:
+    State validateWhole(QString &text, int &position) const
     {
-        const auto found = s_decimals.match(text);
-        const bool hasSign = found.captured(2) == m_locale.groupSeparator();
-        const bool isThousands = found.capturedLength(3) == 3
-            && (!m_exact || (m_exact->decimals() < 3 && found.captured(1) != u"0" && (hasSign || found.captured(1) == m_thousands)));
+        text.replace(s_thousands, m_locale.groupSeparator());
+        const auto decimals = s_decimals.match(text);
+        m_typesDecimals = decimals.hasMatch() && (m_typesDecimals || decimals.capturedLength() == 1); // else they came at once, as pasted
+        if (m_typesDecimals) {
+            text.replace(decimals.capturedStart(), 1, m_locale.decimalPoint()); // the box keeps what stands before
+            return Intermediate;
+        }
+        text.remove(decimals.capturedStart(), decimals.capturedLength());
+        position = std::min(position, int(text.size()));
+        return m_own.validate(text, position);
+    }
+    State validateExact(QString &text, int &position) const
+    {
+        if (const auto both = s_bothSigns.match(text); both.hasMatch())
+            text.replace(0, both.capturedLength(), both.captured(1) + m_locale.groupSeparator() + both.captured(3) + m_locale.decimalPoint());
+        const auto found = s_oneSign.match(text);
+        const bool hasSign = found.captured(2) == m_locale.groupSeparator(), hasThree = found.capturedLength(3) == 3;
+        const bool isThousands = hasThree && m_exact->decimals() < 3 && found.captured(1) != u"0" && (hasSign || found.captured(1) == m_thousands);
         if (found.hasMatch())
             text.replace(found.capturedStart(2), 1, isThousands ? m_locale.groupSeparator() : m_locale.decimalPoint());
         if (hasSign || found.captured(1) != m_thousands)
             m_thousands = hasSign ? found.captured(1) : QString();
         const State state = m_own.validate(text, position);
-        return !m_exact && found.hasMatch() && !isThousands ? Intermediate : state;
-    }
-    void fixup(QString &text) const override
-    {
-        if (!m_exact)
-            text.replace(s_decimals, "\\1\\4");
+        return state == Invalid && hasThree ? Intermediate : state; // "1.250" on the way to "1.250,50"
     }
 
-private:
-    static inline const QRegularExpression s_decimals{"^(\\D*\\d+(?=[.,٫])|\\D*(?=[.,٫]\\d))([.,٫])(\\d*)(\\D*)$",
-                                                      QRegularExpression::UseUnicodePropertiesOption};
+    static QRegularExpression sign(const QString &pattern) { return QRegularExpression(pattern, QRegularExpression::UseUnicodePropertiesOption); }
+    static inline const QRegularExpression s_thousands = sign("(?<=\\d)[.,٫](?=\\d{3}(?!\\d))"),
+                                           s_decimals = sign("[.,٫](?!\\d{3}(?!\\d))(?:(?<=\\d.)|(?=\\d))\\d*"),
+                                           s_oneSign = sign("^(\\D*\\d+(?=[.,٫])|\\D*(?=[.,٫]\\d))([.,٫])(\\d*)(\\D*)$"),
+                                           s_bothSigns = sign("^(\\D*\\d{1,3})([.,])(\\d{3})(?!\\2)[.,]");
     const QDoubleSpinBox *const m_exact;
     const QLocale m_locale;
     const QValidator &m_own;
+    mutable bool m_typesDecimals = false;
     mutable QString m_thousands; // before a sign of thousands that became the decimal sign
 };
 
@@ -385,12 +400,16 @@ static bool dropText(QObject *watched, QDropEvent &drop)
         return false;
     QDragLeaveEvent leave; // takes away the mark of the place
     QCoreApplication::sendEvent(watched, &leave);
-    drop.acceptProposedAction();
     const QTextCursor place = memo->cursorForPosition(drop.position().toPoint());
-    QTextCursor moved = drop.dropAction() == Qt::MoveAction && drop.source() == watched ? memo->textCursor() : QTextCursor();
-    if (moved.hasSelection() && place.position() >= moved.selectionStart() && place.position() <= moved.selectionEnd())
+    QTextCursor moved = drop.proposedAction() == Qt::MoveAction && drop.source() == watched ? memo->textCursor() : QTextCursor();
+    const bool stays = moved.hasSelection() && place.position() >= moved.selectionStart() && place.position() <= moved.selectionEnd();
+    if (!stays)
+        memo->setTextCursor(place);
+    if (stays || memo->isReadOnly()) { // some places of a page are locked, and what is moved would be lost there
+        drop.ignore();
         return true;
-    memo->setTextCursor(place);
+    }
+    drop.acceptProposedAction();
     (memo->*&Inserting::insertFromMimeData)(drop.mimeData());
     moved.removeSelectedText();
     return true;
@@ -421,6 +440,10 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         const QWidget *placed = dialog->parentWidget() ? dialog->parentWidget() : dialog;
         dialog->resize(dialog->size().boundedTo(placed->screen()->availableSize() - QSize(0, ForFrame)));
     }
+    // In file dialogs: a slip of the mouse would move the user's files into another folder.
+    if (auto *list = event->type() == QEvent::Show ? qobject_cast<QAbstractItemView *>(watched) : nullptr;
+        list && list->dragDropMode() == QAbstractItemView::InternalMove)
+        list->setDragDropMode(QAbstractItemView::NoDragDrop);
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());
     if (event->type() == QEvent::DynamicPropertyChange) {

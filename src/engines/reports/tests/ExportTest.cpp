@@ -125,6 +125,11 @@ TEST(Logo, TakesNoMoreRoomThanAReportHas)
         EXPECT_EQ(logo.Width, c.width) << c.file.width();
         EXPECT_TRUE(again.Picture == logo.Picture && again.Width == logo.Width) << c.file.width();
     }
+    const TLogo drawn = LogoOf("<svg xmlns='http://www.w3.org/2000/svg' width='120' height='40'><rect width='59.5' height='40' fill='red'/></svg>");
+    const QImage sharp = QImage::fromData(drawn.Picture, "png");
+    EXPECT_EQ(sharp.size(), QSize(240, 80)) << "mail programs show no drawings";
+    EXPECT_EQ(drawn.Width, "120");
+    EXPECT_TRUE(qAlpha(sharp.pixel(118, 40)) == 255 && !qAlpha(sharp.pixel(119, 40)));
     EXPECT_EQ(LogoOf("no picture").Picture, "no picture");
     EXPECT_EQ(LogoOf("no picture").Width, "") << "0 would hide what browsers can show all the same";
 }

@@ -1,6 +1,7 @@
 #include "zqExport/Logo.h"
 #include <QBuffer>
 #include <QImage>
+#include <QImageReader>
 
 namespace zqExport {
 
@@ -8,11 +9,20 @@ TLogo LogoOf(const QByteArray &file)
 {
     constexpr QSize room(240, 48);
     constexpr int density = 2, dotsPerMeter = 3780; // of a screen
+    QBuffer source;
+    source.setData(file);
+    QImageReader reader(&source);
+    // Mail programs show no others, least of all drawings (SVG).
+    const bool isForMails = QByteArrayList{"png", "jpeg", "gif"}.contains(reader.format());
     QImage image = QImage::fromData(file);
-    const QSize size = image.size() / std::max(1, qRound(double(image.dotsPerMeterX()) / dotsPerMeter));
-    if (image.isNull() || size.boundedTo(room) == size)
+    QSize size = image.size() / std::max(1, qRound(double(image.dotsPerMeterX()) / dotsPerMeter));
+    const bool fits = size.boundedTo(room) == size;
+    if (image.isNull() || (fits && isForMails))
         return {file, image.isNull() ? QString() : QString::number(size.width())};
-    image = image.scaled(size.scaled(room, Qt::KeepAspectRatio).expandedTo({1, 1}) * density, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    if (!fits)
+        size = size.scaled(room, Qt::KeepAspectRatio).expandedTo({1, 1});
+    reader.setScaledSize(size * density); // keeps a drawing sharp
+    image = reader.read();
     image.setDotsPerMeterX(dotsPerMeter * density);
     image.setDotsPerMeterY(dotsPerMeter * density);
     TLogo logo{{}, QString::number(image.width() / density)};

@@ -306,16 +306,6 @@ void Scheduler::tellHeld()
     }
 }
 
-static QString sessionDescription(core::ITask &task)
-{
-    const QString description = task.GetShortDescription();
-    QStringList shown;
-    for (const char *name : {"report", "profile"})
-        shown.append(Timetabstub::descriptionValue(description, name));
-    shown.removeAll(QString());
-    return shown.isEmpty() ? task.GetPluginHelper()->Info().longCaption : shown.join(", ");
-}
-
 int Scheduler::start(const RunRef &run)
 {
     const auto &[definition, task, lock, session, phase, sending] = *run;
@@ -323,7 +313,7 @@ int Scheduler::start(const RunRef &run)
         // First of all, so that a task that brings the program down isn't repeated at each start.
         definition->passNextRun();
         if (!definition->IsTransient())
-            run->session = m_store->beginSession(definition->JobId(), sessionDescription(*task));
+            run->session = m_store->beginSession(definition->JobId(), Timetabstub::taskText(*task));
     } catch (...) {
         drop(run);
         postState(*definition, core::Stopped);

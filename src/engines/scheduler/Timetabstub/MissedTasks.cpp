@@ -1,6 +1,7 @@
 #include "Timetabstub/MissedTasks.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
 #include <QHeaderView>
@@ -68,16 +69,19 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     setWindowTitle(tr("Missed Tasks"));
     setProperty("helpContext", 11105);
     m_table->setObjectName("MissedTasks");
-    m_table->setHorizontalHeaderLabels({tr("Tool"), tr("Project"), tr("Missed"), tr("Action")});
+    m_table->setHorizontalHeaderLabels({tr("Task"), tr("Project"), tr("Missed"), tr("Action")});
     m_table->verticalHeader()->hide();
     m_table->setSelectionMode(QTableWidget::NoSelection);
     m_table->setEditTriggers(QTableWidget::NoEditTriggers);
     for (int row = 0; row < missed.size(); ++row) {
-        const auto &definition = *missed[row].definition;
+        ITaskDefinition &definition = *missed[row].definition;
         const auto &tool = definition.PluginHelper()->Info();
         const auto site = definition.Site();
         const TimeStamp time = definition.NextRunDateTime();
-        m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), tool.longCaption));
+        QString what = tool.longCaption;
+        platform::attempt([&] { what = taskText(*definition.Task()); }); // one that can't be read tells so when it runs
+        m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), what));
+        m_table->item(row, 0)->setToolTip(tool.longCaption);
         m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
         m_table->setItem(row, 2, new QTableWidgetItem(TimeStampToStr(time)));
         auto *actions = new QComboBox;
@@ -88,7 +92,8 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     m_table->resizeColumnsToContents();
     if (const QWidget *actions = m_table->cellWidget(0, 3))
         m_table->setColumnWidth(3, actions->sizeHint().width() + 24);
-    m_table->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
+    for (const int column : {0, 1})
+        m_table->horizontalHeader()->setSectionResizeMode(column, QHeaderView::Stretch);
 
     auto *forAll = named("ActionForAll", new QComboBox);
     forAll->addItems(missedActionNames());

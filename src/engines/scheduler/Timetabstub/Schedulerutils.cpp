@@ -198,6 +198,14 @@ QString descriptionValue(const QString &description, const QString &name)
     return {};
 }
 
+QString taskText(core::ITask &task)
+{
+    const QString description = task.GetShortDescription();
+    QStringList shown{descriptionValue(description, "report"), descriptionValue(description, "profile")};
+    shown.removeAll(QString());
+    return shown.isEmpty() ? task.GetPluginHelper()->Info().longCaption : shown.join(", ");
+}
+
 SchedulerConfig SchedulerConfig::read()
 {
     SchedulerConfig config;

@@ -32,6 +32,7 @@ QString dayKindName(int kind); // "Sunday", "Weekend day"
 
 // A value of a task's short description: "report", "profile" …
 QString descriptionValue(const QString &description, const QString &name);
+QString taskText(core::ITask &task); // its report and profile, or its tool
 
 // The section "scheduler.config" of the settings storage.
 struct SchedulerConfig

@@ -301,6 +301,7 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
     answer([](QDialog &dialog) {
         auto *table = dialog.findChild<QTableWidget *>("MissedTasks");
         ASSERT_EQ(table->rowCount(), 4);
+        EXPECT_EQ(table->item(1, 0)->text(), "Toys, next");
         const auto actions = [&](int row) { return static_cast<QComboBox *>(table->cellWidget(row, 3)); };
         Q_EMIT dialog.findChild<QComboBox *>("ActionForAll")->activated(3);
         EXPECT_TRUE(actions(0)->currentIndex() == 3 && actions(2)->currentIndex() == 3);

@@ -111,8 +111,10 @@ TEST(CsvLines, RunNoFormulasAndKeepFigures)
 {
     const struct { const char *text, *field; } cases[] = {
         {"=1+1", "'=1+1"}, {"+7-900", "'+7-900"}, {"-1+2%", "'-1+2%"}, {"@a", "'@a"}, {"-2.5", "-2.5"}, {"-32 %", "-32 %"}, {"+1,7%", "+1,7%"}, {"+", "+"}, {"-", "-"}};
-    for (const auto &c : cases)
+    for (const auto &c : cases) {
         EXPECT_EQ(zqUtils::CsvLine({c.text}, QLocale("de")), '"' + QByteArray(c.field) + "\"\r\n") << c.text;
+        EXPECT_EQ(zqUtils::SplitCsvLine(c.field, u';'), QStringList(c.text)) << "read again";
+    }
 }
 
 TEST(CsvLines, AreDividedAsSpreadsheetsOfTheCountryDo)

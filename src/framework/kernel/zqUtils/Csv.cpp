@@ -63,6 +63,10 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
                 fields.last() += c;
         }
     }
+    for (QString &field : fields) {
+        if (field.startsWith(u'\'') && mayBeFormula(field.sliced(1), {})) // as CsvLine() writes it
+            field.remove(0, 1);
+    }
     return fields;
 }
 

@@ -148,7 +148,7 @@ QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFol
             platform::requireAnswer(homeFolder);
             const QByteArray old = platform::readFile(path), bare = WithoutOwnTrackingCode(old, pages.Site(), scripts);
             if (bare != old)
-                platform::writeFile(path, bare);
+                platform::changeFile(path, old, bare);
         } catch (const Exception &error) {
             failures += error.text();
         }

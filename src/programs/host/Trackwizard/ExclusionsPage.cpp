@@ -2,10 +2,10 @@
 #include "Trackwizard/Grid.h"
 #include "Trackwizard/WizardPages.h"
 #include "platform/objects/Text.h"
+#include "zqDialogUtils/Validator.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QMessageBox>
 #include <QNetworkInterface>
-#include <QRegularExpressionValidator>
 
 namespace Trackwizard {
 
@@ -42,7 +42,7 @@ public:
         };
         setColumns(ranges ? std::vector{column(tr("From IP"), &TIPRange::first), column(tr("To IP"), &TIPRange::last)}
                           : std::vector{column(tr("IP"), &TIPRange::first)});
-        prepare = [](QLineEdit &editor) { editor.setValidator(new QRegularExpressionValidator(QRegularExpression(R"((\d{1,3}\.){0,3}\d{0,3})"), &editor)); };
+        prepare = [](QLineEdit &editor) { zqDialogUtils::takesOnly(&editor, R"((\d{1,3}\.){0,3}\d{0,3})"); };
         whyWrong = [](const QString &text) { return text.isEmpty() || PackIPAddress(text) ? QString() : tr("Wrong IP address. \r\nPress Esc to cancel."); };
         connect(this, &TTree::OnNodeEdited, this, [this](const TNode *node, int column, const QVariant &value) {
             (column ? m_rows[node->data].last : m_rows[node->data].first) = PackIPAddress(value.toString());

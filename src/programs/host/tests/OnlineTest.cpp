@@ -53,7 +53,8 @@ TEST_F(Online, AsksForThePasswordUntilItIsRight)
         press(dialog, QDialogButtonBox::Ok);
         inDialog("Log On", [&](QDialog &again) {
             EXPECT_TRUE(control(again, "stRefused").isVisible());
-            type(again, "edPassword", service.password);
+            control<QLineEdit>(again, "edPassword").selectAll();
+            control<QLineEdit>(again, "edPassword").insert(service.password + ' '); // as copied from a mail
             control<QCheckBox>(again, "chbAutoLogin").click();
             press(again, QDialogButtonBox::Ok);
         });

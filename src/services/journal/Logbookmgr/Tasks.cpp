@@ -24,10 +24,10 @@ public:
     void Finish(const Moment &now) override
     {
         qint64 spent = now.steady - m_start.steady;
-        if (const qint64 most = m_limits->most; most > 0)
-            spent = std::min(spent, most * 1000);
         if (wholeSeconds(spent) < std::max<qint64>(m_limits->least, 1))
             return;
+        if (const qint64 most = m_limits->most; most > 0) // which may be less than the least
+            spent = std::min(spent, most * 1000);
         const TimeStamp start = m_start.wall, finish = stampOf(millisecondsOf(start) + spent);
         const auto database = JournalDatabase();
         platform::Transaction transaction(*database);

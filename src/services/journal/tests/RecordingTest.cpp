@@ -54,6 +54,7 @@ TEST_F(Journal, KeepsToItsLimits)
         {{.start_shift = true}, 59400, 0},
         {{.start_shift = true}, 59600, 59600},
         {{.time_limit = true}, 120 * Minute, 35 * Minute},
+        {{.start_shift = true, .start_shift_value = 60, .time_limit = true}, 120 * Minute, 35 * Minute},
         {{.time_limit_value = 1}, 120 * Minute, 120 * Minute},
     };
     for (const auto &c : cases) {

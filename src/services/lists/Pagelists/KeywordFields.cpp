@@ -13,7 +13,7 @@ class KeywordEdit : public QLineEdit
 {
     void dropEvent(QDropEvent *event) override
     {
-        setText(event->mimeData()->text().trimmed());
+        setText(event->mimeData()->text().simplified());
         event->setDropAction(Qt::CopyAction);
         event->accept();
         Q_EMIT editingFinished();

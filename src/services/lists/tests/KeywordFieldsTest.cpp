@@ -1,7 +1,10 @@
 #include "Pagelists/KeywordFields.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
+#include <QApplication>
+#include <QDropEvent>
 #include <QLineEdit>
+#include <QMimeData>
 
 TEST(KeywordFields, TellAgainWhatCouldNotBeSaved)
 {
@@ -20,4 +23,17 @@ TEST(KeywordFields, TellAgainWhatCouldNotBeSaved)
     fields.tell();
     fields.tell();
     EXPECT_EQ(saved, QStringList("tea"));
+}
+
+TEST(KeywordFields, TakeADroppedPhraseThatGoesOverTwoLines)
+{
+    Pagelists::KeywordFields fields(80);
+    auto *field = fields.findChild<QLineEdit *>("dbedKeyword1");
+    QMimeData copied;
+    copied.setText("green\n  tea ");
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &copied, Qt::LeftButton, {});
+    QApplication::sendEvent(field, &enter);
+    QDropEvent drop({5, 5}, Qt::CopyAction, &copied, Qt::LeftButton, {});
+    QApplication::sendEvent(field, &drop);
+    EXPECT_EQ(field->text(), "green tea");
 }

@@ -2,6 +2,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqUtils/uTools.h"
 #include <QPainter>
 #include <QScopedValueRollback>
 
@@ -29,6 +30,19 @@ private:
         QCheckBox::paintEvent(event);
     }
 };
+
+// "http://tea.test/shop.html", as it is copied, is "shop.html" below that site.
+QString pageBelow(const QString &siteUrl, const QString &typed)
+{
+    const auto plain = [](const QString &url) {
+        const QString address = zqUtils::StripScheme(url);
+        return address.sliced(address.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0);
+    };
+    const QString page = typed.trimmed(), site = plain(siteUrl);
+    if ((plain(page) + u'/').startsWith(site, Qt::CaseInsensitive))
+        return plain(page).mid(site.size());
+    return page.sliced(page.startsWith(u'/'));
+}
 
 } // namespace
 
@@ -105,6 +119,7 @@ QWidget *TServiceControls::contentCheck(const QString &siteUrl)
     m_content = {addEdit("edPage"), addEdit("edKeyOn"), addEdit("edKeyOff")};
     m_content[0]->setPlaceholderText("index.html");
     m_content[2]->setPlaceholderText("Not found, database");
+    connect(m_content[0], &QLineEdit::editingFinished, this, [this, siteUrl] { m_content[0]->setText(pageBelow(siteUrl, m_content[0]->text())); });
     const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 180).replace(u'&', "&&");
     QWidget *site = named("lbProjectURL", link(shown, [this, siteUrl] { zqHtmlPreview::OpenLink(siteUrl + m_content[0]->text()); }));
     const auto caption = [this](int edit, const QString &words) {
@@ -166,7 +181,7 @@ bool TServiceControls::WriteTo(TClientServices &services)
         if (type == ContentCheck) {
             QStringList texts;
             for (const QLineEdit *edit : std::as_const(m_content))
-                texts += edit->text().replace(u'\n', u' '); // one can be pasted
+                texts += edit->text().replace(u'\n', u' ').trimmed(); // as pasted
             service.SetValue("cs_param", texts.join(u'\n').toUtf8().toBase64());
         }
     }

@@ -190,8 +190,13 @@ TEST_F(MonitoringWindow, AppliesServices)
     EXPECT_EQ(the("cbPOP3").property("style"), "text");
     for (const char *box : {"cbDNS", "cbWeb", "cbAdditionalPort", "cbFTP", "cbUSERPORT2"})
         click(box);
-    the<QLineEdit>("edPage").setText("shop.html");
-    the<QLineEdit>("edKeyOn").setText("Grüner Tee");
+    auto &page = the<QLineEdit>("edPage");
+    for (const QString &typed : {QString("/shop.html"), QString("shop.html "), site->GetUrl() + "shop.html"}) {
+        page.setText(typed);
+        Q_EMIT page.editingFinished();
+        EXPECT_EQ(page.text(), "shop.html") << typed.toStdString();
+    }
+    the<QLineEdit>("edKeyOn").setText("Grüner Tee "); // as copied
     shoot(*window, "setup");
     for (const char *port : {"0", "65536", "x"}) {
         the<QLineEdit>("edUSERPORT2").setText(port);

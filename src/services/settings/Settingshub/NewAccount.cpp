@@ -1,4 +1,5 @@
 #include "Settingshub/NewAccount.h"
+#include "Settingshub/Pages.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/NetworkCheck.h"
 #include "platform/objects/Text.h"
@@ -113,6 +114,8 @@ private:
         connect(port, &QSpinBox::valueChanged, this, [this](int value) { m_ports[m_edited.Security] = value; });
         connect(security, &QComboBox::currentIndexChanged, this, [this, port](int type) { port->setValue(m_ports[type]); });
 
+        auto *server = named("edServer", editor(m_edited.Server));
+        SplitPort(server, [port](const QString &typed) { port->setValue(typed.toInt()); });
         auto *user = named("edUser", editor(m_edited.UserName)), *password = named("edPassword", editor(m_edited.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *secure = named("cbSpa", editor(m_secureLogin, tr("Log on using Secure Password Authentication (SPA)")));
@@ -130,7 +133,7 @@ private:
             time->setText(timeText(m_edited.Timeout));
         });
         return group(tr("Server information"), column({
-            field(tr("&Outgoing mail server (SMTP):"), named("edServer", editor(m_edited.Server))),
+            field(tr("&Outgoing mail server (SMTP):"), server),
             row({grow(field(tr("Outgoing mail server &port:"), port)), grow(field(tr("&Connection type:"), security))}),
             login,
             row({grow(field(tr("&User name:"), user)), grow(field(tr("Pass&word:"), password))}),

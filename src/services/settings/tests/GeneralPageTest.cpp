@@ -191,7 +191,9 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test/");
     QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
     EXPECT_THROW(m_settings->Save(), Abort);
-    find("proxy", "edPortHTTP")->setText("8080");
+    find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test:8080/"); // as it is copied
+    Q_EMIT find("proxy", "edProxyHTTP")->editingFinished();
+    EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
     find("proxy", "edExclude")->setText("intern.test");
     find<QCheckBox>("proxy", "cbLocal")->setChecked(true);
     m_settings->Save();
@@ -209,7 +211,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_EQ(platform::fetch({.url = shop.url()}).status, 200);
 
     reopen();
-    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "http://proxy.test/");
+    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "http://proxy.test");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
     EXPECT_EQ(find("proxy", "edExclude")->text(), "intern.test");
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());
@@ -248,7 +250,9 @@ TEST_F(GeneralPage, EditsMailAccounts)
         auto *security = dialog.findChild<QComboBox *>("cbSecurity");
         security->setCurrentIndex(jxEMailAccounts::Ssl);
         EXPECT_EQ(port->value(), 465);
-        port->setValue(2525);
+        auto *server = dialog.findChild<QLineEdit *>("edServer");
+        server->setText("mail.test:2525"); // as it is copied
+        Q_EMIT server->editingFinished();
         security->setCurrentIndex(jxEMailAccounts::Plain);
         EXPECT_EQ(port->value(), 25);
         security->setCurrentIndex(jxEMailAccounts::StartTls);

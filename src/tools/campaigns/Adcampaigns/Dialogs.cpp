@@ -45,7 +45,8 @@ public:
         setContent(column(lines << stretch, 12));
 
         const QList<QLineEdit *> fields{m_name, m_login, m_password};
-        const auto enable = [=, this] { button(QDialogButtonBox::Ok)->setEnabled(std::ranges::none_of(fields, &QString::isEmpty, &QLineEdit::text)); };
+        const auto isEmpty = [](const QLineEdit *field) { return field->text().trimmed().isEmpty(); };
+        const auto enable = [=, this] { button(QDialogButtonBox::Ok)->setEnabled(std::ranges::none_of(fields, isEmpty)); };
         for (QLineEdit *each : fields)
             connect(each, &QLineEdit::textChanged, this, enable);
         enable();
@@ -55,7 +56,7 @@ public:
     void accept() override
     {
         try {
-            m_store({m_name->text(), m_login->text(), EncodePassword(m_password->text())});
+            m_store({m_name->text().trimmed(), m_login->text().trimmed(), EncodePassword(m_password->text())});
             TdlgSimple3::accept();
         } catch (const Exception &error) {
             tellWrong(m_name, error.text());

@@ -61,7 +61,7 @@ protected:
     static void type(QDialog &dialog, const QString &name, const QString &password)
     {
         control<QLineEdit>(dialog, "edAccountName").setText(name);
-        control<QLineEdit>(dialog, "edLogin").setText("anna");
+        control<QLineEdit>(dialog, "edLogin").setText("anna "); // as copied
         control<QLineEdit>(dialog, "edPassword").setText(password);
         shoot(dialog, "dataset");
         press(dialog, QDialogButtonBox::Ok);

@@ -329,6 +329,25 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     EXPECT_TRUE(m_frame->findChild<QStatusBar *>()->currentMessage().startsWith("Generated sitemaps will be saved to")) << "other files, perhaps elsewhere";
 }
 
+TEST_F(SitemapTab, AsksBeforeItFillsTheEmptyPlaceOfADisk)
+{
+    m_data.PutSitemap(m_site, {.type = mtTXT, .fileName = "urllist.txt"}, "http://a.test/");
+    m_frame->SetProject(m_site, "Test", m_server.url());
+    for (const auto choice : {QMessageBox::No, QMessageBox::Yes}) {
+        bool asked = false;
+        QTimer::singleShot(0, &m_window, [&] {
+            auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+            ASSERT_TRUE(question);
+            asked = question->text().contains(m_folder.path());
+            question->button(choice)->click();
+        });
+        find<QPushButton>("btnGenerate")->click();
+        EXPECT_TRUE(asked);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+        EXPECT_EQ(QDir(m_folder.path()).isEmpty(), choice == QMessageBox::No);
+    }
+}
+
 TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksAndReadsTitlesForARorFileAlone)
 {
     QString told;

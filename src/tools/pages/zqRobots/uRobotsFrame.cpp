@@ -6,6 +6,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
+#include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/RobotsDialogs.h"
@@ -71,6 +72,7 @@ QWidget *TFrameRobots::buildFolders()
 {
     m_root = named("edRoot", new QLineEdit);
     m_root->setMaxLength(LongestPlace);
+    zqDialogUtils::takePaths(m_root);
     zqctrls::editButton(m_root, "main/folders/browse", tr("Choose a folder"), [this] { chooseRoot(); }, Qt::Key_F4);
     connect(m_root, &QLineEdit::returnPressed, this, &TFrameRobots::RefreshShellTree);
     connect(m_root, &QLineEdit::editingFinished, this, [this] { m_root->setText(m_data ? m_data->params.root : QString()); });

@@ -1,5 +1,6 @@
 #include "zqSitemaps/SitemapPages.h"
 #include "core/Coreinst.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqListMgr/ListMgr.h"
 #include "zqSitemaps/mapExportUnit.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -145,6 +146,7 @@ void TSitemapPages::manageList()
         dialog->SetListData(pages);
     if (!dialog->ExecuteListDialog())
         return;
+    const zqDialogUtils::Splash saving(tr("Saving the list... Please wait."), window()); // a shop's 100,000 pages take some seconds
     m_data.ReplacePages(m_project.id, ReadPageList(dialog->GetListResult()));
     reload();
 }

@@ -71,6 +71,7 @@ private:
     void showFiles(bool there);
     void options();
     void generate(bool replacesOthers = false);
+    bool hasItsFolder();
     bool mayReplace(const QStringList &others);
     void generated(const Outcome &outcome);
     // False: stopped before the first file.
@@ -81,6 +82,7 @@ private:
     const std::shared_ptr<TSitemapDat> m_data = std::make_shared<TSitemapDat>(); // also the job's
     TProject m_project;
     TSettings m_settings;
+    bool m_isNewFolder = false; // chosen since the last generation
     TSitemapPages *m_pages;
     TSitemapFiles *m_files;
     QPushButton *m_generate;
@@ -125,6 +127,7 @@ TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
 void TFrameSitemaps::Content::Load(const TProject &project)
 {
     m_project = project;
+    m_isNewFolder = false;
     m_data->FollowSite(project.id, project.url);
     if (const auto settings = m_data->Settings(project.id)) {
         m_settings = *settings;
@@ -171,11 +174,24 @@ void TFrameSitemaps::Content::showFiles(bool there)
 void TFrameSitemaps::Content::options()
 {
     m_settings = m_data->Settings(m_project.id).value_or(m_settings);
+    const QString before = m_settings.folder;
     if (!EditSitemapSettings(m_settings))
         return;
+    m_isNewFolder |= m_settings.folder != before;
     m_data->SaveSettings(m_project.id, m_settings);
     m_files->Load(m_project);
     tellFolder(tr("Generated sitemaps will be saved to %1."));
+}
+
+// A disk or server that was mounted by hand leaves an empty folder. What is saved there is hidden once it is back.
+bool TFrameSitemaps::Content::hasItsFolder()
+{
+    if (m_isNewFolder || !m_files->HasFiles() || !QDir(m_settings.folder).isEmpty())
+        return true;
+    const QString question = tr("Your last sitemaps are no longer in %1. If this folder is on another disk or on a server, please connect that first.\n\n"
+                                "Do you want to save the new sitemaps there now?");
+    return Coreforms::DSAMessage("emptysitemapfolder_prompt", QMessageBox::Question, m_window.windowTitle(), question.arg(m_settings.folder),
+                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, this) == QMessageBox::Yes;
 }
 
 void TFrameSitemaps::Content::generate(bool replacesOthers)
@@ -183,6 +199,8 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
     m_pages->Save();
     if (!platform::responds(m_settings.folder))
         return log(platform::noAnswer(m_settings.folder), core::LogError);
+    if (!hasItsFolder())
+        return;
     if (!QDir().mkpath(m_settings.folder)) {
         log(tr("The path where sitemaps should be saved is invalid.\nPlease go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
@@ -257,6 +275,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
         zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error),
                                   core::LogError);
     if (outcome.done && outcome.project == m_project.id) {
+        m_isNewFolder = false;
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
         passFocus(m_files);

@@ -157,6 +157,10 @@ void TDezariScan::RescanErrors()
 
 bool TDezariScan::MayRescanHelp() const
 {
+    const QList<TScanItem> errors = Errors();
+    const auto isGone = [](const TScanItem &item) { return item.Kind == TScanItem::Page && (item.ErrorCode == 404 || item.ErrorCode == 410); };
+    if (!errors.isEmpty() && std::ranges::all_of(errors, isGone))
+        return false;
     const std::lock_guard lock(m_guard);
     const auto isOffline = [](const TScanItem &item) { return item.State == tsFailed && platform::isUnknownHost(item.ErrorCode); };
     return m_engine && !std::ranges::all_of(m_engine->Progress().Items(m_engine->Progress().Phase()), isOffline);

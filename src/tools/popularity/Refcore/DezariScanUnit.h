@@ -59,7 +59,7 @@ public:
     void Stop(bool wait) override;
     bool GetCurrentStatus() override;
     void RescanErrors() override; // of the current phase
-    bool MayRescanHelp() const;   // not without a connection: not one host was found
+    bool MayRescanHelp() const;   // not without a connection, when not one host was found, nor with pages that are gone
 
     void ShowQueryErrors() const; // the window with those of engines, sources and ranks
     void ShowPageErrors() const;

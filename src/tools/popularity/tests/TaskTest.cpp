@@ -110,6 +110,8 @@ TEST_F(LinkTask, IsNoSuccessWhileAnythingHasFailed)
     ASSERT_EQ(messages.size(), 50);
     EXPECT_EQ(messages[0], "Query: " + gone[0] + ", Error code: 404, Error message: The server answered: 404 Not Found.");
     EXPECT_TRUE(messages[49].contains("more than 50 errors"));
+    const auto asked = web.sites.requests();
+    EXPECT_EQ(std::ranges::count_if(asked, [](const auto &request) { return request.path.contains("/gone7"); }), 1) << "it won't come back within minutes";
 
     config.SetProfileId(scanLinkTexts, -5);
     EXPECT_EQ(task->GetInvalidationMessage(), AbsentDataText());

@@ -85,9 +85,10 @@ int TSelector::copyCurrent(TProfileDocument &document) const
 {
     const int current = m_frame->GetActiveId().toInt();
     if (m_kind == Profiles) {
-        TNamedProfile copy = document.Profile(m_report, current).value_or(TNamedProfile());
-        copy.Id = 0;
-        return document.PutProfile(m_report, copy);
+        const Store profiles = listOf(document), copy = profiles->GetChild(document.PutProfile(m_report, {}));
+        if (profiles->IsChild(current))
+            copy->Assign(profiles->GetChild(current)); // also what isn't chosen now, as an engine's locations
+        return copy->GetId();
     }
     TRankFilter copy;
     for (const TRankFilter &filter : document.Filters()) {

@@ -103,6 +103,16 @@ TEST(AdvancedHistory, PrintsNarrowTables)
     }
 }
 
+TEST(AdvancedHistory, DocumentsTellTheYearOfADayThatComesAgain)
+{
+    History shop;
+    shop.store.StoreResults(repMySite, {2021, 1, 31}, {{TeaShop::Alpha, TeaShop::Green, 7000}});
+    shop.history = LoadHistory(shop.store, shop.selection);
+    ToolWindow tool(shop.url);
+    const std::string page = platform::readFile(THistoryFiles(*tool.window, {}, shop.table({.Period = 0}), {}).WritePage()).toStdString();
+    EXPECT_THAT(page, HasSubstr("<th>Jan 30 2020</th><th>Jan 31 2020</th><th>Feb 1</th><th>Jan 31</th>"));
+}
+
 TEST(AdvancedHistory, KeepsItsCustomFilter)
 {
     const TeaShop shop;

@@ -286,12 +286,21 @@ TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
     const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     EXPECT_FALSE(ToolWindow::entry(tool.control("btnProfile").findChild<QMenu *>(), "Delete")->isEnabled());
-    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Text = "oolong"}); });
+    int oslo = 0; // of an engine that isn't checked now
+    const auto enginesOf = [](const TProfileDocument &document, int profile) {
+        return Profile_Init(document.Root(), repMySite)->GetChild(profile)->GetChild(field::SelectedEngines);
+    };
+    shop.store.ProfileChange([&](TProfileDocument &document) {
+        document.PutKeyword({.Text = "oolong"});
+        oslo = document.PutLocation({.Engine = TeaShop::Alpha, .Text = "Oslo"});
+        enginesOf(document, document.CurrentProfile(repMySite)->Id)->SetValue(oslo, false);
+    });
     tool.choose("btnProfile", "Save profile as", "Copy");
     tool.choose("btnProfile", "Rename", "Weekly");
     const TNamedProfile current = *shop.store.ProfileLoad().CurrentProfile(repMySite);
     EXPECT_EQ(current.Name, "Weekly");
     EXPECT_EQ(current.Keywords.size(), 3);
+    EXPECT_TRUE(enginesOf(shop.store.ProfileLoad(), current.Id)->IsValue(oslo));
     EXPECT_EQ(tool.page().ProfileId(), current.Id);
 
     answer("Confirm", QDialogButtonBox::Yes);

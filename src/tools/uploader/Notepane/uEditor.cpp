@@ -235,7 +235,7 @@ private:
         const bool edits = !m_text->isReadOnly();
         QAction *save = add("ac_Save", tr("&Save"), "editor/save", Keys{QKeySequence::Save}, [this] { std::ignore = saveText(); });
         QAction *preview = add("ac_Preview", tr("Print preview"), "main/edit/preview", Keys{Qt::CTRL | Qt::SHIFT | Qt::Key_P},
-                               [this] { TfrmPreview(*m_text, printer(), [this] { printText(); }).exec(); });
+                               [this] { showPreview(); });
         QAction *print = add("ac_Print", tr("Print"), "main/edit/print", Keys{QKeySequence::Print}, [this] { printText(); });
         QAction *exit = add("ac_Exit", tr("E&xit"), "", Keys{Qt::ALT | Qt::Key_X}, [this] { reject(); });
         QAction *undo = add("ac_EditUndo", tr("&Undo"), "editor/undo", Keys{QKeySequence::Undo, Qt::ALT | Qt::Key_Backspace}, [this] { m_text->undo(); });
@@ -305,8 +305,15 @@ private:
         return *m_printer;
     }
 
+    void showPreview()
+    {
+        zqHtmlPreview::RequirePrintServer();
+        TfrmPreview(*m_text, printer(), [this] { printText(); }).exec();
+    }
+
     void printText()
     {
+        zqHtmlPreview::RequirePrintServer();
         const auto forget = qScopeGuard([this] { zqHtmlPreview::ForgetPrintChoices(printer()); });
         QPrintDialog dialog(&printer(), QApplication::activeModalWidget());
         zqHtmlPreview::ProposePdf(dialog);

@@ -12,7 +12,6 @@
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QMenu>
-#include <QRegularExpressionValidator>
 #include <QStyle>
 
 using namespace zqStSkinCtrls;
@@ -38,7 +37,7 @@ constexpr int AccountHelp = 20104;
 // The service has no name or password with these.
 QLineEdit *withoutRejectedKeys(QLineEdit *edit)
 {
-    edit->setValidator(new QRegularExpressionValidator(QRegularExpression("[^ &?]*"), edit));
+    zqDialogUtils::takesOnly(edit, "[^ &?]*");
     QObject::connect(edit, &QLineEdit::inputRejected, &QApplication::beep);
     return edit;
 }

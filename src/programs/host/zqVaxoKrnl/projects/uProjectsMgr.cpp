@@ -12,6 +12,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/projects/ProjectCommands.h"
 #include "zqVaxoKrnl/projects/Resources.h"
+#include <QDrag>
 #include <QDragMoveEvent>
 #include <QHeaderView>
 #include <QLabel>
@@ -66,6 +67,22 @@ private:
     {
         const QTreeWidgetItem *item = event.source() && event.source() != this ? itemAt(event.position().toPoint()) : nullptr;
         return item != currentItem() ? idOf(item) : 0;
+    }
+};
+
+class SiteList : public QTreeWidget
+{
+    // Qt would draw the whole row at the mouse, over the folder that is to take it.
+    void startDrag(Qt::DropActions actions) override
+    {
+        QTreeWidgetItem *site = currentItem();
+        if (!site)
+            return;
+        auto *drag = new QDrag(this);
+        drag->setMimeData(mimeData({site}));
+        drag->setPixmap(site->icon(SiteDescription).pixmap(16));
+        drag->setHotSpot({-12, -12});
+        drag->exec(actions);
     }
 };
 
@@ -138,7 +155,7 @@ static QTreeWidget *prepared(QTreeWidget *list, const QStringList &titles)
 }
 
 TfrmProjectsMgr::TfrmProjectsMgr(QWidget *parent)
-    : QDialog(parent), m_folders(named("grFolders", new FolderList)), m_sites(named("grProjects", new QTreeWidget)),
+    : QDialog(parent), m_folders(named("grFolders", new FolderList)), m_sites(named("grProjects", new SiteList)),
       m_search(named("edSearch", new QLineEdit)), m_filterButton(named("btnFilter", button(tr("Filter"), [this] { toggleFilter(); }))),
       m_timer(new QTimer(this))
 {

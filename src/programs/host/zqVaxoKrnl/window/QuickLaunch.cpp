@@ -152,6 +152,7 @@ QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, 
     made->setSizePolicy(text.isEmpty() ? QSizePolicy::Fixed : QSizePolicy::Expanding, QSizePolicy::Fixed);
     made->setIcon(picture);
     made->setText(text);
+    made->setAccessibleName(title);
     made->setToolButtonStyle(text.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
     made->setProperty("title", title);
     made->setProperty("hint", hint);

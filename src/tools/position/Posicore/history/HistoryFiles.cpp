@@ -60,7 +60,10 @@ QString THistoryFiles::pageUrl(TGroup group) const
 
 QString THistoryFiles::caption(int column) const
 {
-    return m_language.Translator ? m_table->Caption(column, m_language.Locale) : m_table->Caption(column);
+    const QString caption = m_language.Translator ? m_table->Caption(column, m_language.Locale) : m_table->Caption(column);
+    const QDate day = m_table->Columns()[column];
+    const bool comesAgain = !m_table->Options().ViewBy && day.addYears(1) <= m_table->Columns().last();
+    return comesAgain ? caption + u' ' + QString::number(day.year()) : caption;
 }
 
 // ---- the page
@@ -87,7 +90,7 @@ int THistoryFiles::columnsPerTable() const
     constexpr qsizetype LettersPerLine = 90; // beside the names
     const auto [main, second] = m_table->Most();
     const qsizetype letters = m_language.Locale.toString(main).size() + (second ? m_language.Locale.toString(second).size() + 3 : 0);
-    return ForPaper ? int(qMax(1, LettersPerLine / (qMax(6, letters) + 2))) : qMax(1, allColumns().End);
+    return ForPaper ? int(qMax(1, LettersPerLine / (qMax(caption(0).size(), letters) + 2))) : allColumns().End;
 }
 
 QString THistoryFiles::table(const QString &rows, TColumns columns) const
