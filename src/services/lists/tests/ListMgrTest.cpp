@@ -78,7 +78,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
         {"a heading of the list", {.resolves = false}, u"My competitors"_s, {}},
-        {"in another script", {.resolves = false}, u"m\u00fcller.test"_s, u"http://xn--mller-kva.test/"_s},
+        {"with a rare name", {.resolves = false}, u"shop-.b.test"_s, u"http://shop-.b.test/"_s},
         {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
