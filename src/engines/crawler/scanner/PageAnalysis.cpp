@@ -203,7 +203,11 @@ TExcode PageAnalysis::readBody()
     m_page.Anchors = CommaText(content.Anchors);
     m_page.CodePage = content.CodePage;
     QStringList marks = SplitCommaText(m_page.CustomAttr);
-    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT="); });
+    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT=") || mark == FilledByScript; });
+    if (content.IsFilledByScript) {
+        marks += FilledByScript;
+        m_page.CondPhrase += tr(" - Filled by a script");
+    }
     if (content.HasForm)
         marks += QStringLiteral("FORMLINKS=PRESENT");
     if (content.HasRealInput)
