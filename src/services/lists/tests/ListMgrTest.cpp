@@ -77,6 +77,8 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
+        {"a heading of the list", {.resolves = false}, u"My competitors"_s, {}},
+        {"with a rare name", {.resolves = false}, u"shop-.b.test"_s, u"http://shop-.b.test/"_s},
         {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
