@@ -57,7 +57,7 @@ public:
             return;
         }
         const auto page = scanner.GetStorage()->Page(id);
-        if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
             return;
         const std::lock_guard lock(m_guard);
         if (!isAllowed(*page, result.head)) {
