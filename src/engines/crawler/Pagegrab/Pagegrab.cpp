@@ -75,8 +75,8 @@ Browser::Browser(const QString &proxy)
                           "--enable-features=NetworkServiceInProcess2"}; // a process less: a third of the start
     if (!proxy.isEmpty())
         arguments += "--proxy-server=" + proxy;
-    if (geteuid() == 0)
-        arguments += "--no-sandbox"; // it refuses to run otherwise
+    if (geteuid() == 0) // it refuses to run otherwise, and processes without a sandbox guard nothing
+        arguments += {"--no-sandbox", "--no-zygote", "--in-process-gpu"};
     m_process.setChildProcessModifier([this] {
         setpgid(0, 0);
         const rlimit memory{2u << 30, 2u << 30}, file{256u << 20, 256u << 20};

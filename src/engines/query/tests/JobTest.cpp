@@ -5,6 +5,7 @@
 #include "core/Jobs.h"
 #include "platform/database/Database.h"
 #include "platform/network/Connection.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -345,9 +346,11 @@ TEST(Job, ShowsPagesThroughAProxyThatWantsALogIn)
         return task.State == tsDone ? QString("shown") : task.ErrorMessage;
     };
     EXPECT_THAT(run(proxy.address()).toStdString(), testing::HasSubstr("The proxy server asks for a user name and password."));
-    for (int i = 0; i < 4; ++i)
-        EXPECT_NE(run("me:old@" + proxy.address()), "shown");
-    EXPECT_EQ(refusals, 3) << "more might lock the account";
+    EXPECT_NE(run("me:old@" + proxy.address()), "shown");
+    for (int i = 0; i < 2; ++i) // by other requests; a browser takes its time to start
+        platform::tellProxyAnswer("http://" + proxy.address(), {.user = "me", .password = "old"}, "other.test", platform::ProxyAnswer::Refused);
+    EXPECT_NE(run("me:old@" + proxy.address()), "shown");
+    EXPECT_EQ(refusals, 1) << "a fourth might lock the account";
     EXPECT_EQ(run("me:a%3Ab@" + proxy.address()), "shown");
     platform::saveLogin(login);
     EXPECT_EQ(run(proxy.address()), "shown");

@@ -77,6 +77,8 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
+        {"a heading of the list", {.resolves = false}, u"My competitors"_s, {}},
+        {"with a rare name", {.resolves = false}, u"shop-.b.test"_s, u"http://shop-.b.test/"_s},
         {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
@@ -371,6 +373,15 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     EXPECT_EQ(counts.found, 2);
     EXPECT_EQ(counts.unread, 2);
     EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
+}
+
+TEST(SiteScans, SayThatAScriptHidesTheLinks)
+{
+    WebServer server;
+    server.set("/", page("<div id=app></div><script src=app.js></script>"));
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 1);
+    EXPECT_TRUE(counts.warning().contains(u"may lack pages")) << counts.warning().toStdString();
 }
 
 TEST(SiteScans, FindThePagesThatAreThere)

@@ -59,7 +59,7 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
             entry = platform::resolveUrl(root, withoutSlashes(entry)).value_or(QString());
     }
     const auto parts = platform::splitUrl(entry);
-    if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->port < 0)
+    if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->host.contains(u' ') || parts->port < 0)
         return {};
     entry = platform::canonicalUrl(platform::withoutFragment(entry).toString()); // a place in a page is no page
     constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list
