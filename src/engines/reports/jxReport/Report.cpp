@@ -180,7 +180,6 @@ void TjxReport::Export()
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
     dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));
-    dialog.CheckBox().setChecked(true);
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
         if (zqUtils::FileLocked(fileName)) {

@@ -16,7 +16,7 @@ class TSaveDialogEx : public QFileDialog
 public:
     // Opens in the folder that the project used last, else any.
     TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr);
-    QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported"
+    QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported": as last time, or as the settings say
     int FilterIndex() const; // of the chosen one
     QString FileName() const { return selectedFiles().value(0); } // once accepted with an extension of that filter
 

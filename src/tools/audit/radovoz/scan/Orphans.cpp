@@ -10,8 +10,8 @@ namespace radovoz {
 using namespace Crawlcommon;
 
 TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
-    : m_index(storage, options.CaseSens), m_exclusions(ReadMasks(options.ExclMissOrphaned, options.CaseSens)),
-      m_unscanned(ReadMasks(options.Exclude, options.CaseSens)), m_scanned(ReadMasks(options.Include, options.CaseSens)),
+    : m_index(storage, options.CaseSens), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
+      m_unscanned(ReadUrlMasks(options.Exclude, options.CaseSens)), m_scanned(ReadUrlMasks(options.Include, options.CaseSens)),
       m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
 {
 }

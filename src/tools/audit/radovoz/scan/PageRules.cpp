@@ -128,8 +128,8 @@ void markLinkProblemPages(const IRadovozStorage &storage, QHash<int, quint64> &f
 
 TPageRules::TPageRules(std::shared_ptr<const TAuditOptions> options, const IScanner &scanner, const QDateTime &scanDate)
     : m_options(std::move(options)), m_scanner(scanner), m_scanDate(scanDate.toUTC()),
-      m_altExclusions(ReadMasks(m_options->ExclMissAttr, m_options->CaseSens)),
-      m_sizeExclusions(ReadMasks(m_options->ExclMissSizes, m_options->CaseSens))
+      m_altExclusions(ReadUrlMasks(m_options->ExclMissAttr, m_options->CaseSens)),
+      m_sizeExclusions(ReadUrlMasks(m_options->ExclMissSizes, m_options->CaseSens))
 {
 }
 
