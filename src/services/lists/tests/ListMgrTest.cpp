@@ -375,6 +375,15 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
 }
 
+TEST(SiteScans, SayThatAScriptHidesTheLinks)
+{
+    WebServer server;
+    server.set("/", page("<div id=app></div><script src=app.js></script>"));
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 1);
+    EXPECT_TRUE(counts.warning().contains(u"may lack pages")) << counts.warning().toStdString();
+}
+
 TEST(SiteScans, FindThePagesThatAreThere)
 {
     WebServer server;
