@@ -52,6 +52,9 @@ QStringList ReadRobots(const QString &content);
 QString RobotsHeader(const platform::HttpHead &head);
 QStringList ReadRobotsHeader(const QString &lines, const QString &robot);
 
+// "<body><div id=app></div><script src=app.js>": what visitors see, and where it leads, is unknown.
+bool IsFilledByScript(const TjxWideTagNode &page);
+
 class IjxWideGetListReferences : public virtual IInterface
 {
 public:

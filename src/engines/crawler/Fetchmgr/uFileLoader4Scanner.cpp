@@ -54,7 +54,7 @@ QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options,
         return "text/css";
     if (any([&](const auto &handler) { return handler->OnIsWebPage(request); }))
         return "text/html";
-    if (isLinkedFrom("SCRIPT.SRC"))
+    if (isLinkedFrom("SCRIPT.SRC/SCRIPT.NOMODULE"))
         return "application/x-javascript";
     if (const QByteArray known = typeByName(options, file); !known.isNull())
         return known;
