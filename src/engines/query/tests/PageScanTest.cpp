@@ -1,7 +1,9 @@
 // Loading lists of pages, and their links to a site.
 #include "WebServer.h"
 #include "errors.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/PageLinks.h"
 #include <gmock/gmock.h>
@@ -36,6 +38,16 @@ TEST_F(PageScan, FindsEveryKindOfLink)
     for (const TPageLink &link : FindPageLinks(html, "https://blog.test/", [](const QString &url) { return !url.contains("other"); }))
         links += QString("%1 %2 %3").arg(link.Url.mid(17)).arg(link.Kind).arg(link.Text).trimmed();
     EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7", "/1 1 One", "/2 1 Two"));
+}
+
+TEST_F(PageScan, WaitsAsLongAsTheUserHasChosen)
+{
+    const QString profile = zqBase::RegDefaultProfileKey();
+    for (const int seconds : {300, 10}) {
+        platform::Registry::setValue(profile, "Timeout", seconds);
+        EXPECT_EQ(UserFetchSettings().Time, std::max(60s, std::chrono::seconds(seconds)));
+    }
+    platform::Registry::removeValue(profile, "Timeout");
 }
 
 TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
