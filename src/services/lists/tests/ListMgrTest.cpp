@@ -73,6 +73,8 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
+        {"own site without scheme", {.root = u"https://www.a.test/"_s}, u"A.test/x"_s, u"https://a.test/x"_s},
+        {"own site with its port", {.root = u"http://localhost:8000/"_s}, u"localhost:8000/x"_s, u"http://localhost:8000/x"_s},
         {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
@@ -312,9 +314,10 @@ TEST(PageLists, AreBuiltInTheDialog)
             press(list, QDialogButtonBox::Ok);
         };
     };
-    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://b.test/"_s)); // the first one pasted behind the offered address
+    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s)); // two of them typed behind the offered address
     ASSERT_TRUE(dialog->ExecuteListDialog());
-    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/three"_s, true}, {u"http://a.test/two"_s, true}}));
+    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/three"_s, true},
+                                                                           {u"http://a.test/two"_s, true}}));
     EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
 
