@@ -236,6 +236,13 @@ bool IsFilledByScript(const TjxWideTagNode &page)
     return hasScript && (text.isEmpty() || text.endsWith(u"...") || text.endsWith(u'…'));
 }
 
+bool IsFilledByScript(const QString &page)
+{
+    TjxWideHTMLParserForLinks parser;
+    parser.Parse(page);
+    return IsFilledByScript(parser.Root);
+}
+
 } // namespace JXHtmlLib
 
 Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject()

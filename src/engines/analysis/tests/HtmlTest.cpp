@@ -219,9 +219,7 @@ TEST(Pages, FilledByAScript)
         {"nothing at all", "<title>Empty</title>", false},
     };
     for (const auto &c : cases) {
-        TjxWideHTMLParserForLinks forLinks;
-        forLinks.Parse(c.page);
-        EXPECT_EQ(IsFilledByScript(forLinks.Root), c.isFilled) << c.what;
+        EXPECT_EQ(IsFilledByScript(QString(c.page)), c.isFilled) << c.what;
         TjxWideHTMLParser whole;
         whole.Parse(c.page);
         EXPECT_EQ(IsFilledByScript(whole.Root), c.isFilled) << c.what;

@@ -75,7 +75,7 @@ protected:
             {"MaxConnections", 60}, {"HTTP_UserAgent", QString()}, {"HTTP_UserAgent_Tag", false},
             {"HTTP_Authentication", false}, {"HTTP_UserName", QString()}, {"Proxy_Mode", int(platform::Connection::Direct)},
             {"Language", 2057}, {"Timeout", 60}, {"RetriesCount", 3}, {"SMTP_Port", 25}, {"SMTP_Authentication", false},
-            {"SMTP_UserName", QString()}, {"UseLoadManagerCache", false}, {"MinimizeOnClose", false}, {"OpenExportedReport", true}};
+            {"SMTP_UserName", QString()}, {"UseLoadManagerCache", false}, {"MinimizeOnClose", false}, {"OpenExportedReport", false}};
         for (const auto &[name, missing] : values)
             read(m_place, name, missing);
         for (const char *name : {"HTTP_Password", "SMTP_Password"})

@@ -33,7 +33,7 @@ bool isSameShape(QStringView a, QStringView b)
 
 bool isFileOfPages(const QString &url)
 {
-    static const QRegularExpression ending(QStringLiteral(R"(\.(?:png|jpe?g|gif|svg|webp|avif|ico|css|m?js|json|webmanifest|woff2?|ttf|mp4|pdf)(?:\?|$))"),
+    static const QRegularExpression ending(QStringLiteral(R"(^[^?]*\.(?:png|jpe?g|gif|svg|webp|avif|ico|css|m?js|json|webmanifest|woff2?|ttf|mp4|pdf)(?:\?|$))"),
                                            QRegularExpression::CaseInsensitiveOption);
     return url.contains(ending);
 }

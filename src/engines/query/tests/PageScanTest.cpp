@@ -145,6 +145,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukTargets)->SetValue(2, QString("http://www.shop.localhost/green"));
     request->GetChild(ukWork)->SetValue(5, url("a", "/links"));
     request->GetChild(ukWork)->SetValue(6, url("a", "/away"));
+    server.set("/app", {.body = "<div id=app></div><script src=app.js></script>"});
+    request->GetChild(ukWork)->SetValue(7, url("a", "/app"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -153,6 +155,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_THAT(links, ElementsAre("In1", "In2", "Beside1"));
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageUrl), url("a", "/away"));
     EXPECT_FALSE(pages->GetChild(6)->IsChild(ukTargets)) << "they are the site's own";
+    EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageError), "");
+    EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageDetail), "A script fills the page in the visitor's browser.");
 }
 
 } // namespace

@@ -176,7 +176,7 @@ void TjxReport::Export()
             formats << format;
             filters << tr(format.filter);
         }
-    zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
+    zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt(), nullptr, true);
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
     dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));

@@ -74,7 +74,10 @@ TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
 TEST(SaveDialog, OpensReportsAsTheUserHasChosen)
 {
     const QTemporaryDir folder;
-    for (const bool opens : {false, true}) {
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "OpenExportedReport");
+    for (const bool opens : {false, true})
+        EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7, nullptr, opens).CheckBox().isChecked(), opens);
+    for (const bool opens : {true, false}) {
         zqExport::TSaveDialogEx dialog("Export", 7);
         dialog.setNameFilters({"Page (*.htm)"});
         dialog.setDirectory(folder.path());

@@ -47,7 +47,7 @@ public:
     }
 
 private:
-    bool m_tray = Stored("MinimizeOnClose", false), m_open = Stored("OpenExportedReport", true);
+    bool m_tray = Stored("MinimizeOnClose", false), m_open = Stored("OpenExportedReport", false);
     bool m_restore = core::Storage()->Section("KERNEL")->Read("Resume Last Session", true).toBool();
     bool m_ask = Coreforms::DSAIdentsGetState(Question);
     std::map<QString, bool> m_fullPaths; // by tool

@@ -2,7 +2,6 @@
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecore/ReportText.h"
 #include "JXHtmlLib/JXGetRefs.h"
-#include "JXHtmlLib/JXWideHTMLParser.h"
 #include "core/Log.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -123,10 +122,8 @@ void TCompareThread::queryTopResults()
 
 void TCompareThread::warnOfScripts()
 {
-    JXHtmlLib::TjxWideHTMLParserForLinks parser;
     for (const TPageSource *page : LoadedPages()) {
-        parser.Parse(page->Source);
-        if (JXHtmlLib::IsFilledByScript(parser.Root))
+        if (JXHtmlLib::IsFilledByScript(page->Source))
             Log(tr("A script fills %1 in the visitor's browser. Only the few lines that the server sends were analyzed.").arg(page->URL), core::LogWarning);
     }
 }
