@@ -348,7 +348,9 @@ void TPluginForm::closeEvent(QCloseEvent *event)
     if (m_asking) // the question is still open
         return;
     const QList<QDialog *> dialogs = findChildren<QDialog *>();
-    if (platform::runsDialog() && std::any_of(dialogs.begin(), dialogs.end(), [](const QDialog *each) { return each->isModal(); })) {
+    const bool hasDialog = std::any_of(dialogs.begin(), dialogs.end(), [](const QDialog *each) { return each->isModal(); })
+        || (m_closing && QApplication::activeModalWidget()); // most belong to the main window, whichever tool has opened them
+    if (hasDialog && platform::runsDialog()) {
         QTimer::singleShot(50, this, &QWidget::close); // now the dialog's caller would return into a window that has gone
         return;
     }
