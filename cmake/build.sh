@@ -21,6 +21,9 @@ fi
 
 # Large pages of memory, where the kernel has them, save the compiler a fifth of its work.
 export GLIBC_TUNABLES=glibc.malloc.hugetlb=1
+# Two at once would take each other's half-written files.
+exec 9> build/lock
+flock -n 9 || { echo "Another ./run or ./test is building here. Waiting for it ..." >&2; flock 9 || true; }
 [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
 quiet=--quiet
 [ ! -t 1 ] || quiet= # minutes without a word would look like a hang
@@ -29,3 +32,4 @@ quiet=--quiet
 ninja -C build $quiet "$target" || { cmake build && ninja -C build "$target"; }
 # A plug-in or help page of another commit would still be found.
 ninja -C build -t cleandead > /dev/null
+exec 9>&-

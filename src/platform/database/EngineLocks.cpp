@@ -137,21 +137,6 @@ struct KeptMemory
 };
 KeptMemory &memory = *new KeptMemory; // the engine ends after us
 
-// A large page costs the system hardly more than one of its usual 4 KB. So it is asked for these, to be dealt out in parts.
-void *freshMemory(size_t size, int protection, int flags)
-{
-    constexpr size_t LargePage = 2 << 20;
-    const size_t taken = LargePage % size ? size : LargePage;
-    void *const space = mmap(nullptr, taken, protection, flags, -1, 0);
-    if (space == MAP_FAILED || taken == size)
-        return space;
-    madvise(space, taken, MADV_HUGEPAGE);
-    for (size_t part = size; part < taken; part += size)
-        memory.free.emplace(size, static_cast<char *>(space) + part);
-    memory.size += taken - size;
-    return space;
-}
-
 void *takeMemory(void *wanted, size_t size, int protection, int flags, int file, off_t offset)
 {
     if (!(flags & MAP_ANONYMOUS) || wanted)
@@ -162,7 +147,7 @@ void *takeMemory(void *wanted, size_t size, int protection, int flags, int file,
         block = kept->second;
         memory.free.erase(kept);
         memory.size -= size;
-    } else if (block = freshMemory(size, protection, flags); block == MAP_FAILED) {
+    } else if (block = mmap(nullptr, size, protection, flags, file, offset); block == MAP_FAILED) {
         return block;
     }
     memory.inUse[block] = size;

@@ -5,6 +5,7 @@
 #include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
 #include <QCoreApplication>
+#include <QRegularExpression>
 #include <QStringBuilder>
 #include <QStringTokenizer>
 #include <algorithm>
@@ -76,10 +77,12 @@ static bool matches(QStringView mask, QStringView text)
 // Entries are masks of hosts or their addresses, with a scheme and a port if they like.
 static bool bypasses(const QString &list, const UrlParts &url, const std::function<bool()> &stopped)
 {
+    static const QRegularExpression beginning(R"((?:\.|(?<![^;])\d+(?:\.\d+){0,2}\K)(?=;|$))"); // "192.168.", "192.168"
     QString entries = list;
     entries.removeIf([](QChar c) { return c <= u' '; });
+    entries.replace(u',', u';').replace(beginning, ".*");
     std::optional<QStringList> addresses;
-    for (QStringView mask : QStringTokenizer(entries.replace(u',', u';'), u';', Qt::SkipEmptyParts)) {
+    for (QStringView mask : QStringTokenizer(entries, u';', Qt::SkipEmptyParts)) {
         if (mask == u"<local>") {
             if (!url.host.contains(u'.'))
                 return true;

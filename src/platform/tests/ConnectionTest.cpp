@@ -144,6 +144,10 @@ TEST(Connections, ChooseAProxy)
         {"a.test:8080", "http://a.test/", "h.test:81"},
         {"a.test:8080", "http://a.test:8080/", ""},
         {"10.*", "http://10.1.2.3/", ""},
+        {"b.test;10.1.", "http://10.1.2.3/", ""},
+        {"10.1.", "http://10.12.2.3/", "h.test:81"},
+        {"10.1;b.test", "http://10.1.2.3/", ""},
+        {"10.1.2.4", "http://10.1.2.40/", "h.test:81"},
         {"127.0.0.*", "http://localhost/", ""},
         {"10.*", "http://twofold.test/", ""},
     };

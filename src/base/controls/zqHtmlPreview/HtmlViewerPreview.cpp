@@ -156,13 +156,21 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
     return count;
 }
 
+template <class Function> static Function *cups(const char *name)
+{
+    return reinterpret_cast<Function *>(QLibrary::resolve("cups", 2, name));
+}
+
 void RequirePrintServer()
 {
-    const auto list = reinterpret_cast<int (*)(void **jobs, const char *printer, int own, int which)>(QLibrary::resolve("cups", 2, "cupsGetJobs"));
-    const auto release = reinterpret_cast<void (*)(int count, void *jobs)>(QLibrary::resolve("cups", 2, "cupsFreeJobs"));
-    if (!list || !release)
+    using Password = const char *(const char *prompt, void *server, const char *method, const char *resource, void *data);
+    const auto askPasswords = cups<void(Password *, void *data)>("cupsSetPasswordCB2");
+    const auto list = cups<int(void **jobs, const char *printer, int own, int which)>("cupsGetJobs");
+    const auto release = cups<void(int count, void *jobs)>("cupsFreeJobs");
+    if (!askPasswords || !list || !release)
         return;
     std::packaged_task<void()> question([=] { // the user's open jobs are the shortest answer
+        askPasswords([](auto...) -> const char * { return nullptr; }, nullptr); // it would ask in the terminal, and wait there
         void *jobs = nullptr;
         const int count = list(&jobs, nullptr, true, 0);
         release(count, jobs);

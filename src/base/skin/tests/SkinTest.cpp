@@ -461,6 +461,12 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
             EXPECT_EQ(box.value(), expected) << typed;
             EXPECT_EQ(box.cleanText().remove(u'.').remove(u','), QString::number(expected)) << typed;
         }
+        QSpinBox box;
+        box.setMaximum(10'000);
+        box.show();
+        box.selectAll();
+        QTest::keyClicks(&box, "1,250\b\b60");
+        EXPECT_EQ(box.value(), 1260);
     }
 }
 

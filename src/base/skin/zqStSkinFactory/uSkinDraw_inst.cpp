@@ -77,14 +77,18 @@ private:
     State validateWhole(QString &text, int &position) const
     {
         text.replace(s_thousands, m_locale.groupSeparator());
-        const auto decimals = s_decimals.match(text);
-        m_typesDecimals = decimals.hasMatch() && (m_typesDecimals || decimals.capturedLength() == 1); // else they came at once, as pasted
-        if (m_typesDecimals) {
-            text.replace(decimals.capturedStart(), 1, m_locale.decimalPoint()); // the box keeps what stands before
-            return Intermediate;
+        if (const auto decimals = s_decimals.match(text); decimals.hasMatch()) {
+            const qsizetype sign = decimals.capturedStart();
+            const bool stoodThere = m_last.startsWith(text.first(sign + 1)); // "1,25" on the way from "1,250" to "1,260"
+            if (stoodThere ? text[sign] == m_locale.decimalPoint() : decimals.capturedLength() == 1) {
+                m_last = text.replace(sign, 1, m_locale.decimalPoint());
+                return Intermediate; // the box keeps what stands before
+            }
+            if (!stoodThere) // they came at once, as pasted
+                text.remove(sign, decimals.capturedLength());
+            position = std::min(position, int(text.size()));
         }
-        text.remove(decimals.capturedStart(), decimals.capturedLength());
-        position = std::min(position, int(text.size()));
+        m_last = text;
         return m_own.validate(text, position);
     }
     State validateExact(QString &text, int &position) const
@@ -110,7 +114,7 @@ private:
     const QDoubleSpinBox *const m_exact;
     const QLocale m_locale;
     const QValidator &m_own;
-    mutable bool m_typesDecimals = false;
+    mutable QString m_last; // of whole numbers
     mutable QString m_thousands; // before a sign of thousands that became the decimal sign
 };
 

@@ -215,6 +215,34 @@ QStringList ReadRobotsHeader(const QString &lines, const QString &robot)
     return orders;
 }
 
+bool IsFilledByScript(const TjxWideTagNode &page)
+{
+    static constexpr QStringView shown[] = {u"a", u"area", u"img", u"input", u"button", u"iframe", u"frame", u"object", u"embed", u"video"};
+    constexpr qsizetype longest = 100; // "Loading..."
+    bool hasScript = false;
+    QString text;
+    for (const TjxWideTagNode *node = page.Following(&page); node; node = node->Following(&page)) {
+        hasScript |= node->Is(u"script");
+        if (node->InScript || node->InNoscript || node->InDrawing)
+            continue;
+        if (std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
+            return false;
+        if (node->NodeType == ntPCData && !node->GetParent()->Is(u"title") && !node->GetParent()->Is(u"style"))
+            text += node->Text;
+        if (text.size() > longest && (text = text.simplified()).size() > longest)
+            return false;
+    }
+    text = zqUTF::DecodeAmpersand(text).simplified();
+    return hasScript && (text.isEmpty() || text.endsWith(u"...") || text.endsWith(u'…'));
+}
+
+bool IsFilledByScript(const QString &page)
+{
+    TjxWideHTMLParserForLinks parser;
+    parser.Parse(page);
+    return IsFilledByScript(parser.Root);
+}
+
 } // namespace JXHtmlLib
 
 Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject()

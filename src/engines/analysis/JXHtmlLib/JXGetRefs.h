@@ -52,6 +52,10 @@ QStringList ReadRobots(const QString &content);
 QString RobotsHeader(const platform::HttpHead &head);
 QStringList ReadRobotsHeader(const QString &lines, const QString &robot);
 
+// "<body><div id=app></div><script src=app.js>": what visitors see, and where it leads, is unknown.
+bool IsFilledByScript(const TjxWideTagNode &page);
+bool IsFilledByScript(const QString &page);
+
 class IjxWideGetListReferences : public virtual IInterface
 {
 public:

@@ -43,6 +43,7 @@ public:
     bool Is(QStringView name) const;
     QStringView GetParam(QStringView name) const; // empty when there is none
     bool ParamExists(QStringView name) const;     // with a value, be it empty
+    bool ParamHasWord(QStringView name, QStringView word) const; // as in rel="preload stylesheet"
 
     TjxWideTagNode *GetParent() const { return m_parent; }
     TjxWideTagNode *FirstChild() const { return m_first; }

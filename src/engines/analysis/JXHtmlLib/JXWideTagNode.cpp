@@ -51,6 +51,13 @@ bool TjxWideTagNode::ParamExists(QStringView name) const
     return findParam(Params, name);
 }
 
+bool TjxWideTagNode::ParamHasWord(QStringView name, QStringView word) const
+{
+    const QStringView words = GetParam(name);
+    return std::any_of(words.begin(), words.end(), isBlank) ? words.toString().simplified().split(u' ').contains(word, Qt::CaseInsensitive)
+                                                            : sameName(words, word);
+}
+
 TjxWideTagNode *TjxWideTagNode::Next(TjxWideNodeType type) const
 {
     TjxWideTagNode *node = m_next;

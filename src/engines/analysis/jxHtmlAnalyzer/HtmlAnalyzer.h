@@ -23,6 +23,7 @@ struct TPageRef
 struct TPageAnalysis : TPageHead
 {
     QList<TPageRef> Refs{};
+    bool IsFilledByScript = false; // in a browser, so it may have others
     int OutboundCount() const;
 };
 TPageAnalysis Analyze(const QString &page, const QString &pageUrl, const platform::HttpHead &answer = {});

@@ -208,6 +208,24 @@ TEST(LinkExtraction, ListsEachKind)
     EXPECT_EQ(listed(false), u"3\n1\n1\n1\n1\n"_s + links + u"mail mailto:a@b.test\n7 0 ns http://b.test/ns"_s);
 }
 
+TEST(Pages, FilledByAScript)
+{
+    const struct { const char *what, *page; bool isFilled; } cases[] = {
+        {"an app", "<title>App</title><style>p { margin: 0 }</style><noscript>Turn on <a href=x>scripts</a></noscript><div id=root></div><script src=a.js></script>", true},
+        {"one that shows something meanwhile", "<app-root><svg><text>*</text></svg>\nLoading&hellip;</app-root><script>go('<a>')</script>", true},
+        {"a text", "<div id=root>Closed today</div><script src=a.js></script>", false},
+        {"a link", "<a href=/shop></a><script src=a.js></script>", false},
+        {"a picture", "<img src=a.png><script src=a.js></script>", false},
+        {"nothing at all", "<title>Empty</title>", false},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(IsFilledByScript(QString(c.page)), c.isFilled) << c.what;
+        TjxWideHTMLParser whole;
+        whole.Parse(c.page);
+        EXPECT_EQ(IsFilledByScript(whole.Root), c.isFilled) << c.what;
+    }
+}
+
 TEST(HtmlNodes, AreFoundAndMovedByTheirPlace)
 {
     TjxWideHTMLParser parser;

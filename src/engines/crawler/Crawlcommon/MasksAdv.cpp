@@ -185,6 +185,18 @@ std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
     return read;
 }
 
+std::vector<TMaskAdv> ReadUrlMasks(const QStringList &masks, bool caseSensitive)
+{
+    static const QRegularExpression whole(R"(^([*?[]|[\w+.-]+:(?!\d)))"); // "localhost:8080/" has no scheme
+    QStringList forms = masks;
+    for (const QString &mask : masks) {
+        const QString part = mask.sliced(mask.startsWith(u'/'));
+        if (!part.isEmpty() && !mask.contains(whole))
+            forms += {"http://" + part, "*/" + part};
+    }
+    return ReadMasks(forms, caseSensitive);
+}
+
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
 {
     static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");

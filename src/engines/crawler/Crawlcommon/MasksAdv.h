@@ -32,6 +32,8 @@ bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensit
 // For many texts: masks that are read once. One of a site's page or folder, "http://a.test/forum/*", also holds when the site has moved to
 // https, or to its name with or without "www.".
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive);
+// Masks of addresses, whole or as they are shown within their site: "www.a.test/forum/*", "/forum/*".
+std::vector<TMaskAdv> ReadUrlMasks(const QStringList &masks, bool caseSensitive);
 // Masks of sites, whose names are kept in lower case and without "www.": "www.example.com" and "*.example.com" fit example.com too.
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks);
 bool MatchesAny(QStringView text, const std::vector<TMaskAdv> &masks);

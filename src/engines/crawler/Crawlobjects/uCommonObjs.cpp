@@ -1,4 +1,5 @@
 #include "Crawlobjects/uCommonObjs.h"
+#include <QDir>
 #include <QUrl>
 #include <algorithm>
 
@@ -46,6 +47,13 @@ QString URL2File(const QString &url, const QString &root, const QString &homePag
     if (path.startsWith(u'/'))
         path.remove(0, 1);
     return homePage.first(homePage.lastIndexOf(u'/') + 1) + QUrl::fromPercentEncoding(path.toUtf8()); // the user's folder isn't encoded
+}
+
+QString ServedFile(const QString &path, const QString &startFile)
+{
+    const QString page = path + QStringLiteral(".html");
+    const bool isAsNamed = path.endsWith(u'/') || QFileInfo(path).isFile() || QFileInfo(QDir(path), startFile).isFile();
+    return isAsNamed || !QFileInfo(page).isFile() ? path : page;
 }
 
 } // namespace Crawlobjects

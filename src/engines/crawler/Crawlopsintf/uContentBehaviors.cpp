@@ -332,6 +332,7 @@ public:
             if (node->NodeType == JXHtmlLib::ntElement && !(m_settings.onlyPageLinks && hasValue(*node, u"rel", u"prettyPhoto")))
                 readElement(*node);
         }
+        m_content.IsFilledByScript = JXHtmlLib::IsFilledByScript(parser->Root);
     }
 
 private:
@@ -443,11 +444,16 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
             link.URL.prepend(QStringView(base).first(base.lastIndexOf(u'/') + 1));
     }
     if (node.Is(u"link")) {
-        if (hasValue(node, u"rel", u"stylesheet"))
-            link.Src = "LINK.STYLESHEET";
-        else if (hasValue(node, u"rel", u"alternate"))
+        if (hasValue(node, u"rel", u"alternate"))
             link.Src = "LINK.ALTERNATE";
+        else if (node.ParamHasWord(u"rel", u"stylesheet") && !node.ParamHasWord(u"rel", u"alternate"))
+            link.Src = "LINK.STYLESHEET";
+        else if (node.ParamHasWord(u"rel", u"preload") || node.ParamHasWord(u"rel", u"modulepreload"))
+            link.Src = "LINK.PRELOAD";
     }
+    const auto isForOldBrowsers = [](const TjxWideParam &param) { return param.Name.compare(u"nomodule", Qt::CaseInsensitive) == 0; };
+    if (node.Is(u"script") && std::ranges::any_of(node.Params, isForOldBrowsers))
+        link.Src = "SCRIPT.NOMODULE";
     if (attribute.use != LinkAttribute::Plain)
         link.HtmlAttr = attributesText(node);
     m_content.Links.push_back(std::move(link));

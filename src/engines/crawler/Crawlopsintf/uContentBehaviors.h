@@ -30,7 +30,7 @@ struct TPageContent
     QStringList Anchors{}, Meta{}; // names; lines of name=value
     QString Title{}, Base{};
     quint16 CodePage = 0; // before: that of the answer's head, 0 when it told none
-    bool HasForm = false, HasRealInput = false;
+    bool HasForm = false, HasRealInput = false, IsFilledByScript = false;
 };
 
 // Parses as the content class of the page tells.

@@ -54,6 +54,10 @@ struct TPage
     quint64 QP = 0; // problem flags; "pp_qp_007" is bit 6
 };
 
+// In its CustomAttr: the server sends nothing that visitors see, not even the links.
+inline const QString FilledByScript = QStringLiteral("FILLEDBY=SCRIPT");
+inline bool IsFilledByScript(const TPage &page) { return page.CustomAttr.contains(FilledByScript); }
+
 struct TLink
 {
     int ID = -1;

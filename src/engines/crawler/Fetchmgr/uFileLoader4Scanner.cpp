@@ -54,7 +54,7 @@ QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options,
         return "text/css";
     if (any([&](const auto &handler) { return handler->OnIsWebPage(request); }))
         return "text/html";
-    if (isLinkedFrom("SCRIPT.SRC"))
+    if (isLinkedFrom("SCRIPT.SRC/SCRIPT.NOMODULE"))
         return "application/x-javascript";
     if (const QByteArray known = typeByName(options, file); !known.isNull())
         return known;
@@ -99,7 +99,7 @@ bool isInside(const QFileInfo &file, const QString &folder)
 TLoadResult serve(const QString &url, const QString &path, const QByteArray &type, const TLoadOptions &options)
 {
     TLoadResult result{.state = rsAnswered, .location = url, .time = QDateTime::currentDateTimeUtc()};
-    const QFileInfo file(path);
+    const QFileInfo file(Crawlobjects::ServedFile(path, options.startFile));
     const QString folder = options.startDir.isEmpty() && !options.homePage.isEmpty() ? QFileInfo(options.homePage).path() : options.startDir;
     if (path.contains(QChar()) || !file.exists()) {
         if (!folder.isEmpty() && !QFileInfo::exists(folder)) // its disk has been pulled out: that says nothing of the page
@@ -108,7 +108,7 @@ TLoadResult serve(const QString &url, const QString &path, const QByteArray &typ
     } else if (!isInside(file, folder)) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
     } else if (file.isFile()) {
-        serveFile(file, type, result);
+        serveFile(file, file.filePath() == path ? type : "text/html", result);
     } else if (path.endsWith(u'/')) {
         serveFolder(QDir(path), type, options, result);
     } else {

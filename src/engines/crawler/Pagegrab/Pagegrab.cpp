@@ -70,9 +70,8 @@ Browser::Browser(const QString &proxy)
 {
     if (pipe2(m_commands, O_CLOEXEC) || pipe2(m_answers, O_CLOEXEC))
         throw Exception(tr("Cannot start the browser."));
-    QStringList arguments{"--headless", "--disable-gpu", "--disable-software-rasterizer", "--remote-debugging-pipe",
-                          "--user-data-dir=" + m_folder.path(), "--no-first-run", "--disable-background-networking",
-                          "--disable-dev-shm-usage", "--mute-audio",
+    QStringList arguments{"--headless", "--disable-gpu", "--remote-debugging-pipe", "--user-data-dir=" + m_folder.path(), "--no-first-run",
+                          "--disable-background-networking", "--disable-dev-shm-usage", "--mute-audio",
                           "--enable-features=NetworkServiceInProcess2"}; // a process less: a third of the start
     if (!proxy.isEmpty())
         arguments += "--proxy-server=" + proxy;

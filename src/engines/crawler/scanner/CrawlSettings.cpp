@@ -154,8 +154,8 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const bool caseSensitive = reader.read("CaseSens", true);
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
     domains = ReadMasks(asSiteMasks(reader.list("Domains")), caseSensitive);
-    exclude = ReadMasks(reader.list("Exclude"), caseSensitive);
-    include = ReadMasks(reader.list("Include"), caseSensitive);
+    exclude = ReadUrlMasks(reader.list("Exclude"), caseSensitive);
+    include = ReadUrlMasks(reader.list("Include"), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);
     parse.onlyPageLinks = reader.read("AllowOnlyLinksToHTML", false);
     parse.scanScripts = reader.read("AllowScanScript", false);

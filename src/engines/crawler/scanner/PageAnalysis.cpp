@@ -31,6 +31,13 @@ bool isSameShape(QStringView a, QStringView b)
     }
 }
 
+bool isFileOfPages(const QString &url)
+{
+    static const QRegularExpression ending(QStringLiteral(R"(^[^?]*\.(?:png|jpe?g|gif|svg|webp|avif|ico|css|m?js|json|webmanifest|woff2?|ttf|mp4|pdf)(?:\?|$))"),
+                                           QRegularExpression::CaseInsensitiveOption);
+    return url.contains(ending);
+}
+
 // Calendars lead to the next month for ever. A large site has as many pages of one shape, but not each behind the last.
 bool endsLongChain(IPageStorage &store, int id)
 {
@@ -198,12 +205,22 @@ TExcode PageAnalysis::readBody()
     TPageContent content{.CodePage = zqUTF::GetCodePage(m_result.head.charset())};
     ParseContent(m_page, m_result.body, m_settings->parse, content);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
+    if (content.IsFilledByScript && isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL)) { // such servers send the app for any address
+        m_page.RespCode = 404;
+        m_page.ContentTypeS.clear();
+        m_page.CondPhrase = tr("404 Not Found - The server sends a page in place of the file");
+        return exAnswered;
+    }
     m_page.Title = content.Title;
     m_page.Meta = CommaText(content.Meta);
     m_page.Anchors = CommaText(content.Anchors);
     m_page.CodePage = content.CodePage;
     QStringList marks = SplitCommaText(m_page.CustomAttr);
-    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT="); });
+    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT=") || mark == FilledByScript; });
+    if (content.IsFilledByScript) {
+        marks += FilledByScript;
+        m_page.CondPhrase += tr(" - Filled by a script");
+    }
     if (content.HasForm)
         marks += QStringLiteral("FORMLINKS=PRESENT");
     if (content.HasRealInput)

@@ -61,6 +61,16 @@ TEST(Masks, FindAddressesInAnyScript)
     EXPECT_TRUE(MatchesAny(u"https://a.test/%d1%84%d0%be%d1%80%d1%83%d0%bc/", ReadMasks({"http://a.test/форум/*"}, true)));
 }
 
+TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
+{
+    const struct { const char *mask; bool fits; } cases[] = {
+        {"www.a.test/forum/*", true}, {"a.test/forum/*", true}, {"/forum/*", true}, {"forum/*", true}, {"/forum/1.html", true}, {"/чат/*", false},
+        {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false}};
+    for (const auto &[mask, fits] : cases)
+        EXPECT_EQ(MatchesAny(u"https://www.a.test/forum/1.html", ReadUrlMasks({mask}, true)), fits) << mask;
+    EXPECT_TRUE(MatchesAny(u"http://localhost:8080/admin/", ReadUrlMasks({"localhost:8080/admin/*"}, true)));
+}
+
 TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
 {
     const auto masks = ReadSiteMasks({"a.test, b.test;c.test ", "https://www.d.test/"});

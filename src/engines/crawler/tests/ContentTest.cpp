@@ -32,6 +32,8 @@ TEST(Content, LinksOfPages)
         {"<IMG SRC=a.png LongDesc='a b.txt'>", "IMG.SRC a.png|IMG.LONGDESC a b.txt"},
         {"<link rel=stylesheet href=a.css><link rel='alternate stylesheet' href=b.css><link rel=alternate href=c>",
             "LINK.STYLESHEET a.css|LINK.HREF b.css|LINK.ALTERNATE c"},
+        {"<link rel='preload stylesheet' as=style href=a><link rel='ModulePreload' href=b><link rel=preload as=font href=c><script nomodule src=d></script><script type=module src=e></script>",
+            "LINK.STYLESHEET a|LINK.PRELOAD b|LINK.PRELOAD c|SCRIPT.NOMODULE d|SCRIPT.SRC e"},
         {"<object codebase=/a/ data=m.swf usemap='#m'></object>", "OBJECT.DATA /a/m.swf|OBJECT.USEMAP #m"},
         {"<param valuetype=ref value=a><param value=b>", "PARAM.VALUE a"},
         {"<meta http-equiv=Refresh content=\"5; URL='next.html'\">", "META.REFRESH next.html"},

@@ -331,7 +331,10 @@ TEST(Loader, ServesASiteFromItsFolder)
 {
     const QString folder = platform::programFolder() + "/site";
     QDir().mkpath(folder + "/Sub");
+    QDir().mkpath(folder + "/blog");
     platform::writeFile(folder + "/index.htm", "<p>Start");
+    platform::writeFile(folder + "/about.html", "<p>About");
+    platform::writeFile(folder + "/blog.html", "<p>Blog");
     platform::writeFile(folder + "/Sub/Straße 1.js", "x()");
     platform::writeFile(folder + "/a.png", "picture");
     platform::writeFile(platform::programFolder() + "/secret.js", "secret");
@@ -361,6 +364,8 @@ TEST(Loader, ServesASiteFromItsFolder)
         {"http://a.test/Sub/Stra%C3%9Fe%201.js", 200, "application/x-javascript", "x()"},
         {"http://a.test/sub/Stra%C3%9Fe%201.js", 404, "", ""},
         {"http://a.test/Sub", 301, "", ""},
+        {"http://a.test/about", 200, "text/html", "<p>About"},
+        {"http://a.test/blog", 200, "text/html", "<p>Blog"},
         {"http://a.test/Sub/", 403, "", ""},
         {"http://a.test/%2e%2e/secret.js", 403, "", ""},
         {"http://a.test/missing.htm", 404, "", ""},

@@ -41,6 +41,8 @@ TEST(Pagegrab, GivesTheTextThatScriptsWriteInTime)
     server.set("/Page", {.lines = {"Content-Type: text/html; charset=utf-8"},
                          .body = "<p id=a>Old</p><script>setTimeout(() => a.innerText = 'Größe 12', 300)</script>"});
     server.set("/busy", {.lines = {"Content-Type: text/html"}, .body = "<p>Text<script>setTimeout(() => { for (;;); }, 100)</script>"});
+    server.set("/Map", {.lines = {"Content-Type: text/html"},
+                        .body = "<p id=a></p><script>if (document.createElement('canvas').getContext('webgl')) a.innerText = 'Shown'</script>"});
     server.serve("http://b.test/", [](const WebRequest &request) {
         if (request.value("Proxy-Authorization") == "Basic " + QByteArray("me:secret").toBase64())
             return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "Through"};
@@ -54,6 +56,7 @@ TEST(Pagegrab, GivesTheTextThatScriptsWriteInTime)
         {"a given page under its address", {"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=60"}, "Grüße von /Dir/Page"},
         {"a script without end", {"-url=" + server.url("/busy"), "-mask=never", "-timeout=1"}, {}},
         {"a proxy that asks for a log-in", {"-url=http://b.test/", "-proxy=" + server.address(), "-mask=T", "-timeout=60"}, "Through"},
+        {"a page with maps", {"-url=" + server.url("/Map"), "-mask=\\w", "-timeout=60"}, "Shown"},
         {"a file", {"-url=file:///etc/passwd", "-timeout=10"}, {}},
     };
     QElapsedTimer timer;

@@ -266,6 +266,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
     if (!files)
         files = std::make_shared<TReportFiles>(window, data);
     zqExport::TReportPage page{.Name = files->Name(), .Project = window.GetLocalProjectId()};
+    files->ForPaper = action == ReportAction::Preview || action == ReportAction::Print;
     if (action != ReportAction::Export) {
         page.FileName = writePage(*files, window, over);
         if (page.FileName.isEmpty())

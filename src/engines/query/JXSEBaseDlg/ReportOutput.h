@@ -29,6 +29,8 @@ public:
     QString Title() const { return localize(m_data.Title); }
     virtual QString Name() const { return Title(); } // proposed for its file
 
+    bool ForPaper = false; // the page is printed
+
 protected:
     QString localize(const QString &text) const { return JXSECmn::LocalizeW(m_language, text); }
     // The user's own logo; empty without.

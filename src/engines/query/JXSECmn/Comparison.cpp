@@ -168,7 +168,8 @@ void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, c
 {
     values.SetValue(u"report::info_name_1"_qs, u"Profile:"_qs);
     values.SetValue(u"report::info_value_1"_qs, profileName.toHtmlEscaped());
-    if (days.Mode == rcNone)
+    const bool isFirstOfPeriod = days.Mode == rcBest && days.Compared < days.PeriodStart;
+    if (days.Mode == rcNone || isFirstOfPeriod)
         values.SetValue(u"report::summary_nonzero"_qs, true); // "Up 0" would claim that something was compared
     int number = 1;
     for (const HeadLine &line : QList<HeadLine>{{"Last scanning on:", days.Last}} + comparisonLines(days)) {

@@ -1,7 +1,9 @@
 // Loading lists of pages, and their links to a site.
 #include "WebServer.h"
 #include "errors.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/PageLinks.h"
 #include <gmock/gmock.h>
@@ -36,6 +38,16 @@ TEST_F(PageScan, FindsEveryKindOfLink)
     for (const TPageLink &link : FindPageLinks(html, "https://blog.test/", [](const QString &url) { return !url.contains("other"); }))
         links += QString("%1 %2 %3").arg(link.Url.mid(17)).arg(link.Kind).arg(link.Text).trimmed();
     EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7", "/1 1 One", "/2 1 Two"));
+}
+
+TEST_F(PageScan, WaitsAsLongAsTheUserHasChosen)
+{
+    const QString profile = zqBase::RegDefaultProfileKey();
+    for (const int seconds : {300, 10}) {
+        platform::Registry::setValue(profile, "Timeout", seconds);
+        EXPECT_EQ(UserFetchSettings().Time, std::max(60s, std::chrono::seconds(seconds)));
+    }
+    platform::Registry::removeValue(profile, "Timeout");
 }
 
 TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
@@ -133,6 +145,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukTargets)->SetValue(2, QString("http://www.shop.localhost/green"));
     request->GetChild(ukWork)->SetValue(5, url("a", "/links"));
     request->GetChild(ukWork)->SetValue(6, url("a", "/away"));
+    server.set("/app", {.body = "<div id=app></div><script src=app.js></script>"});
+    request->GetChild(ukWork)->SetValue(7, url("a", "/app"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -141,6 +155,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_THAT(links, ElementsAre("In1", "In2", "Beside1"));
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageUrl), url("a", "/away"));
     EXPECT_FALSE(pages->GetChild(6)->IsChild(ukTargets)) << "they are the site's own";
+    EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageError), "");
+    EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageDetail), "A script fills the page in the visitor's browser.");
 }
 
 } // namespace

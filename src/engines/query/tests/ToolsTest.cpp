@@ -71,6 +71,11 @@ TEST(Comparison, IsPutIntoWords)
     EXPECT_FALSE(values->GetValue("report::summary_nonzero").toBool());
     SetCompareRepInfo(*values, "a&b", {.Last = may});
     EXPECT_TRUE(values->GetValue("report::summary_nonzero").toBool());
+    for (const QDate before : {march, april}) {
+        const auto best = NewNamedValues();
+        SetCompareRepInfo(*best, {}, {rcBest, 1, may, before, april});
+        EXPECT_EQ(best->GetValue("report::summary_nonzero").toBool(), before == march) << "the period's first scan";
+    }
 }
 
 TEST(Addresses, AreShownAndLinked)

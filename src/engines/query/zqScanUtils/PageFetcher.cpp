@@ -167,7 +167,9 @@ QString TextOfPage(const platform::HttpAnswer &answer)
 
 TFetchSettings UserFetchSettings()
 {
-    return {.Connection = Hubcfg::UserConnection()};
+    TFetchSettings settings{.Connection = Hubcfg::UserConnection()};
+    settings.Time = std::max(settings.Time, settings.Connection.timeout);
+    return settings;
 }
 
 void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read)

@@ -1,4 +1,5 @@
 #include "zqScanUtils/UrlApi.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
@@ -38,7 +39,10 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
         }
         return ids;
     };
-    for (const TPageLink &link : FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); })) {
+    const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); });
+    if (links.isEmpty() && page.Error.isEmpty() && JXHtmlLib::IsFilledByScript(page.Html))
+        item->SetValue(ukPageDetail, tr("A script fills the page in the visitor's browser."));
+    for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();
             found->SetValue(ukId, id);

@@ -47,7 +47,7 @@ enum TUrlKey {
     ukIgnored = 63,      // masks of domains
     ukEachPage = 64,     // 1: progress is told after each page
     ukDone = 65,
-    ukPageDetail = 67,
+    ukPageDetail = 67,   // of a page that was read: why nobody knows its links
     ukVerifyHint = 1000,
     ukAskProxyLogin = 1001 // 1: may open the password window for a proxy, never for the pages' sites
 };

@@ -176,11 +176,10 @@ void TjxReport::Export()
             formats << format;
             filters << tr(format.filter);
         }
-    zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
+    zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt(), nullptr, true);
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
     dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));
-    dialog.CheckBox().setChecked(true);
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
         if (zqUtils::FileLocked(fileName)) {

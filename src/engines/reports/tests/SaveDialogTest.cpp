@@ -1,7 +1,9 @@
 #include "SilentShare.h"
 #include "definitions.h"
 #include "jxRenderer/Routines.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
@@ -66,6 +68,24 @@ TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
         QApplication::sendEvent(types, &down);
         EXPECT_EQ(dialog.FileName(), folder.filePath(expected));
+    }
+}
+
+TEST(SaveDialog, OpensReportsAsTheUserHasChosen)
+{
+    const QTemporaryDir folder;
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "OpenExportedReport");
+    for (const bool opens : {false, true})
+        EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7, nullptr, opens).CheckBox().isChecked(), opens);
+    for (const bool opens : {true, false}) {
+        zqExport::TSaveDialogEx dialog("Export", 7);
+        dialog.setNameFilters({"Page (*.htm)"});
+        dialog.setDirectory(folder.path());
+        dialog.selectFile("a.htm");
+        dialog.CheckBox().setChecked(opens);
+        static_cast<QDialog &>(dialog).accept();
+        EXPECT_EQ(zqExport::TSaveDialogEx("Export", 8).CheckBox().isChecked(), opens);
+        EXPECT_EQ(platform::Registry::value(zqBase::RegDefaultProfileKey(), "OpenExportedReport").toBool(), opens);
     }
 }
 

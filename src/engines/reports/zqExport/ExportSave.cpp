@@ -1,11 +1,7 @@
 #include "zqExport/ExportSave.h"
-#include "Crawlcfg/uConfObjIntf.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Registry.h"
-#include "platform/system/Remember.h"
 #include "zqBase/BaseThread.h"
-#include "zqBase/uKernelConsts.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -17,15 +13,6 @@
 namespace zqExport {
 namespace {
 
-const QString OpenSetting = QStringLiteral("OpenExportedReport");
-
-void keepOpenSetting(bool open)
-{
-    if (const auto settings = Crawlcfg::ConfigManager())
-        settings->GetRoot()->SetValue(OpenSetting, open);
-    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), OpenSetting, open);
-}
-
 bool askTarget(TExportOptions &options, const QList<TExportFormat> &formats, bool &open, QWidget *window)
 {
     TSaveDialogEx dialog(tr("Save Report"), options.Report.Project, window);
@@ -34,13 +21,9 @@ bool askTarget(TExportOptions &options, const QList<TExportFormat> &formats, boo
         filters << tr(format.Filter);
     dialog.setNameFilters(filters);
     dialog.selectFile(zqFileUtils::SafeFileName(options.Report.Name).replace(u' ', u'_'));
-    const bool wasOpen = platform::Registry::value(zqBase::RegDefaultProfileKey(), OpenSetting, false).toBool();
-    dialog.CheckBox().setChecked(wasOpen);
     if (dialog.exec() != QDialog::Accepted)
         return false;
     open = dialog.CheckBox().isChecked();
-    if (open != wasOpen)
-        platform::attempt([&] { keepOpenSetting(open); });
     options.Format = formats.value(dialog.FilterIndex(), formats.first());
     options.TargetFile = dialog.FileName();
     if (options.Report.Name.isEmpty())

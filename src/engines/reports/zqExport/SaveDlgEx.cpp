@@ -1,6 +1,9 @@
 #include "zqExport/SaveDlgEx.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
 #include <QCheckBox>
@@ -15,7 +18,8 @@
 namespace zqExport {
 namespace {
 
-const QString Group = QStringLiteral("RememberLastUsedPath"), Name = QStringLiteral("LastUsedPath");
+const QString Group = QStringLiteral("RememberLastUsedPath"), Name = QStringLiteral("LastUsedPath"),
+              OpenSetting = QStringLiteral("OpenExportedReport"); // also on the settings' page "Other"
 
 QString lastFolder(int project)
 {
@@ -31,8 +35,9 @@ QString masksOf(const QString &filter)
 
 } // namespace
 
-TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
-    : QFileDialog(parent, title, lastFolder(project)), m_project(project)
+TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent, bool opens)
+    : QFileDialog(parent, title, lastFolder(project)), m_project(project),
+      m_opens(platform::Registry::value(zqBase::RegDefaultProfileKey(), OpenSetting, opens).toBool())
 {
     setOption(DontUseNativeDialog); // the system's has no place for the check box
     setAcceptMode(AcceptSave);
@@ -44,6 +49,7 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     columns.setSectionResizeMode(0, QHeaderView::Stretch);
     m_open = new QCheckBox(platform::tr("View the report after being exported"));
     m_open->setObjectName("CheckBox");
+    m_open->setChecked(m_opens);
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
         grid->addWidget(m_open, grid->rowCount(), 1);
     // With another type Qt replaces all that follows the last dot: of "www.site.com_Links" only "www.site" would stay.
@@ -81,6 +87,8 @@ void TSaveDialogEx::accept()
     QFileDialog::accept();
     if (result() != Accepted)
         return;
+    if (const bool opens = m_open->isChecked(); opens != m_opens)
+        platform::attempt([opens] { platform::Registry::setValue(zqBase::RegDefaultProfileKey(), OpenSetting, opens); });
     const QString folder = QFileInfo(FileName()).absolutePath(); // a typed path may lead out of the one that is shown
     zqVaxoUtils::TZQStorage storage;
     storage.WriteVariant(Group, Name, folder);

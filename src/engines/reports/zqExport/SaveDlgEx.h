@@ -14,9 +14,9 @@ namespace zqExport {
 class TSaveDialogEx : public QFileDialog
 {
 public:
-    // Opens in the folder that the project used last, else any.
-    TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr);
-    QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported"
+    // Opens in the folder that the project used last, else any. `opens`: the report is viewed unless the user has chosen otherwise.
+    TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr, bool opens = false);
+    QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported": as last time, or as the settings say
     int FilterIndex() const; // of the chosen one
     QString FileName() const { return selectedFiles().value(0); } // once accepted with an extension of that filter
 
@@ -28,6 +28,7 @@ private:
     void completeName();
 
     int m_project;
+    const bool m_opens;
     QCheckBox *m_open;
 };
 

@@ -98,9 +98,8 @@ void Delivery::mail()
     try {
         message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
                        .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false, .stop = m_stop});
-    } catch (const jxEMail::EEMailPartlySent &) {
-        sent.result |= Mailed;
-        throw;
+    } catch (const jxEMail::EEMailPartlySent &failure) {
+        failures << tr("Not everything could be mailed: %1").arg(failure.text());
     } catch (const jxEMail::EEMailInvalidAccount &) {
         throw Exception(tr("This task's e-mail account no longer exists. Please choose another one in the task's settings."));
     }

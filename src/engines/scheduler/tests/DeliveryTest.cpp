@@ -128,7 +128,7 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
 {
     const MailServer refusing({.refuses = "to@a.test"}), server;
     EXPECT_EQ(run(mailing(refusing, HowToSend::Embedded)), "3 2") << "the others have got it";
-    EXPECT_THAT(errors(), HasSubstr("Nobody has this name"));
+    EXPECT_THAT(errors(), testing::AllOf(HasSubstr("Not everything could be mailed"), HasSubstr("Nobody has this name")));
     EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "nothing")), "3 0");
     EXPECT_THAT(errors(), HasSubstr("There is no report to send."));
     testing_reports::writeDefinitions({{"page", "<transform/><render><html/></render>"}});

@@ -35,7 +35,7 @@ QMessageBox::StandardButton DSAMessage(const QString &ident, QMessageBox::Icon i
     auto *never = new QCheckBox(settlingText.isEmpty() ? tr("Don't show this again") : settlingText);
     box.setCheckBox(never);
     const auto pressed = QMessageBox::StandardButton(box.exec());
-    if (never->isChecked() && pressed == settled)
+    if (never->isChecked() && (pressed == settled || settled == QMessageBox::NoButton))
         DSAIdentsSetState(ident, false);
     return pressed;
 }

@@ -122,14 +122,16 @@ private:
         platform::Database connection;
     };
 
-    // Works on all at once: somebody waits for this, and much of it is waiting for the disk.
+    // Works on several at once: somebody waits for this, and much of it is waiting for the disk. With more they only hinder each other.
     void forAll(const std::function<void(Entry &)> &work)
     {
         std::vector<std::future<void>> results;
         for (Entry &entry : m_databases) {
             results.push_back(std::async(std::launch::async, work, std::ref(entry)));
-            if (!std::exchange(m_engineRuns, true))
-                results.back().wait(); // the first connection starts it, and puts our signal handlers back after that
+            // The first connection starts the engine, and puts our signal handlers back after that.
+            const size_t atOnce = std::exchange(m_engineRuns, true) ? 4 : 1;
+            if (results.size() >= atOnce)
+                results[results.size() - atOnce].wait();
         }
         for (auto result = results.begin(); const Entry &entry : m_databases) {
             try {

@@ -1,12 +1,11 @@
 #include "Vault.h"
 #include "Vaultcommon/BackupList.h"
 #include "Vaultcommon/Signatures.h"
-#include "child.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include <QJsonDocument>
-#include <csignal>
+#include <QProcess>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -462,33 +461,21 @@ TEST_F(Vault, AWrongClockDeletesNoBackups)
     EXPECT_TRUE(LoadBackupList().size() == 1 && QFile::exists(backup)) << "today is right again";
 }
 
-// Files change by these calls, which the libraries get from here: a child dies at one of them after the other.
-static int s_changesLeft = -1;
-
-static void countChange()
-{
-    if (s_changesLeft >= 0 && s_changesLeft-- == 0)
-        raise(SIGKILL);
-}
+// Files change by these calls, which the libraries get from here.
+static std::function<void()> s_beforeChange;
 
 extern "C" int rename(const char *from, const char *to) noexcept
 {
-    countChange();
+    if (s_beforeChange)
+        s_beforeChange();
     return renameat(AT_FDCWD, from, AT_FDCWD, to);
 }
 
 extern "C" int fsync(int file)
 {
-    countChange();
+    if (s_beforeChange)
+        s_beforeChange();
     return fdatasync(file);
-}
-
-TEST(Child, DISABLED_IsKilledInARun)
-{
-    const QStringList given = childArgument().split(u'|');
-    qputenv("TMPDIR", given[0].toUtf8());
-    s_changesLeft = given[2].toInt();
-    EXPECT_EQ(NewVaultryEngine()->Run(given[1].toInt(), configIn(given[0])).error, "");
 }
 
 struct KillCase
@@ -502,34 +489,36 @@ class Killed : public Vault, public testing::WithParamInterface<KillCase>
 {
 };
 
-// SORVANE_KILL_STEP=1 tries every moment.
+// A program that is killed leaves what the folder holds at that moment: a copy of each is where a next start begins.
 TEST_P(Killed, TheNextStartFindsAllOldOrAllNew)
 {
-    const int step = qEnvironmentVariable("SORVANE_KILL_STEP", "4").toInt();
     configure(QByteArray(ListEntity) + FolderEntity + DatabaseEntity);
     setReport("saved/r.xml");
     ASSERT_EQ(errorOfRun(Backup), "");
     addUpdate(2, "ALTER TABLE NOTES ADD STARS INT; UPDATE NOTES SET STARS = 5;");
     setData("now");
-    const QByteArray oldDatabase = readFile(database), oldBackup = readFile(backup);
+    setReport("now/r.xml");
+
+    const QTemporaryDir copies;
+    QStringList moments;
+    s_beforeChange = [&] {
+        moments << copies.filePath(QString::number(moments.size()));
+        EXPECT_EQ(QProcess::execute("cp", {"-a", root.path(), moments.last()}), 0); // two names of one file stay that
+    };
+    const QString error = errorOfRun(GetParam().actions);
+    s_beforeChange = nullptr;
+    EXPECT_EQ(error, "");
+
     const auto holds = [&] { return NewArchive(backup, jxFactory::ReadOnly)->FindObject("Lists")->GetData(); };
     QSet<QString> seen;
-    for (int changes = 0;; changes += step) {
-        writeFile(database, oldDatabase);
-        writeFile(list, "now");
-        setReport("now/r.xml");
-        writeFile(backup, oldBackup);
-        const auto child = startChild("IsKilledInARun", u"%1|%2|%3"_s.arg(root.path()).arg(GetParam().actions).arg(changes));
-        ASSERT_TRUE(child->waitForFinished(120'000));
-        if (child->exitStatus() == QProcess::NormalExit) {
-            EXPECT_EQ(child->exitCode(), 0);
-            break;
-        }
+    for (const QString &moment : moments) {
+        QDir(root.path()).removeRecursively();
+        ASSERT_TRUE(QDir().rename(moment, root.path()));
         holds(); // whole at any time
         engine()->Rollback(config());
         seen << state() + u'|' + QString::fromUtf8(holds());
-        EXPECT_EQ(reports(), QString::fromUtf8(readFile(list)) + "/r.xml") << changes;
-        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "r.xml")) << changes;
+        EXPECT_EQ(reports(), QString::fromUtf8(readFile(list)) + "/r.xml") << qPrintable(moment);
+        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "r.xml")) << qPrintable(moment);
     }
     EXPECT_THAT(seen, testing::UnorderedElementsAre("now|now|saved", GetParam().after));
 }

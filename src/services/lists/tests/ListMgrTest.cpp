@@ -73,12 +73,14 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
+        {"own site without scheme", {.root = u"https://www.a.test/"_s}, u"A.test/x"_s, u"https://a.test/x"_s},
+        {"own site with its port", {.root = u"http://localhost:8000/"_s}, u"localhost:8000/x"_s, u"http://localhost:8000/x"_s},
         {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},
         {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
         {"a heading of the list", {.resolves = false}, u"My competitors"_s, {}},
-        {"in another script", {.resolves = false}, u"m\u00fcller.test"_s, u"http://xn--mller-kva.test/"_s},
+        {"with a rare name", {.resolves = false}, u"shop-.b.test"_s, u"http://shop-.b.test/"_s},
         {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
@@ -312,9 +314,10 @@ TEST(PageLists, AreBuiltInTheDialog)
             press(list, QDialogButtonBox::Ok);
         };
     };
-    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://b.test/"_s)); // the first one pasted behind the offered address
+    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s)); // two of them typed behind the offered address
     ASSERT_TRUE(dialog->ExecuteListDialog());
-    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/three"_s, true}, {u"http://a.test/two"_s, true}}));
+    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/three"_s, true},
+                                                                           {u"http://a.test/two"_s, true}}));
     EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
 
@@ -373,6 +376,15 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     EXPECT_EQ(counts.found, 2);
     EXPECT_EQ(counts.unread, 2);
     EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
+}
+
+TEST(SiteScans, SayThatAScriptHidesTheLinks)
+{
+    WebServer server;
+    server.set("/", page("<div id=app></div><script src=app.js></script>"));
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 1);
+    EXPECT_TRUE(counts.warning().contains(u"may lack pages")) << counts.warning().toStdString();
 }
 
 TEST(SiteScans, FindThePagesThatAreThere)

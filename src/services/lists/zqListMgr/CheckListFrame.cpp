@@ -375,8 +375,8 @@ void TCheckLstFrame::addManually()
     auto typed = AddManually(*m_params, offersSite ? QStringList{site} : QStringList());
     if (!typed)
         return;
-    if (offersSite) // and whole addresses are pasted behind it
-        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://)"_s), {});
+    if (offersSite) // and whole addresses or paths are typed behind it
+        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|/)"_s), {});
     addLines(*typed);
 }
 

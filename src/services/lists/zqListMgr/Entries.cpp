@@ -3,7 +3,7 @@
 #include "zqUTF/EncodingUtils.h"
 #include <QDir>
 #include <QFileInfo>
-#include <QUrl>
+#include <QStringBuilder>
 
 using namespace Qt::StringLiterals;
 
@@ -19,6 +19,11 @@ static QString hostOf(const platform::UrlParts &url)
     const QString host = platform::withoutWww(url.host).toString().toLower();
     const int usual = url.scheme.compare(u"https", Qt::CaseInsensitive) ? 80 : 443;
     return url.port == usual ? host : host + u':' + QString::number(url.port);
+}
+
+static bool isSameHost(const platform::UrlParts &one, const platform::UrlParts &other)
+{
+    return platform::withoutWww(platform::readableHost(one.host)) == platform::withoutWww(platform::readableHost(other.host));
 }
 
 bool URLIsChild(QStringView site, QStringView url)
@@ -54,15 +59,15 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
     if (kind == Files)
         return normalizedFile(root, entry);
     if (const auto typedParts = platform::splitUrl(entry); !typedParts || typedParts->scheme.isEmpty()) {
-        if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
+        if (const auto site = platform::splitUrl(root); site && typedParts && isSameHost(*site, *typedParts))
+            entry.prepend(site->scheme % u"://"); // as the site itself may be typed, so it's no folder of that name
+        else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
             entry.prepend(u"http://"_s);
         else if (!root.isEmpty())
             entry = platform::resolveUrl(root, withoutSlashes(entry)).value_or(QString());
     }
     const auto parts = platform::splitUrl(entry);
-    if (!parts || !isWeb(parts->scheme) || parts->port < 0)
-        return {};
-    if (const QString host = parts->host.toString(); QUrl::toAce(host).isEmpty() && !host.startsWith(u'[')) // a line of text, for one
+    if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->host.contains(u' ') || parts->port < 0)
         return {};
     entry = platform::canonicalUrl(platform::withoutFragment(entry).toString()); // a place in a page is no page
     constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list

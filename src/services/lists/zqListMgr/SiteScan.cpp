@@ -57,7 +57,7 @@ public:
             return;
         }
         const auto page = scanner.GetStorage()->Page(id);
-        if (!page || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
             return;
         const std::lock_guard lock(m_guard);
         if (!isAllowed(*page, result.head)) {
@@ -65,6 +65,7 @@ public:
             return;
         }
         ++m_counts.found;
+        m_counts.filledByScript += IsFilledByScript(*page);
         m_addPage(page->URL);
     }
 
@@ -101,7 +102,9 @@ private:
 
 QString TScanCounts::warning() const
 {
-    return found && unread ? tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure) : QString();
+    if (found && unread)
+        return tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure);
+    return filledByScript ? tr("The list may lack pages: a script fills %1 of the site's, and where their links lead is unknown.").arg(filledByScript) : QString();
 }
 
 TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)

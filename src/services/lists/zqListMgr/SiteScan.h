@@ -19,6 +19,7 @@ struct TScanCounts
     int found = 0;
     int disallowed = 0; // by robots.txt or a tag
     int unread = 0;     // pages that may be there: the server was busy, or out of reach
+    int filledByScript = 0; // pages whose links can't be seen
     QString failure{};  // of the first of them, else of the first that isn't there
 
     QString warning() const; // when the list may lack pages

@@ -20,6 +20,7 @@ public:
     TSoundPage()
     {
         auto grid = new QGridLayout;
+        QList<QCheckBox *> boxes; // of the tools
         for (const auto &tool : ToolsWith("Sound")) {
             const auto stored = core::Storage()->Section(tool->Info().name);
             Sound &sound = m_sounds[tool->Info().name] = {!stored->Read("Mute", true).toBool(),
@@ -30,12 +31,18 @@ public:
             QWidget *play = toolButton("main/colored-buttons/start", tr("Play now"), [&sound] { zqcommon::PlaySoundFromFile(sound.file); });
             QCheckBox *enabled = enables(editor(sound.enabled, tool->Info().shortCaption), {file, play});
             enabled->setObjectName("cbSound" + tool->Info().name);
+            boxes += enabled;
             const int line = grid->rowCount();
             for (int place = 0; QWidget *each : std::initializer_list<QWidget *>{enabled, file, play})
                 grid->addWidget(each, line, place++);
         }
         QWidget *tools = group(tr("Feature"), grid);
-        setLayout(column({enables(named("cbSounds", editor(m_on, tr("&Play a sound when Sorvane completes a task"))), {tools}), tools, stretch}));
+        auto *on = enables(named("cbSounds", editor(m_on, tr("&Play a sound when Sorvane completes a task"))), {tools});
+        connect(on, &QCheckBox::clicked, this, [boxes](bool wanted) { // at first no tool is chosen, and nothing would be heard
+            if (wanted && std::ranges::none_of(boxes, &QCheckBox::isChecked))
+                std::ranges::for_each(boxes, [](QCheckBox *box) { box->setChecked(true); });
+        });
+        setLayout(column({on, tools, stretch}));
     }
 
     void Save() override

@@ -20,7 +20,7 @@ class OrphanSearch : public testing::Test
 protected:
     OrphanSearch()
     {
-        for (const QString path : {"index.html", "index.php", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
+        for (const QString path : {"index.html", "index.php", "about.html", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
                                    "store/unused.html", "masters/good.txt", ".hidden", ".htaccess", "robots.txt", "favicon.ico",
                                    "android-chrome-192x192.png", "sitemap.xml", ".well-known/security.txt"}) {
             QDir().mkpath(QFileInfo(www + path).path());

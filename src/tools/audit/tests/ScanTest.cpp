@@ -374,6 +374,26 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
+TEST(Scan, ClaimsNothingOfAPageThatAScriptFills)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"app", "app#prices", "app?photo=a.png"})}));
+    for (const QByteArray address : {"/app", "/app?photo=a.png", "/icon.svg"})
+        server.set(address, {.lines = {"Content-Type: text/html"},
+                             .body = "<link rel=icon href=icon.svg><link rel=modulepreload href=part.js><div id=root></div><script src=app.js></script>"});
+    for (const QByteArray script : {"/app.js", "/part.js"})
+        server.set(script, {.lines = {"Content-Type: text/javascript"}, .body = QByteArray(1000, ' ')});
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    for (int visit = 0; visit < 2; ++visit) {
+        EXPECT_THAT(problemsOf(audit, "/app"), ElementsAre("/icon.svg Broken internal link")) << "it gets the app as well";
+        EXPECT_EQ(audit->Counts().brokenAnchors, 0);
+        EXPECT_EQ(audit->Notice(), "Pages that a script fills in the visitor's browser: 2. Their texts and links could not be checked.");
+        EXPECT_EQ(audit.page("/app").DownLoadSize, audit.page("/app").SizeN + 2000);
+        audit.open();
+    }
+}
+
 TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
 {
     WebServer server, other;

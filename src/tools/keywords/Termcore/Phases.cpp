@@ -1,5 +1,6 @@
 #include "Termcore/Phases.h"
 #include "platform/objects/Exception.h"
+#include "platform/threads/StoppableWait.h"
 #include "platform/threads/Worker.h"
 
 using namespace JXSEJobCmn;
@@ -87,11 +88,18 @@ void TPhases::Query(const TQuery &asked)
         result.Pages += page;
         stop = query->IsEnough && query->IsEnough(result);
     };
-    job->query->OnProgress = [this, query, results](qintptr, int task, const TSEWorkProgressRecord &progress) {
+    job->query->OnProgress = [this, query, results, job = job.get()](qintptr, int task, const TSEWorkProgressRecord &progress) {
         const TSEWorkProgressDetailRecord &detail = progress.Details.at(task);
         const int phrase = detail.PhraseIndex;
-        if (detail.State == tsDone)
-            Post([query, phrase, result = results->take(phrase)] { query->OnResult(phrase, result); });
+        if (detail.State == tsDone) {
+            const auto stored = std::make_shared<platform::Event>(platform::Event::Manual);
+            Post([query, phrase, stored, result = results->take(phrase)] {
+                const auto tell = qScopeGuard([&] { stored->set(); });
+                query->OnResult(phrase, result);
+            });
+            // Answers may come faster, as those of the cache do, and the window would stand still until the last is stored.
+            platform::waitUnlessStopped(*stored, [job] { return job->work.isStopped(); });
+        }
         Post([query, phrase, state = detail.State] { query->OnState(phrase, state); });
     };
     job->query->OnShowMsg = [this](qintptr, const QString &text) { Post([text] { throw Exception(text); }); };

@@ -3,6 +3,7 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
 #include "Shop.h"
+#include "Termcore/Phases.h"
 #include "errors.h"
 
 using namespace Termcore;
@@ -147,6 +148,30 @@ TEST_F(Analysis, LooksAtTheChosenCompetitors)
     engines.show(FakeEngines::Alpha, "green tea", {{1, "hidden"}, {2, "http://new.test/"}, {3, "hidden"}, {4, "hidden"}});
     analyze(vwDetails);
     EXPECT_EQ(competitors("green tea"), QStringList("2 new.test/ -1"));
+}
+
+TEST_F(Analysis, ManyAnswersAtOnceLeaveTheWindowAlive)
+{
+    int results = 0, atOnce = 0;
+    QTimer turn;
+    turn.callOnTimeout([&] { atOnce = 0; });
+    turn.start(0);
+    TPhases::TQuery query;
+    query.Start.ToolId = toolRankings;
+    query.Start.SeIds = {FakeEngines::Alpha};
+    query.Start.ByPages = true;
+    query.Start.Pages = 1;
+    for (int i = 0; i < 30; ++i)
+        query.Start.Phrases += QString("tea %1").arg(i);
+    query.OnState = [](int, JXSEJobCmn::TSETaskState) {};
+    query.OnResult = [&](int, const TQueryResult &) {
+        ++results;
+        EXPECT_LE(++atOnce, 3);
+        QThread::msleep(20);
+    };
+    TPhases phases;
+    phases.Begin({[&] { phases.Query(query); }});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return results == 30 && !phases.HasJobs(); }, 60'000));
 }
 
 TEST_F(Analysis, StopEndsThePhaseAndCancelAll)

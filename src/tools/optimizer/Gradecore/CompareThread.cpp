@@ -1,6 +1,7 @@
 #include "Gradecore/CompareThread.h"
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecore/ReportText.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "core/Log.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -80,6 +81,7 @@ void TCompareThread::Execute()
         phase(75, others.size(), [&] { Load(others); });
         phase(95, LoadedPages().size(), [&] {
             Post(OnAnalysing);
+            warnOfScripts();
             Analyse();
         });
     }
@@ -116,6 +118,14 @@ void TCompareThread::queryTopResults()
     // Who asked for ranks is told why there are none; an engine without rules fails by itself, without a request.
     if (!Ranks.isEmpty() || (ShowsOwnRank() && question.CanBeAsked()))
         m_results = AskEngine(*this, question);
+}
+
+void TCompareThread::warnOfScripts()
+{
+    for (const TPageSource *page : LoadedPages()) {
+        if (JXHtmlLib::IsFilledByScript(page->Source))
+            Log(tr("A script fills %1 in the visitor's browser. Only the few lines that the server sends were analyzed.").arg(page->URL), core::LogWarning);
+    }
 }
 
 std::vector<TPageSource *> TCompareThread::chooseCompetitors()

@@ -196,7 +196,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
             m_scripts.push_back(node);
         } else if (node->Is(u"meta")) {
             m_metas.push_back(node);
-        } else if (node->Is(u"style") || (node->Is(u"link") && attribute(*node, u"rel").toLower() == u"stylesheet")) {
+        } else if (node->Is(u"style") || (node->Is(u"link") && node->ParamHasWord(u"rel", u"stylesheet") && !node->ParamHasWord(u"rel", u"alternate"))) {
             m_styles.push_back(node);
         } else if (node->Is(u"base") && node->ParamExists(u"href") && !std::exchange(hasBase, true)) {
             m_base = platform::resolveUrl(m_url, attribute(*node, u"href")).value_or(m_url);

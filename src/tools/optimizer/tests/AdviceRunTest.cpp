@@ -175,6 +175,14 @@ TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
     EXPECT_THAT(text(), HasSubstr("Figures"));
 }
 
+TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
+{
+    mine.set("/", {.body = "<div id=app></div><script src=app.js></script>"});
+    finish(job());
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(core::LogManager()->Text().contains("script fills " + mine.url("/")));
+}
+
 TEST_F(AdviceRun, LooksOffThePage)
 {
     const auto offPage = [&] {

@@ -22,7 +22,8 @@ const platform::HttpAnswer *Downloads::get(const QString &address, const QString
     m_answers.insert(address, nullptr);
     const auto work = [address, sentBy, connection = Hubcfg::UserConnection()](zqBase::TBaseThread &thread) {
         try {
-            auto answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
+            const auto longest = std::max<std::chrono::milliseconds>(std::chrono::minutes(1), connection.timeout);
+            auto answer = platform::fetch({.url = address, .connection = connection, .total = longest, .maxBody = Largest,
                 .askLogin = false, .sentBy = sentBy, .stopped = [&thread] { return thread.GetStopped(); }});
             if (answer.outcome != platform::HttpOutcome::Answered)
                 answer.status = 0; // half a page would be edited as a whole one

@@ -649,7 +649,7 @@ void THeadediterForm::chooseDWMode()
                                 "recommended, so that only 'editable' regions on this page are modified during operations.\n\n"
                                 "Enable the Dreamweaver compatibility mode?");
         site.dwMode = Coreforms::DSAMessage(DWPrompt, QMessageBox::Information, windowTitle(), text,
-                          QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, this) == QMessageBox::Yes;
+                          QMessageBox::Yes | QMessageBox::No, QMessageBox::NoButton, this) == QMessageBox::Yes;
         site.promptDWMode = Coreforms::DSAIdentsGetState(DWPrompt);
         m_data.saveSite(site);
     }

@@ -15,6 +15,7 @@
 #include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QCheckBox>
 #include <QClipboard>
 #include <QDir>
 #include <QLineEdit>
@@ -444,6 +445,30 @@ TEST_F(EditorWindow, AsksAboutTemplatesWhenAnotherProjectDoesNot)
     pages.SetNodeFocused(pages.Root()->children()[1]);
     QTest::qWait(200);
     EXPECT_TRUE(asked);
+}
+
+TEST_F(EditorWindow, AsksAboutTemplatesNoMoreOnceThatIsSettledWithNo)
+{
+    platform::writeFile(m_folder.filePath("b.html"), "<!-- InstanceBegin template=\"/t.dwt\" --><title>B</title><!-- InstanceEnd -->");
+    int asked = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            ++asked;
+            box->checkBox()->setChecked(true);
+            box->button(QMessageBox::No)->click();
+        }
+    });
+    answer.start(20);
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    for (const int page : {1, 0, 1}) {
+        pages.SetNodeFocused(pages.Root()->children()[size_t(page)]);
+        QTest::qWait(200);
+    }
+    EXPECT_EQ(asked, 1);
+    Headedit::TmtDat data;
+    data.open(m_site);
+    data.saveSite({.root = data.site().root}); // the other tests are asked
 }
 
 TEST_F(EditorWindow, AsksNothingWhileTheUserIsInAnotherTool)

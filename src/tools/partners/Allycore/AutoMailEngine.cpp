@@ -58,7 +58,7 @@ QStringList TAutoMailEngine::find(const TZQEMailFindConfig &config, const TEmail
         const QString domain = progress.SiteUrls[index];
         TZQEMailFindSiteRecord site = progress.SiteData[index];
         if (site.Status == Failed && !site.Error.Code && options.UsePredefined)
-            site.EMails = MakeEmailList(options.PredefinedEmails, domain);
+            site.EMails = WithoutExcluded(MakeEmailList(options.PredefinedEmails, domain));
         if (!site.EMails.isEmpty()) {
             site.Status = Found;
             AddEmailsForSite(domain, site.EMails);

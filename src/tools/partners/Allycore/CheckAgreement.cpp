@@ -158,22 +158,33 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     }
 }
 
+std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(const TFetchedPage &page, TFact &isThere)
+{
+    isThere = exists(page);
+    if (isThere != Yes)
+        return {};
+    const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
+    if (!analysis.IsFilledByScript)
+        return analysis;
+    isThere = Unknown;
+    if (m_failed.insert(page.Url).second)
+        Message(tr("The links of %1 could not be checked: a script fills the page in the visitor's browser.").arg(page.Url));
+    return {};
+}
+
 void TCheckAgreement::checkMyUrl(size_t place, const TFetchedPage &page)
 {
-    m_agreements[place].CheckData.first().MyPageIs = exists(page);
-    if (exists(page) == Yes)
-        addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head), {.MyLink = true});
+    if (const auto analysis = read(page, m_agreements[place].CheckData.first().MyPageIs))
+        addLinks(place, *analysis, {.MyLink = true});
 }
 
 void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
 {
     TjxPartnerCheckData &seen = m_agreements[place].CheckData[agent];
-    seen.PartnerPageIs = exists(page);
-    if (seen.PartnerPageIs == Yes) {
-        const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-        seen.PartnerPageTitle = analysis.Title;
-        seen.OutboundLinks = analysis.OutboundCount();
-        addLinks(place, analysis, {.AgentId = seen.Agent.Id});
+    if (const auto analysis = read(page, seen.PartnerPageIs)) {
+        seen.PartnerPageTitle = analysis->Title;
+        seen.OutboundLinks = analysis->OutboundCount();
+        addLinks(place, *analysis, {.AgentId = seen.Agent.Id});
     }
     // The file of the host where the page really lies, once that has answered.
     const bool hasAnswered = page.Code >= 200 && page.Code < 1000;

@@ -36,6 +36,7 @@ private:
     void connectParts();
     void addRow(Allyfetch::TSimplyScanner &loader, const TRow &row, const Allyfetch::TPageRequest &request);
     void receive(TRow row, const TFetchedPage &page);
+    std::optional<jxHtmlAnalyzer::TPageAnalysis> read(const TFetchedPage &page, TFact &isThere); // none: its links are unknown
     void checkMyUrl(size_t place, const TFetchedPage &page);
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     void addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);

@@ -323,7 +323,7 @@ TMailingStatus ConfigureSendEmailConfig(int projectId, TZQEMailSendConfig &confi
         config.Letters.clear();
         config.PerMinute = options.RateLimited ? options.PerMinute : 0;
         for (const TMailingRow &site : GetAutomaticMailingReport(projectId)) {
-            const QString addresses = SortCommaText(site.Emails);
+            const QString addresses = SortCommaText(WithoutExcluded(site.Emails));
             if (site.State == csToTrash) {
                 SetSiteStatus(projectId, site.Domain, ssTrash);
             } else if (site.State == csPending && !addresses.isEmpty()) {

@@ -1,4 +1,5 @@
 #include "Allycore/Letters.h"
+#include "ZQEMailFind/SiteScanner.h"
 #include "core/Coreinst.h"
 #include "platform/network/Mime.h"
 #include "platform/network/Urls.h"
@@ -113,6 +114,13 @@ QStringList WithAddresses(QStringList known, const QString &found)
             known += address;
     }
     return known;
+}
+
+QString WithoutExcluded(const QString &addresses)
+{
+    QStringList allowed = zqUtils::SplitCommaText(addresses);
+    allowed.removeIf([excluded = ZQEMailFind::ExcludedAddresses()](const QString &address) { return excluded.contains(address.toLower()); });
+    return zqUtils::CommaText(allowed);
 }
 
 QString SortCommaText(const QString &text)

@@ -34,6 +34,7 @@ QString TextToHtml(const QString &text); // a whole page
 QString SaveHtmlAsMht(const QString &html, const QString &text, const QString &folder);
 
 QString MakeEmailList(const QString &mailboxes, const QString &domain); // of names, one a line; comma text
+QString WithoutExcluded(const QString &addresses); // that are never to be used; comma texts
 QStringList WithAddresses(QStringList known, const QString &found);         // found: comma text
 QString SortCommaText(const QString &text);                              // each entry once
 

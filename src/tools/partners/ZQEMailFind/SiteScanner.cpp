@@ -57,7 +57,9 @@ bool promisesAddresses(const zqScanUtils::TPageLink &link)
     return link.Text.contains(words) || QUrl(link.Url).path().contains(words);
 }
 
-QSet<QString> excludedAddresses()
+} // namespace
+
+QSet<QString> ExcludedAddresses()
 {
     static std::mutex guard;
     const std::lock_guard lock(guard);
@@ -69,8 +71,6 @@ QSet<QString> excludedAddresses()
     const QStringList lines = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower().simplified().split(u' ');
     return {lines.begin(), lines.end()};
 }
-
-} // namespace
 
 TLookupHosts TLookupHosts::Read()
 {
@@ -256,7 +256,7 @@ void TMyScanner::addError(const TFetchedPage &page)
 
 QStringList TMyScanner::normalizeEMails() const
 {
-    const QSet<QString> excluded = excludedAddresses();
+    const QSet<QString> excluded = ExcludedAddresses();
     QList<std::pair<int, QString>> rated;
     for (const auto &[key, address] : m_addresses.asKeyValueRange()) {
         if (!excluded.contains(key))

@@ -21,6 +21,7 @@ struct TZQEMiniMailFindConfig
     TLookupHosts Hosts;
 };
 
+QSet<QString> ExcludedAddresses(); // that are never to be used, in lower case; the user's file
 QStringList FindEMails(const QString &page); // in its order
 
 class TMyScanner

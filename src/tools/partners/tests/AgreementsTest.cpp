@@ -57,7 +57,7 @@ TEST_F(Agreements, AreRatedByWhatThePartnersPagesShow)
     EXPECT_EQ(finish(*check), fcErrors);
     for (const Case &each : cases)
         EXPECT_EQ(ratings(each.id), each.ratings + std::string("111111")) << each.host;
-    EXPECT_EQ(check->Messages().size(), 4) << "busy, guarded, forbidden and mute, once each";
+    EXPECT_EQ(check->Messages().size(), 5) << "busy, guarded, forbidden, app and mute, once each";
     EXPECT_TRUE(GetLastCheckAgreementDate(projectId).isValid());
     EXPECT_EQ(std::ranges::count(server.requests(), "/kept", &WebRequest::path), 4);
 }

@@ -3,6 +3,8 @@
 #include "PostOffice.h"
 #include "WebServer.h"
 #include "child.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QTest>
 #include <gmock/gmock.h>
@@ -134,6 +136,20 @@ TEST_F(Cycle, FindsAddressesFirst)
     EXPECT_EQ(post.all("to"), (QStringList{"ann@a.localhost", "info@b.localhost"})); // nothing is guessed of a site that wasn't read
     EXPECT_EQ(engine->Messages().filter("Can't get email").size(), 2);
     EXPECT_EQ(GetDomainWithoutEmail(project.Id).size(), 1);
+}
+
+TEST_F(Cycle, NeverUsesExcludedAddresses)
+{
+    const QString list = platform::programFile("DB/exclude_emails.lst");
+    platform::writeFile(list, "Ann@a.test\ninfo@b.localhost\n");
+    WebServer web;
+    web.set("/", {.body = "Welcome"});
+    useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
+    addAddressee(project.Id, "a.test", "ann@a.test,bob@a.test");
+    project.add(QString("b.localhost:%1").arg(web.port()), ssAutomatic);
+    run();
+    EXPECT_EQ(post.all("to"), QStringList("bob@a.test"));
+    QFile::remove(list);
 }
 
 TEST_F(Cycle, TakesBackWhatIsRefused)

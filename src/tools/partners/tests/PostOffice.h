@@ -13,14 +13,14 @@ public:
 
     PostOffice()
     {
-        m_server.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-        m_server.start("/usr/bin/python3", {fixture("smtpd.py")});
-        while (!m_server.canReadLine()) {
-            if (!m_server.waitForReadyRead(60000))
+        m_server.write("\n");
+        while (!m_port) {
+            if (!m_server.canReadLine() && !m_server.waitForReadyRead(60000))
                 qFatal("The mail server doesn't start: it needs python3-aiosmtpd");
+            m_port = m_server.readLine().trimmed().toInt(); // 0: a late mail of another test
         }
         m_account->Set({.Name = "Office", .SenderName = "Jörg", .Address = "me@tea.test", .Server = "127.0.0.1",
-                        .Port = m_server.readLine().trimmed().toInt(), .UserName = {}, .Password = {}});
+                        .Port = m_port, .UserName = {}, .Password = {}});
         Allycore::GetEmailAccountManager()->SetDefault(m_account);
         Allycore::GetEmailAccountManager()->Save();
     }
@@ -28,14 +28,13 @@ public:
     {
         m_account->Delete();
         Allycore::GetEmailAccountManager()->Save();
-        m_server.kill();
-        m_server.waitForFinished();
     }
 
     const QList<Mail> &mails()
     {
         while (m_server.canReadLine() || (m_server.waitForReadyRead(0) && m_server.canReadLine()))
-            m_mails += QJsonDocument::fromJson(m_server.readLine()).toVariant().toMap();
+            if (Mail mail = QJsonDocument::fromJson(m_server.readLine()).toVariant().toMap(); mail.take("port") == m_port)
+                m_mails += mail;
         return m_mails;
     }
     QStringList all(const QString &field)
@@ -47,7 +46,19 @@ public:
     }
 
 private:
-    QProcess m_server;
+    static QProcess &server() // one for all tests, since it takes its time to start; it ends when the program does
+    {
+        static QProcess &process = *[] {
+            auto *const started = new QProcess;
+            started->setProcessChannelMode(QProcess::ForwardedErrorChannel);
+            started->start("/usr/bin/python3", {fixture("smtpd.py")});
+            return started;
+        }();
+        return process;
+    }
+
+    QProcess &m_server = server();
+    int m_port = 0;
     const Ref<jxEMailAccounts::IjxEmailAccount> m_account = Allycore::GetEmailAccountManager()->NewAccount();
     QList<Mail> m_mails;
 };

@@ -75,6 +75,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
     tab->Start();
     waitForReview();
     EXPECT_THAT(linesOf(list(), {0, 1, 2}), ElementsAre(
+        "app | Unknown | The partner's page was not read.",
         "busy | Unknown | The site's robots.txt was not read.",
         "denied | Gross violation | The page is there for visitors, but not for Googlebot.",
         "forbidden | Unknown | The partner's page was not read.",

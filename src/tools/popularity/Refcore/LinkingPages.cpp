@@ -74,8 +74,8 @@ QList<TStoredLink> TLinkingPages::Links(TQueryKey query, int phraseId) const
     QList<TStoredLink> links;
     for (const int page : m_queries.at(query).pages) {
         const TReadPage &read = m_read[page];
-        if (!read.Error.isEmpty())
-            links.append({Url(page), ltUnread, read.Error});
+        if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; !reason.isEmpty())
+            links.append({Url(page), ltUnread, reason});
         else
             links += read.Links.value(phraseId, query.PhraseId ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
     }

@@ -16,7 +16,7 @@ public:
 struct TReadPage
 {
     int Code = 0;
-    QString Error{}, Detail{};             // empty when it was read
+    QString Error{}, Detail{};             // no error: it was read, and the detail tells why its links are unknown all the same
     QMap<int, QList<TStoredLink>> Links{}; // by phrase id
 };
 

@@ -241,7 +241,7 @@ TEST_F(LinkPages, FollowBothStagesOfAScan)
     shop.storeThreeDays();
     LinkEngines web;
     const QByteArray link = "<a href='" + shop.url.toUtf8() + "'>Fresh tea</a>";
-    web.list(Alpha, shop.site, {web.page("blog", "/1", link.constData()), web.url("other", "/gone")});
+    web.list(Alpha, shop.site, {web.page("blog", "/1", link.constData()), web.page("app", "/app", "<div id=app></div><script src=app.js></script>"), web.url("other", "/gone")});
     web.refuse(Beta, 1);
     web.hold(shop.site + "/green 1");
     const LinksWindow tool(shop.url, scanLinkTexts);
@@ -261,6 +261,7 @@ TEST_F(LinkPages, FollowBothStagesOfAScan)
     EXPECT_FALSE(tool.control("boxProgress").isVisible());
     EXPECT_THAT(tool.rows(), testing::Contains("Fresh tea|text|1|1|Not scanned"));
     EXPECT_THAT(tool.rows().filter("tea shop"), testing::IsEmpty()) << "only Beta had it";
+    EXPECT_THAT(tool.rows().filter("Not read: A script"), testing::SizeIs(1));
 
     inDialog("Errors during scanning", [](QDialog &dialog) {
         EXPECT_TRUE(control(dialog, "SEErrorTBXButton").isEnabled() && control(dialog, "PageErrorTBXButton").isEnabled());

@@ -79,6 +79,30 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
     EXPECT_TRUE(platform::readFile(fileName + ".xls").contains("blog.shop.test/tea"));
 }
 
+TEST(AdvancedHistory, PrintsNarrowTables)
+{
+    const TeaShop shop;
+    for (QDate day(2020, 1, 1); day < QDate(2020, 2, 1); day = day.addDays(1))
+        shop.store.StoreResults(repMySite, day, {{TeaShop::Alpha, TeaShop::Green, 20'000'000, {}, {shop.hit(day.day(), "/green")}}});
+    const TSelection selection = shop.store.Select(repMySite);
+    const TRankHistory history = LoadHistory(shop.store, selection);
+    ToolWindow tool(shop.url);
+    const struct { const char *what; int format; bool forPaper; int tables; } cases[] = {
+        {"a browser scrolls", THistoryOptions::PositionAndCompetition, false, 1},
+        {"positions", THistoryOptions::Position, true, 3},
+        {"long figures", THistoryOptions::PositionAndCompetition, true, 7}};
+    for (const auto &[what, format, forPaper, tables] : cases) {
+        THistoryOptions options{.Format = format, .Period = 0};
+        options.Offer(selection, history);
+        THistoryFiles files(*tool.window, {}, std::make_shared<THistoryTable>(history, options), {});
+        files.ForPaper = forPaper;
+        const QString page = QString::fromUtf8(platform::readFile(files.WritePage()));
+        EXPECT_EQ(page.count("<table class=resultstable>"), tables) << what;
+        EXPECT_EQ(page.count("<th>Jan "), 31) << what;
+        EXPECT_EQ(page.count("<td class=td1>"), 31 + tables) << what;
+    }
+}
+
 TEST(AdvancedHistory, DocumentsTellTheYearOfADayThatComesAgain)
 {
     History shop;

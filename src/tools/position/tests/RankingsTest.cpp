@@ -9,6 +9,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QRadioButton>
 #include <QTabBar>
 #include <QTemporaryDir>
 
@@ -205,6 +206,11 @@ TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
         inDialog("Export options", [](QDialog &options) {
             control<QComboBox>(options, "cb1").setCurrentIndex(1);
             control<QComboBox>(options, "cb2").setCurrentIndex(2);
+            const auto delimiters = options.findChildren<QRadioButton *>();
+            delimiters.last()->click();
+            press(options, QDialogButtonBox::Ok);
+            EXPECT_TRUE(options.isVisible()) << "Other needs a character";
+            delimiters[2]->click();
             press(options, QDialogButtonBox::Ok);
         });
         control<QPushButton>(dialog, "btnOptions").click();

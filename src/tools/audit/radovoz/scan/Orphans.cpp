@@ -10,8 +10,8 @@ namespace radovoz {
 using namespace Crawlcommon;
 
 TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
-    : m_index(storage, options.CaseSens), m_exclusions(ReadMasks(options.ExclMissOrphaned, options.CaseSens)),
-      m_unscanned(ReadMasks(options.Exclude, options.CaseSens)), m_scanned(ReadMasks(options.Include, options.CaseSens)),
+    : m_index(storage, options.CaseSens), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
+      m_unscanned(ReadUrlMasks(options.Exclude, options.CaseSens)), m_scanned(ReadUrlMasks(options.Include, options.CaseSens)),
       m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
 {
 }
@@ -23,12 +23,13 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
                                               R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|browserconfig\.xml|sitemap[^/]*\.xml(\.gz)?)"
                                               R"(|(google|yandex_)[0-9a-f]+\.html|BingSiteAuth\.xml)$)",
                                               QRegularExpression::CaseInsensitiveOption);
-    // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
+    // An index page is linked as its folder, and "about.html" often as /about. Which file the server takes for that can't be seen, and may differ from folder to folder.
     static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
                                                QRegularExpression::CaseInsensitiveOption);
     const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
     const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
-    return wellKnown.match(url).hasMatch() || m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
+    const auto isFound = [this](const QString &page) { return m_index.FindPageByUrl(page) != -1; };
+    return wellKnown.match(url).hasMatch() || isFound(url) || (isIndex && isFound(folder)) || (url.endsWith(u".html") && isFound(url.chopped(5)));
 }
 
 // By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.

@@ -54,7 +54,7 @@ public:
         if (anchor.isEmpty())
             return;
         const TPage *page = behindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page);
+        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page) && !IsFilledByScript(*page);
         const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
         const QString phrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
         if (phrase == anchored.CondPhrase)
@@ -128,8 +128,8 @@ void markLinkProblemPages(const IRadovozStorage &storage, QHash<int, quint64> &f
 
 TPageRules::TPageRules(std::shared_ptr<const TAuditOptions> options, const IScanner &scanner, const QDateTime &scanDate)
     : m_options(std::move(options)), m_scanner(scanner), m_scanDate(scanDate.toUTC()),
-      m_altExclusions(ReadMasks(m_options->ExclMissAttr, m_options->CaseSens)),
-      m_sizeExclusions(ReadMasks(m_options->ExclMissSizes, m_options->CaseSens))
+      m_altExclusions(ReadUrlMasks(m_options->ExclMissAttr, m_options->CaseSens)),
+      m_sizeExclusions(ReadUrlMasks(m_options->ExclMissSizes, m_options->CaseSens))
 {
 }
 
@@ -163,6 +163,8 @@ quint64 TPageRules::classifyPageProperties(const TPage &page) const
         flags |= classifyMetaLength(CommaTextValue(page.Meta, u"Description"), o.MaxLenDesc, o.LenDescInChar, qpLongDescription, qpNoDescription);
     if (o.ScanCheckKW)
         flags |= classifyMetaLength(CommaTextValue(page.Meta, u"Keywords"), o.MaxLenKW, o.LenKWInChar, qpLongKeywords, qpNoKeywords);
+    if (IsFilledByScript(page)) // which may write them, too
+        flags &= ~(qpNoTitle | qpNoDescription | qpNoKeywords);
     if (page.Deep > o.DeepPage)
         flags |= qpDeep;
     if (page.SizeN < o.SmallPage * 1024)

@@ -114,9 +114,12 @@ QString TPreviewPane::addressOf(const TPage &page) const
     if (!scanned->IsLocalScan || !(page.QP & qpInternal))
         return page.URL;
     const QString address = page.URL.section(u'#', 0, 0).section(u'?', 0, 0);
-    const QFileInfo file(Crawlobjects::URL2File(address, m_site.InitialURL, scanned->LSHomePage)), home(scanned->LSHomePage);
-    const QFileInfo index(QDir(file.filePath()), home.fileName());
-    return QUrl::fromLocalFile((platform::responds(scanned->LSHomePage) && file.isDir() && index.isFile() ? index : file).filePath()).toString();
+    QString file = Crawlobjects::URL2File(address, m_site.InitialURL, scanned->LSHomePage);
+    if (platform::responds(scanned->LSHomePage)) {
+        const QFileInfo index(QDir(file), QFileInfo(scanned->LSHomePage).fileName());
+        file = index.isFile() ? index.filePath() : Crawlobjects::ServedFile(file, index.fileName());
+    }
+    return QUrl::fromLocalFile(file).toString();
 }
 
 void TPreviewPane::ShowPage(int page, bool catchesForms)

@@ -60,7 +60,7 @@ TInspectcfgFrm::TInspectcfgFrm(TSite &site)
                  masksPage(tr("Specify masks that should be considered internal parts of your website"),
                            tr("Write host and path without http://, for example shop.example.com/* or *.example.com/*.") + u' ' + syntax,
                            maskList(m_edited.Domains, {"SiteDomains", "idAdd", "idEdit", "idDel", "idClear"})), properties);
-    m_pages->add(tr("Exclusions"), exclusionsPage(), properties);
+    m_pages->add(tr("Exclusions"), exclusionsPage(syntax), properties);
     m_pages->add(tr("Orphaned files search"), orphansPage());
     m_pages->add(tr("Local scanning"), localScanPage());
     QTreeWidgetItem *const ignored = m_pages->addOverview(tr("URLs to ignore in reports"), {
@@ -119,14 +119,14 @@ QLayout *TInspectcfgFrm::rulesPage()
                 option("ScanCheckKW", 5009, o.ScanCheckKW, tr("Check META &Keywords"))})}), stretch});
 }
 
-QLayout *TInspectcfgFrm::exclusionsPage()
+QLayout *TInspectcfgFrm::exclusionsPage(const QString &hint)
 {
     TMaskList *exclude = maskList(m_edited.Exclude, {"SiteExclude", "seAdd", "seEdit", "seDelete", "seClear"});
     TMaskList *include = maskList(m_edited.Include, {"SiteInclude", "siAdd", "siEdit", "siDelete", "siClear"});
     exclude->offerDefault("seDefault", tr("Default masks"), DefaultExclusions());
     include->findChild<QPushButton *>()->setMinimumWidth(exclude->findChild<QPushButton *>("seDefault")->sizeHint().width());
     return column({grow(helped(5014, group(tr("Masks for URLs that are to be excluded"), {
-        grow(column({tr("Do not scan URLs matching the following mask(s) :"), grow(exclude)})),
+        grow(column({text(hint, "gray_text"), tr("Do not scan URLs matching the following mask(s) :"), grow(exclude)})),
         column({tr("... yet scan URLs matching the following mask(s) :"), include})})))});
 }
 

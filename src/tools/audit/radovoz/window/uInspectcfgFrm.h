@@ -27,7 +27,7 @@ private:
     Inspectcfg::TMaskList *maskList(QStringList &masks, const std::array<const char *, 5> &names);
     QLayout *masksPage(const QString &title, const QString &hint, Inspectcfg::TMaskList *list);
     QLayout *rulesPage();
-    QLayout *exclusionsPage();
+    QLayout *exclusionsPage(const QString &hint);
     QLayout *orphansPage();
     QWidget *ftpGroup();
     QWidget *localGroup();

@@ -84,15 +84,24 @@ QString THistoryFiles::chartOf(TGroup group, int number) const
     return QString("<p><img sorvaneid=\"True\" class=dimg src=\"%1\" alt=\"\"/></p>\r\n").arg(file);
 }
 
-QString THistoryFiles::table(const QString &rows) const
+// Paper can't be scrolled: a wide table would shrink until nobody can read it.
+int THistoryFiles::columnsPerTable() const
+{
+    constexpr qsizetype LettersPerLine = 90; // beside the names
+    const auto [main, second] = m_table->Most();
+    const qsizetype letters = m_language.Locale.toString(main).size() + (second ? m_language.Locale.toString(second).size() + 3 : 0);
+    return ForPaper ? int(qMax(1, LettersPerLine / (qMax(caption(0).size(), letters) + 2))) : allColumns().End;
+}
+
+QString THistoryFiles::table(const QString &rows, TColumns columns) const
 {
     QString html = "<table class=resultstable><thead><tr class=th1><th style=\"min-width:240px\">" + localize(m_table->FirstCaption()).toHtmlEscaped() + "</th>";
-    for (int column = 0; column < m_table->Columns().size(); ++column)
+    for (int column = columns.First; column < columns.End; ++column)
         html += "<th>" + caption(column) + "</th>";
     return html + "</tr></thead>\r\n" + rows + "</table>\r\n";
 }
 
-QString THistoryFiles::rowsOf(TGroup group) const
+QString THistoryFiles::rowsOf(TGroup group, TColumns columns) const
 {
     QString html;
     for (const auto &row : group) {
@@ -100,7 +109,7 @@ QString THistoryFiles::rowsOf(TGroup group) const
         if (m_parts.Charts)
             html += QString("<span class=pimg style=\"color:%1\">&#9632;</span>").arg(m_table->LineColor(row).name());
         html += m_table->RowName(row).toHtmlEscaped() + "</td>";
-        for (int column = 0; column < m_table->Columns().size(); ++column) {
+        for (int column = columns.First; column < columns.End; ++column) {
             html += u"<td class=td1>";
             if (const auto values = m_table->Values(row, column)) {
                 html += values->Main ? m_language.Locale.toString(values->Main) : QStringLiteral("-");
@@ -151,8 +160,10 @@ QString THistoryFiles::WritePage(const TProgress &progress)
         begin(name.toHtmlEscaped(), name, !m_table->Options().ByPage());
         if (m_parts.Charts)
             sections += chartOf(group, number);
-        if (m_parts.Tables)
-            sections += table(rowsOf(group));
+        for (int first = 0; m_parts.Tables && first < allColumns().End; first += columnsPerTable()) {
+            const TColumns columns{first, qMin(first + columnsPerTable(), allColumns().End)};
+            sections += table(rowsOf(group, columns), columns);
+        }
     }
     return writeIndex(contents.isEmpty() ? QString() : localize("Position history on %1").arg(contents.join(", ")), sections);
 }
@@ -167,9 +178,9 @@ QString THistoryFiles::WriteTable()
         if (beginsPage(group))
             heading(zqScanUtils::FormatUrlWW(pageUrl(group), m_table->PageName(group[0])));
         heading(m_table->GroupName(group[0]).toHtmlEscaped());
-        rows += rowsOf(group);
+        rows += rowsOf(group, allColumns());
     }
-    return writeIndex({}, table(rows));
+    return writeIndex({}, table(rows, allColumns()));
 }
 
 QString THistoryFiles::writeIndex(const QString &description, const QString &sections) const

@@ -26,12 +26,18 @@ public:
 
 private:
     using TGroup = THistoryTable::TGroup;
+    struct TColumns
+    {
+        int First, End;
+    };
     bool beginsPage(TGroup group) const;
     QString pageUrl(TGroup group) const;
     QString caption(int column) const;
     QString chartOf(TGroup group, int number) const;
-    QString table(const QString &rows) const;
-    QString rowsOf(TGroup group) const;
+    QString table(const QString &rows, TColumns columns) const;
+    QString rowsOf(TGroup group, TColumns columns) const;
+    TColumns allColumns() const { return {0, int(m_table->Columns().size())}; }
+    int columnsPerTable() const;
     QString writeIndex(const QString &description, const QString &sections) const;
     QString fillTemplate(const QString &description, const QString &sections) const;
     void writeSheet(XLSWritePackage::TWorksheet &sheet, int firstColumn, int columns) const;

@@ -138,6 +138,8 @@ public:
         TCsvParam chosen = m_param;
         if (chosen.Delimiter.isEmpty())
             chosen.Delimiter = chosen.Other;
+        if (chosen.Delimiter.isEmpty()) // all columns would become one
+            return tellWrong(findChild<QWidget *>("ed5"), tr("Please enter the delimiter."));
         SetCsvParam(chosen);
         TdlgSimple3::accept();
     }
