@@ -95,6 +95,7 @@ TEST_F(Selector, AsksForFolders)
     answer(QDialogButtonBox::Cancel);
     EXPECT_FALSE(selector->Execute());
     answer(QDialogButtonBox::Ok);
+    mark(selector->GetSelections(), u"/where/it/was"_s, true);
     const auto chosen = selector->Execute();
     ASSERT_TRUE(chosen);
     EXPECT_EQ(chosen->Params()->GetValue(u"rootdir"_s), site);

@@ -7,6 +7,7 @@
 #include "zqSelector/ShellScan.h"
 #include "zqSelector/uSelector.h"
 #include <QApplication>
+#include <QFileInfo>
 #include <atomic>
 
 using namespace Qt::StringLiterals;
@@ -67,10 +68,14 @@ public:
 
     Ref<IjxData> Execute() override
     {
-        const FolderMarks before = marks();
-        const QString start = attribute(u"c_attr_startdir"_s).toString();
-        TfrmSelector dialog({attribute(u"c_attr_caption"_s).toString(), attribute(u"c_attr_descr"_s).toString()}, before,
-                            start.isEmpty() ? before.commonRoot() : start, attribute(u"filemask"_s).toString());
+        FolderMarks before = marks();
+        QString start = attribute(u"c_attr_startdir"_s).toString();
+        if (start.isEmpty())
+            start = before.commonRoot();
+        // Folders that have moved aren't shown, so nobody could uncheck them, and the new ones would share no root but "/" with them.
+        before.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
+        TfrmSelector dialog({attribute(u"c_attr_caption"_s).toString(), attribute(u"c_attr_descr"_s).toString()}, before, start,
+                            attribute(u"filemask"_s).toString());
         dialog.showFiles(attribute(u"c_attr_showfiles"_s).toBool(), attribute(u"c_attr_showfilters"_s).toBool());
         if (!dialog.exec())
             return {};

@@ -198,6 +198,8 @@ TEST(RobotsOfTheWeb, AreFoundAndFetched)
     EXPECT_EQ(DownloadFromUrl(WebAddress(server.url("/")), nullptr), "User-agent: *");
     EXPECT_EQ(DownloadFromUrl(server.url("/a/robots.txt"), nullptr), "");
     EXPECT_EQ(DownloadFromUrl("nothing://robots.txt", nullptr), "");
+    server.set("/robots.txt?", {.body = "\n<!doctype html><div id=app></div>"});
+    EXPECT_TRUE(DownloadFromUrl(server.url("/robots.txt"), nullptr).isNull());
 }
 
 TEST_F(Robots, AreReadAlikeByAnotherParser)

@@ -305,7 +305,8 @@ QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
     // The question mark gets past the caches on the way.
     const auto page = Fetchmgr::LoadManager()->Load(
         {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
-    return page.ok() ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
+    const bool isWebPage = page.body.trimmed().startsWith('<'); // some servers send one for any address
+    return page.ok() && !isWebPage ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
 }
 
 QString FileOfRule(const QString &root, const QString &path)
