@@ -397,6 +397,17 @@ static QString sitemapOf(int site)
     return name;
 }
 
+// Search engines take whole addresses only, and people type "/sitemap.xml" or "example.com/sitemap.xml".
+static QString wholeAddress(const QString &site, const QString &typed)
+{
+    const QString line = typed.trimmed();
+    if (line.isEmpty() || line.contains(u"://"))
+        return line;
+    const QString host = line.section(u'/', 0, 0);
+    const bool namesHost = line.contains(u'/') && host.contains(u'.');
+    return namesHost ? site.section(u'/', 0, 0) + QStringLiteral("//") + line : platform::resolveUrl(site, line).value_or(line);
+}
+
 void TFrameRobots::addSitemaps()
 {
     SiteParams edited = m_data->params;
@@ -404,6 +415,10 @@ void TFrameRobots::addSitemaps()
         edited.sitemaps = SiteUrl + sitemapOf(SiteId);
     if (!EditSitemaps(edited))
         return;
+    QStringList lines = edited.sitemaps.split(u'\n');
+    for (QString &line : lines)
+        line = wholeAddress(SiteUrl, line);
+    edited.sitemaps = QStringLiteral("") + lines.join(u'\n');
     m_data->params = edited;
     m_data->Save();
     modified();
