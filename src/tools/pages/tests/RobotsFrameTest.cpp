@@ -217,6 +217,12 @@ TEST_F(RobotsEditor, LeavesAnImportedFileInTheUsersForm)
     EXPECT_FALSE(offersToSave());
     QFile::remove(file);
     EXPECT_TRUE(offersToSave());
+
+    ASSERT_TRUE(QDir(m_folder.path()).removeRecursively() && QDir().mkpath(m_folder.path())); // as when its disk is out
+    answer(QMessageBox::No, "The files of your website are no longer in");
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_TRUE(m_answered);
+    EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
