@@ -49,7 +49,7 @@ QHash<QString, QString> readableNames(const QList<TVNode *> &nodes)
 
 TMasks::TMasks(const QString &text, bool ignoreCase) : m_ignoreCase(ignoreCase)
 {
-    for (const QString &mask : zqUtils::SplitCommaText((ignoreCase ? text.toLower() : text).replace(u';', u',')))
+    for (const QString &mask : zqUtils::SplitCommaText(QString(ignoreCase ? text.toLower() : text).replace(u';', u',')))
         m_masks += zqFileUtils::MasksOf(mask);
 }
 
