@@ -23,7 +23,7 @@ class TfrmURLMasksEditor : public zqdlgs::TdlgSimple3
 public:
     TfrmURLMasksEditor(const QList<TUrlMask> &stored, const QString &siteUrl, bool unsent)
         : TdlgSimple3(tr("URL Masks and Rules"), tr("Specify URL masks and set include / exclude rules."), 20014),
-          masks(stored.isEmpty() ? DefaultMasks(siteUrl) : stored), m_siteUrl(siteUrl)
+          masks(stored.isEmpty() ? DefaultMasks(siteUrl) : stored), m_host(DefaultMasks(siteUrl).first().mask.section(u'/', 0, 0))
     {
         setWindowTitle(tr("Pomvia Settings"));
         m_grid->setSelectionMode(QAbstractItemView::SingleSelection);
@@ -93,7 +93,7 @@ private:
     // Masks have no scheme and begin with a host; "https://example.com/shop/*" and "/shop/*" are what people copy and type.
     QString fromSite(const QString &typed) const
     {
-        return typed.startsWith(u'/') ? DefaultMasks(m_siteUrl).first().mask.section(u'/', 0, 0) + typed : zqUtils::StripScheme(typed);
+        return typed.startsWith(u'/') ? m_host + typed : zqUtils::StripScheme(typed);
     }
 
     void edited(TUrlMask &each, int column, const QString &text)
@@ -135,6 +135,7 @@ private:
         changed(row + by);
     }
 
+    const QString m_host; // of the site
     TGrid *m_grid = named("GridMasks", new TGrid);
 };
 
