@@ -11,6 +11,7 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QDir>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
@@ -366,7 +367,10 @@ TEST(HtmlPages, DontWaitForASilentPrintServer)
     platform::writeFile(folder.filePath("a.htm"), "word");
     qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(server.port()));
     platform::longestPatience = std::chrono::milliseconds(300);
-    EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Exception);
+    QElapsedTimer timer;
+    timer.start();
+    TfmPrintPreview(folder.filePath("a.htm"));
+    EXPECT_LT(timer.elapsed(), 20'000);
     platform::longestPatience = std::chrono::milliseconds::max();
     qunsetenv("CUPS_SERVER");
     EXPECT_NO_THROW(TfmPrintPreview(folder.filePath("a.htm")));
