@@ -56,6 +56,18 @@ TEST_F(OrphanSearch, EndsWhileTheFoldersShareIsAway)
     EXPECT_THROW(SearchOrphanedFiles(options, search, [] { return false; }), Exception);
 }
 
+TEST_F(OrphanSearch, IsSkippedWhereAScriptFillsTheSite)
+{
+    WebServer site;
+    site.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Tea</title><div id=root></div><script src=/app.js></script>"});
+    site.set("/app.js", {.lines = {"Content-Type: text/javascript"}, .body = "show('about.html')"});
+    Audit audit(site.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::NotSearched);
+    EXPECT_TRUE(audit->Orphans().Note.contains("a script fills the site"));
+}
+
 TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 {
     SampleSite sample;

@@ -51,6 +51,8 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
     const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
     if (!start || !IsChecked(*start) || start->QP & qpBroken)
         return tr("The search for orphaned files was skipped: the initial page could not be loaded.");
+    if (Crawlopsintf::IsFilledByScript(*start))
+        return tr("The search for orphaned files was skipped: a script fills the site in the visitor's browser, so files in use would be listed.");
     const auto isLeft = [](const TPage &page) { return !IsChecked(page) && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps); };
     if (storage.GetCount({.all = qpInternal, .condition = isLeft}))
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
