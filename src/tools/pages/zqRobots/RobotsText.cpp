@@ -138,7 +138,7 @@ void Importer::readLine(int number, const QString &line)
     else if (field == u"sitemap")
         addSitemap(value.trimmed());
     else {
-        static const QStringList kept{u"crawl-delay"_qs, u"clean-param"_qs, u"request-rate"_qs, u"visit-time"_qs};
+        static const QStringList kept{u"crawl-delay"_qs, u"clean-param"_qs, u"request-rate"_qs, u"visit-time"_qs, u"content-signal"_qs, u"content-usage"_qs};
         const bool isKept = kept.contains(field) && line.size() <= LongestPath;
         for (const int spider : isKept ? m_group : QList<int>())
             rules << Rule{spider, line};

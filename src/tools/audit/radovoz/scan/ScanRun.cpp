@@ -245,7 +245,7 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
 // "999 Request denied", or a test that only a browser's scripts pass: what a visitor sees remains unknown.
 static bool admitsOnlyBrowsers(const scanner::TLoadResult &result)
 {
-    return result.code == 999 || result.head.value("cf-mitigated") == "challenge";
+    return result.code == 999 || result.head.value("cf-mitigated") == "challenge" || !result.head.value("x-amzn-waf-action").isEmpty();
 }
 
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
