@@ -79,7 +79,6 @@ TEST(Application, MessagesShowStrangersMarkupAsText)
     EXPECT_EQ(text->textFormat(), Qt::PlainText);
 }
 
-// A window's function has opened a dialog, and something waits in there, as for the network.
 TEST(Application, HearsItsKeysFromARussianKeyboard)
 {
     QLineEdit field("word");
@@ -100,6 +99,7 @@ TEST(Application, HearsItsKeysFromARussianKeyboard)
     EXPECT_EQ(field.text(), "ч");
 }
 
+// A window's function has opened a dialog, and something waits in there, as for the network.
 TEST(Child, DISABLED_IsToldToEndWithADialog)
 {
     const QPointer window = new QWidget;

@@ -1,4 +1,5 @@
 #include "zqFileCtrls/ShellTree.h"
+#include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
 #include <QAbstractFileIconProvider>
 #include <QApplication>
@@ -51,7 +52,7 @@ QString FolderMarks::commonRoot() const
         while (!root.isEmpty() && mark.key() != root && !mark.key().startsWith(inside(root)))
             root = folderOf(root);
     }
-    return QFileInfo(root).isFile() ? folderOf(root) : root;
+    return platform::responds(root) && QFileInfo(root).isFile() ? folderOf(root) : root;
 }
 
 static QStringList splitMasks(const QString &masks)

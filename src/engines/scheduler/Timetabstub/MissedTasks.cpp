@@ -5,6 +5,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
 #include <QHeaderView>
+#include <QPushButton>
 #include <QTableWidget>
 
 using namespace zqStSkinCtrls;
@@ -103,8 +104,10 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         for (QComboBox *actions : m_table->findChildren<QComboBox *>())
             actions->setCurrentIndex(action);
     });
+    auto *buttons = okCancel(this);
+    buttons->button(QDialogButtonBox::Cancel)->setText(tr("Leave Scheduler Off")); // no task would start by itself
     setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?")), grow(m_table)}),
-                           {forAll, stretch, okCancel(this)}));
+                           {forAll, stretch, buttons}));
     resize(780, 320);
     ignoreTyping(this);
 }

@@ -17,6 +17,7 @@
 #include <QEventLoop>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QThread>
 #include <QTimer>
 
 namespace Coreforms {
@@ -333,6 +334,15 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
     return result;
 }
 
+// When the dialog that runs now has ended: its caller would return into a window that has gone.
+static void closeLater(TPluginForm *window, int loopLevel = QThread::currentThread()->loopLevel())
+{
+    QTimer::singleShot(50, window, [=] {
+        const bool hasEnded = QThread::currentThread()->loopLevel() < std::max(loopLevel, 2); // a desktop's own dialog has no loop of Qt's
+        hasEnded ? void(window->close()) : closeLater(window, loopLevel);
+    });
+}
+
 void TPluginForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
@@ -348,10 +358,10 @@ void TPluginForm::closeEvent(QCloseEvent *event)
     if (m_asking) // the question is still open
         return;
     const QList<QDialog *> dialogs = findChildren<QDialog *>();
-    if (platform::runsDialog() && std::any_of(dialogs.begin(), dialogs.end(), [](const QDialog *each) { return each->isModal(); })) {
-        QTimer::singleShot(50, this, &QWidget::close); // now the dialog's caller would return into a window that has gone
-        return;
-    }
+    const bool hasDialog = std::any_of(dialogs.begin(), dialogs.end(), [](const QDialog *each) { return each->isModal(); })
+        || (m_closing && QApplication::activeModalWidget()); // most belong to the main window, whichever tool has opened them
+    if (hasDialog && platform::runsDialog())
+        return closeLater(this);
     m_asking = true;
     const auto asked = qScopeGuard([this] { m_asking = false; });
     try {

@@ -245,22 +245,24 @@ TEST_F(Windows, CloseWhenTheirWorkIsDone)
 
 TEST_F(Windows, CloseWhenTheirDialogIsAnswered)
 {
-    const auto form = open();
-    toy(form)->busy = true;
-    toy(form)->parentWidget()->close();
-    QEventLoop loop;
-    QTimer::singleShot(0, [&] {
-        QMessageBox::warning(toy(form), "Warning", "You can't view details while the task is running.");
-        EXPECT_TRUE(form->GetWindow());
-        loop.quit();
-    });
-    QTimer::singleShot(0, [&] {
-        toy(form)->busy = false;
-        toy(form)->workDone();
-        QTimer::singleShot(100, [&] { QApplication::activeModalWidget()->close(); });
-    });
-    loop.exec();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !form->GetWindow(); }));
+    for (const bool overMainWindow : {false, true}) {
+        const auto form = open();
+        toy(form)->busy = true;
+        toy(form)->parentWidget()->close();
+        QEventLoop loop;
+        QTimer::singleShot(0, [&] {
+            QMessageBox::warning(overMainWindow ? m_area->window() : toy(form), "Warning", "You can't view details while the task is running.");
+            EXPECT_TRUE(form->GetWindow()) << overMainWindow;
+            loop.quit();
+        });
+        QTimer::singleShot(0, [&] {
+            toy(form)->busy = false;
+            toy(form)->workDone();
+            QTimer::singleShot(100, [&] { QApplication::activeModalWidget()->close(); });
+        });
+        loop.exec();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !form->GetWindow(); })) << overMainWindow;
+    }
 }
 
 TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)

@@ -48,17 +48,23 @@ QString rendered(const QString &fileName)
 }
 
 // The rows of the page's tables as a reader sees them, "a|b", each with a ">" for each level that it is indented.
-QStringList rowsOf(const QString &fileName)
+QStringList rowsIn(QString html)
 {
+    static const QRegularExpression indent("padding-left: (\\d+)"), markup("<[^>]*>|&nbsp;|\u00A0"), emptyCells("\\|+$");
     QStringList rows;
-    const QString html = rendered<IreportRendererHTML>(fileName).remove(u'\n');
+    html.remove(u'\n');
     for (const auto &row : QRegularExpression("<tr[^>]*>(.*?)</tr>").globalMatch(html)) {
         QString text = row.captured(1);
-        const int level = QRegularExpression("padding-left: (\\d+)").match(text).captured(1).toInt() / 22;
-        text.replace("</td>", "|").replace("<br>", "; ").remove(QRegularExpression("<[^>]*>|&nbsp;|\u00A0")).remove(QRegularExpression("\\|+$"));
+        const int level = indent.match(text).captured(1).toInt() / 22;
+        text.replace("</td>", "|").replace("<br>", "; ").remove(markup).remove(emptyCells);
         rows += QString(level, u'>') + text.replace("&lt;", "<").replace("&gt;", ">");
     }
     return rows;
+}
+
+QStringList rowsOf(const QString &fileName)
+{
+    return rowsIn(rendered<IreportRendererHTML>(fileName));
 }
 
 QString messageOf(const Audit &audit, int id)
@@ -286,13 +292,16 @@ TEST(AuditReports, ShortenOnlyTheLongestListsOfDetails)
     data.Table("overview").Attributes = {{"shown", 2}};
     const QTemporaryDir folder;
     data.SaveToFile(folder.filePath("a.xml"));
-    const QStringList rows = rowsOf(folder.filePath("a.xml"));
+    const QString html = rendered<IreportRendererHTML>(folder.filePath("a.xml"));
+    const QStringList rows = rowsIn(html);
     EXPECT_EQ(rows.last(6), QStringList({">… and 6,000 more", "anchor 2", ">page", ">page", ">page", "… and 2 more"}));
-    EXPECT_FALSE(rendered<IreportRendererHTML>(folder.filePath("a.xml")).contains("href"));
+    EXPECT_FALSE(html.contains("href"));
     EXPECT_EQ(rows.count(">page"), 9003);
 
     const QByteArray packed = platform::readFile(folder.filePath("a.xml")), plain = zqUtils::Gunzip(packed, INT_MAX);
     EXPECT_LT(packed.size() * 20, plain.size());
     platform::writeFile(folder.filePath("a.xml"), plain); // as older versions kept it
-    EXPECT_EQ(rowsOf(folder.filePath("a.xml")), rows);
+    int read = 0;
+    ReadReportFile(folder.filePath("a.xml"), [&](const QString &, const QXmlStreamAttributes &) { ++read; });
+    EXPECT_EQ(read, 4 + MaxDetailRows + 5000 + 3 + 9000 + 1);
 }

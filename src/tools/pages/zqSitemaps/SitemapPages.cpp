@@ -116,6 +116,9 @@ void TSitemapPages::Save()
         m_parameters->ApplyTo(m_pages[page]);
         changed.push_back(m_pages[page]);
     }
+    std::optional<zqDialogUtils::Splash> saving;
+    if (changed.size() > 10'000) // takes seconds
+        saving.emplace(tr("Saving the changes... Please wait."), window());
     m_data.SaveParameters(changed);
     m_parameters->SetModified(false);
 }

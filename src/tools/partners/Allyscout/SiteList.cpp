@@ -26,6 +26,7 @@ public:
         setObjectName("NotesDialog");
         setWindowTitle(tr("Notes"));
         m_text->setPlainText(site.Notes);
+        zqdlgs::LimitLength(m_text); // the site's details show it all
         m_text->setTabChangesFocus(true);
         m_text->setMinimumWidth(440);
         m_text->moveCursor(QTextCursor::End);

@@ -120,7 +120,10 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
 
     sitesList().SetNodeFocused(sitesList().Root()->shown()[0]);
     inDialog({}, [](QDialog &dialog) {
-        control<QPlainTextEdit>(dialog, "edNotes").setPlainText("Ask\nAnn");
+        auto &notes = control<QPlainTextEdit>(dialog, "edNotes");
+        notes.insertPlainText(QString("tea ").repeated(20'000));
+        EXPECT_EQ(notes.toPlainText().size(), 50'000) << "the site's details would take minutes to show it";
+        notes.setPlainText("Ask\nAnn");
         shoot(dialog, "notes");
         dialog.accept();
     });

@@ -4,7 +4,9 @@
 #include "Updatedriver/BoxUser.h"
 #include <QLineEdit>
 #include <csignal>
+#include <cstring>
 #include <dlfcn.h>
+#include <unistd.h>
 
 namespace {
 
@@ -52,4 +54,12 @@ int fsync(int file) { return counted("fsync", file); }
 int rename(const char *from, const char *to) noexcept { return counted("rename", from, to); }
 int unlink(const char *name) noexcept { return counted("unlink", name); }
 int rmdir(const char *name) noexcept { return counted("rmdir", name); }
+
+// The host here is a line of shell, for which all of Qt would be loaded.
+int execv(const char *program, char *const arguments[]) noexcept
+{
+    if (std::strstr(program, "/zqVaxoKrnl"))
+        unsetenv("LD_PRELOAD");
+    return execve(program, arguments, environ);
+}
 }
