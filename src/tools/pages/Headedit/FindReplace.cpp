@@ -27,9 +27,20 @@ struct TFindReplacePanel::Run
     std::vector<ReplaceResult> results; // not shown yet
 };
 
+// As in a single line: what Tab finds there, typing replaces. Or the text to find, copied, would stay beside the new one.
+class Memo : public QPlainTextEdit
+{
+    void focusInEvent(QFocusEvent *event) override
+    {
+        QPlainTextEdit::focusInEvent(event);
+        if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
+            selectAll();
+    }
+};
+
 static QPlainTextEdit *memo(const QString &hint)
 {
-    auto made = new QPlainTextEdit;
+    auto made = new Memo;
     made->setToolTip(plain(hint));
     made->setTabChangesFocus(true);
     made->setFixedHeight(96);

@@ -128,6 +128,22 @@ protected:
     QStringList m_changed;
 };
 
+TEST_F(ReplacePanel, TypingReplacesTheCopiedText)
+{
+    m_panel.show();
+    m_panel.updateButtons();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&m_panel));
+    auto *wanted = find<QPlainTextEdit>("edFindText");
+    wanted->setFocus();
+    QTest::keyClicks(wanted, "pounds");
+    QTest::keyClick(wanted, Qt::Key_Tab);
+    auto *with = find<QPlainTextEdit>("edReplaceText");
+    ASSERT_TRUE(with->hasFocus());
+    EXPECT_EQ(with->toPlainText(), "pounds");
+    QTest::keyClicks(with, "dollars");
+    EXPECT_EQ(with->toPlainText(), "dollars");
+}
+
 TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
 {
     m_panel.show();
