@@ -190,6 +190,17 @@ TEST(HtmlPages, BreakBetweenLines)
             EXPECT_FALSE(word.rect.top() < at && word.rect.bottom() >= at) << at;
 }
 
+TEST(HtmlPages, EndWithoutABlankSheet)
+{
+    for (const char *last : {"<div style='margin-top: 40px; padding-top: 12px; border-top: 1px solid red'></div>", "<p style='margin-top: 40px'>word</p>"}) {
+        HtmlPage page(QString("<p>word</p>").repeated(10) + last, {});
+        const int height = page.layOut(400).height() - 30;
+        const auto breaks = page.pageBreaks(height);
+        EXPECT_EQ(breaks.size(), QString(last).contains("word") ? 3u : 2u) << last;
+        EXPECT_LE(breaks[1], height) << last;
+    }
+}
+
 TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
 {
     HtmlPage page("a<br>b<table><thead><tr><th>c</th><th>d</th></tr></thead><tr><td>e</td><td>f</td></tr></table>", {});

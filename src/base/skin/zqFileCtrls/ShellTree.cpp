@@ -1,6 +1,7 @@
 #include "zqFileCtrls/ShellTree.h"
 #include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include <QAbstractFileIconProvider>
 #include <QApplication>
 #include <QDir>
@@ -57,13 +58,14 @@ QString FolderMarks::commonRoot() const
 
 static QStringList splitMasks(const QString &masks)
 {
+    static const QRegularExpression between(u"[;,]"_s);
     QStringList list;
-    for (QString mask : masks.split(u';')) {
+    for (QString mask : masks.split(between)) {
         mask = mask.trimmed().left(1000); // what was pasted by mistake would make all masks invalid
         if (!QRegularExpression::fromWildcard(mask).isValid()) // a bracket that isn't closed is part of the name
             mask.replace(u'[', "[[]");
         if (!mask.isEmpty())
-            list += mask;
+            list += zqFileUtils::MasksOf(mask);
     }
     return list;
 }

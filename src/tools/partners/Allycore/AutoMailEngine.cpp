@@ -92,7 +92,7 @@ QList<int> TAutoMailEngine::send(TZQEMailSend &sender, const TZQEMailSendConfig 
     QList<int> failed;
     sender.OnProgress = [&](int index, TLetterStatus status, const QString &error) {
         const TLetter &letter = config.Letters[index];
-        m_sent += status == lsSent;
+        m_sent += status == lsSent || status == lsUnconfirmed; // as its message says
         if (status == lsFailed)
             failed += letter.SiteId;
         if (!error.isEmpty()) {

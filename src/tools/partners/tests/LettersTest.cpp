@@ -202,6 +202,7 @@ TEST_F(Cycle, StoppedInMidSendCountsOnlyWhatMayHaveArrived)
     ASSERT_TRUE(QTest::qWaitFor([&] { return !post.mails().isEmpty(); }, 60000));
     engine->Stop();
     EXPECT_TRUE(ended(engine)->HasErrors());
+    EXPECT_EQ(engine->SentCount(), 1) << "its message says that it counts";
     run();
     EXPECT_EQ(post.all("to"), (QStringList{"silent@a.test", "bob@b.test"}));
     EXPECT_EQ(GetAutomaticMailingReport(project.Id)[0].LastLetterText(), "First letter (not confirmed)");
