@@ -63,7 +63,7 @@ void takesOnly(QLineEdit *field, const QString &pattern)
 void splitPort(QLineEdit *address, std::function<void(const QString &)> take)
 {
     QObject::connect(address, &QLineEdit::editingFinished, address, [address, take = std::move(take)] {
-        static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
+        static const QRegularExpression both(R"(^((?:.*[/@])?(?:[^:/@]+|\[.+\])):(\d+)/*\s*$)"); // not the end of "fd00::a:1"
         if (const auto typed = both.match(address->text()); typed.hasMatch()) {
             take(typed.captured(2));
             address->setText(typed.captured(1));

@@ -191,9 +191,11 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test/");
     QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
     EXPECT_THROW(m_settings->Save(), Abort);
-    find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test:8080/"); // as it is copied
-    Q_EMIT find("proxy", "edProxyHTTP")->editingFinished();
-    EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
+    for (const auto &[typed, port] : {std::pair("fd00::a:1", ""), {"http://anna:secret@proxy.test:8080/", "8080"}}) { // the second as it is copied
+        find("proxy", "edProxyHTTP")->setText(typed);
+        Q_EMIT find("proxy", "edProxyHTTP")->editingFinished();
+        EXPECT_EQ(find("proxy", "edPortHTTP")->text(), port) << typed;
+    }
     find("proxy", "edExclude")->setText("intern.test");
     find<QCheckBox>("proxy", "cbLocal")->setChecked(true);
     m_settings->Save();
