@@ -11,6 +11,7 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QDir>
+#include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPainter>
 #include <QPdfWriter>
@@ -189,6 +190,17 @@ TEST(HtmlPages, BreakBetweenLines)
             EXPECT_FALSE(word.rect.top() < at && word.rect.bottom() >= at) << at;
 }
 
+TEST(HtmlPages, EndWithoutABlankSheet)
+{
+    for (const char *last : {"<div style='margin-top: 40px; padding-top: 12px; border-top: 1px solid red'></div>", "<p style='margin-top: 40px'>word</p>"}) {
+        HtmlPage page(QString("<p>word</p>").repeated(10) + last, {});
+        const int height = page.layOut(400).height() - 30;
+        const auto breaks = page.pageBreaks(height);
+        EXPECT_EQ(breaks.size(), QString(last).contains("word") ? 3u : 2u) << last;
+        EXPECT_LE(breaks[1], height) << last;
+    }
+}
+
 TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
 {
     HtmlPage page("a<br>b<table><thead><tr><th>c</th><th>d</th></tr></thead><tr><td>e</td><td>f</td></tr></table>", {});
@@ -355,7 +367,10 @@ TEST(HtmlPages, DontWaitForASilentPrintServer)
     platform::writeFile(folder.filePath("a.htm"), "word");
     qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(server.port()));
     platform::longestPatience = std::chrono::milliseconds(300);
-    EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Exception);
+    QElapsedTimer timer;
+    timer.start();
+    TfmPrintPreview(folder.filePath("a.htm"));
+    EXPECT_LT(timer.elapsed(), 20'000);
     platform::longestPatience = std::chrono::milliseconds::max();
     qunsetenv("CUPS_SERVER");
     EXPECT_NO_THROW(TfmPrintPreview(folder.filePath("a.htm")));

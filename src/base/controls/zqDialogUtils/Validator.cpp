@@ -60,4 +60,15 @@ void takesOnly(QLineEdit *field, const QString &pattern)
     field->setValidator(new PatternValidator(QRegularExpression(pattern), field));
 }
 
+void splitPort(QLineEdit *address, std::function<void(const QString &)> take)
+{
+    QObject::connect(address, &QLineEdit::editingFinished, address, [address, take = std::move(take)] {
+        static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
+        if (const auto typed = both.match(address->text()); typed.hasMatch()) {
+            take(typed.captured(2));
+            address->setText(typed.captured(1));
+        }
+    });
+}
+
 } // namespace zqDialogUtils

@@ -20,4 +20,7 @@ void needsFilled(QWidget *button, const QList<QWidget *> &fields, std::function<
 // Lets the field take only what matches all of the pattern. What is copied may have blanks around it.
 void takesOnly(QLineEdit *field, const QString &pattern);
 
+// "10.0.0.1:8080", as it is copied, gives its port away.
+void splitPort(QLineEdit *address, std::function<void(const QString &port)> take);
+
 } // namespace zqDialogUtils

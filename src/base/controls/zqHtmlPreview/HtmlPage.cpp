@@ -824,8 +824,12 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
             words.push_back(&row);
     }
     std::ranges::sort(words, {}, topOf);
+    int end = words.empty() ? m_size.height() : 0; // what follows the last of them is margins, which take no further sheet
+    for (const Word *word : words)
+        end = std::max(end, word->rect.bottom() + 1);
     std::vector<int> breaks{0};
-    for (int room = height; breaks.back() + room < m_size.height(); room = height - captionsAt(breaks.back(), height).height()) {
+    int room = height;
+    for (; breaks.back() + room < end; room = height - captionsAt(breaks.back(), height).height()) {
         const int top = breaks.back();
         int bottom = top + room;
         // Upwards, since a word that moves the break may bring it into another.
@@ -839,7 +843,7 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
         }
         breaks.push_back(bottom);
     }
-    breaks.push_back(m_size.height());
+    breaks.push_back(std::min(breaks.back() + room, m_size.height()));
     return breaks;
 }
 

@@ -6,6 +6,7 @@
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QDate>
 #include <QDir>
 #include <QLibrary>
@@ -161,13 +162,14 @@ template <class Function> static Function *cups(const char *name)
     return reinterpret_cast<Function *>(QLibrary::resolve("cups", 2, name));
 }
 
-void RequirePrintServer()
+void FindPrintServer()
 {
     using Password = const char *(const char *prompt, void *server, const char *method, const char *resource, void *data);
     const auto askPasswords = cups<void(Password *, void *data)>("cupsSetPasswordCB2");
     const auto list = cups<int(void **jobs, const char *printer, int own, int which)>("cupsGetJobs");
     const auto release = cups<void(int count, void *jobs)>("cupsFreeJobs");
-    if (!askPasswords || !list || !release)
+    const auto useServer = cups<void(const char *name)>("cupsSetServer"); // in the calling thread
+    if (!askPasswords || !list || !release || !useServer)
         return;
     std::packaged_task<void()> question([=] { // the user's open jobs are the shortest answer
         askPasswords([](auto...) -> const char * { return nullptr; }, nullptr); // it would ask in the terminal, and wait there
@@ -177,8 +179,12 @@ void RequirePrintServer()
     });
     const auto answer = question.get_future();
     std::thread(std::move(question)).detach();
-    if (answer.wait_for(std::min<std::chrono::milliseconds>(std::chrono::seconds(10), platform::longestPatience)) == std::future_status::timeout)
-        throw Exception(tr("The print server doesn't answer. It may be switched off, or busy. Please try again later."));
+    const auto patience = std::min<std::chrono::milliseconds>(std::chrono::seconds(10), platform::longestPatience);
+    const bool isSilent = answer.wait_for(patience) == std::future_status::timeout;
+    useServer(isSilent ? "/dev/null" : nullptr);
+    if (isSilent)
+        zqVaxoUtils::MessageToMeX(tr("Printing"), -1, tr("The print server doesn't answer, so there are no printers now, only previews and PDF files."),
+                                  core::LogWarning);
 }
 
 void ProposePdf(QPrintDialog &dialog)

@@ -29,8 +29,9 @@ int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &opti
 // The pages in the order in which they are drawn, each as often as the printer's settings want it.
 QList<int> SheetsOf(const QPrinter &printer, int pages);
 
-// Throws while it is silent: Qt would hold the whole program, for minutes. Belongs before a QPrinter is made and before its dialogs.
-void RequirePrintServer();
+// Belongs before a QPrinter is made and before its dialogs: with a silent server Qt would hold the whole program for minutes. So it
+// is left with PDF files then.
+void FindPrintServer();
 
 // Names a PDF file after the document. Qt leaves the slashes in that name, and on Wayland proposes none.
 void ProposePdf(QPrintDialog &dialog);

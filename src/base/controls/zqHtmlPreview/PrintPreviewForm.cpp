@@ -33,7 +33,7 @@ const int scales[] = {0, 50, 60, 70, 80, 90, 100, 125, 150, 200, -1};
 std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
 {
     constexpr qsizetype Long = 1'000'000, TooLong = 50'000'000;
-    RequirePrintServer(); // the window's printer comes next
+    FindPrintServer(); // the window's printer comes next
     const QString html = WithInterfaceStyle(ReadHtmlFile(fileName));
     if (html.size() > TooLong)
         throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));

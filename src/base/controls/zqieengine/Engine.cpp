@@ -662,7 +662,7 @@ private:
     // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
     QPrinter *printer()
     {
-        zqHtmlPreview::RequirePrintServer();
+        zqHtmlPreview::FindPrintServer();
         if (!m_madePrinter) {
             m_madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
             m_madePrinter->setResolution(300);

@@ -45,6 +45,12 @@ bool FileMatches(QStringView mask, QStringView name)
     return m == mask.size() && !mask.isEmpty() && !name.isEmpty();
 }
 
+QStringList MasksOf(const QString &typed)
+{
+    const bool isMask = std::ranges::any_of(typed, [](QChar c) { return QStringView(u"*?[").contains(c); });
+    return isMask ? QStringList{typed} : QStringList{typed, "*." + typed.sliced(typed.startsWith(u'.'))};
+}
+
 QString SafeFileName(const QString &name)
 {
     QString safe = name;

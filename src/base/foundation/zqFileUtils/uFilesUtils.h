@@ -13,6 +13,7 @@ bool forEachFiles(const QString &mask, const QString &folder, const std::functio
 
 // "*": any characters, "?": one, a "." in the mask also the end of the name; so "*.*" matches every name.
 bool FileMatches(QStringView mask, QStringView name);
+QStringList MasksOf(const QString &typed); // "php" and ".php" also stand for "*.php"
 
 QString SafeFileName(const QString &name);                               // "_" for what a file name can't hold on every system
 QString GetPathRelativeTo(const QString &base, const QString &path);     // below the base also with a slash in front

@@ -75,6 +75,7 @@ TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)
     tree.SetFileMask(u"c[*; [b].txt"_s);
     EXPECT_TRUE(shows({u"deep"_s, u"b.txt"_s, u"c[1.dat"_s})) << names().join(u' ').toStdString();
     EXPECT_TRUE(FileMasks(u"c[*; *.htm"_s).match(u"a.htm"_s).hasMatch());
+    EXPECT_TRUE(FileMasks(u"php, htm"_s).match(u"a.htm"_s).hasMatch());
     EXPECT_TRUE(FileMasks(u"*.htm;"_s + QString(32'000, u'.')).match(u"a.htm"_s).hasMatch());
 
     QSignalSpy changes(&tree, &TShellTree::OnCheckBoxChanged);

@@ -1,5 +1,7 @@
 #include "zqFileCtrls/ShellTree.h"
+#include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include <QAbstractFileIconProvider>
 #include <QApplication>
 #include <QDir>
@@ -51,18 +53,19 @@ QString FolderMarks::commonRoot() const
         while (!root.isEmpty() && mark.key() != root && !mark.key().startsWith(inside(root)))
             root = folderOf(root);
     }
-    return QFileInfo(root).isFile() ? folderOf(root) : root;
+    return platform::responds(root) && QFileInfo(root).isFile() ? folderOf(root) : root;
 }
 
 static QStringList splitMasks(const QString &masks)
 {
+    static const QRegularExpression between(u"[;,]"_s);
     QStringList list;
-    for (QString mask : masks.split(u';')) {
+    for (QString mask : masks.split(between)) {
         mask = mask.trimmed().left(1000); // what was pasted by mistake would make all masks invalid
         if (!QRegularExpression::fromWildcard(mask).isValid()) // a bracket that isn't closed is part of the name
             mask.replace(u'[', "[[]");
         if (!mask.isEmpty())
-            list += mask;
+            list += zqFileUtils::MasksOf(mask);
     }
     return list;
 }

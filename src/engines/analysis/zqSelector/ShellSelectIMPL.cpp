@@ -3,6 +3,7 @@
 #include "core/Corebase.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Worker.h"
 #include "zqSelector/ShellScan.h"
 #include "zqSelector/uSelector.h"
@@ -73,7 +74,7 @@ public:
         if (start.isEmpty())
             start = before.commonRoot();
         // Folders that have moved aren't shown, so nobody could uncheck them, and the new ones would share no root but "/" with them.
-        before.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
+        before.removeIf([](const auto &mark) { return platform::responds(mark.key()) && !QFileInfo::exists(mark.key()); });
         TfrmSelector dialog({attribute(u"c_attr_caption"_s).toString(), attribute(u"c_attr_descr"_s).toString()}, before, start,
                             attribute(u"filemask"_s).toString());
         dialog.showFiles(attribute(u"c_attr_showfiles"_s).toBool(), attribute(u"c_attr_showfilters"_s).toBool());

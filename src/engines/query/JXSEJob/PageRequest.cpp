@@ -178,7 +178,7 @@ void PageJob::fetch(const JXSEPars::TSERequest &request)
                                 .body = request.post,
                                 .connection = r.run->connection,
                                 .cookies = r.cookies->jar,
-                                .total = 2min,
+                                .total = std::max<std::chrono::milliseconds>(2min, r.run->connection.timeout),
                                 .maxBody = longestPage,
                                 .askLogin = r.run->askLogin,
                                 .stopped = m_isStopped});

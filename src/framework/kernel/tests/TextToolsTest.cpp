@@ -150,6 +150,10 @@ TEST(CsvFiles, BecomeTheirTexts)
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},
         {"addresses with commas", "http://a.test/tea,all\nhttp://a.test/cup,2", "http://a.test/tea,all\nhttp://a.test/cup,2"},
+        {"an XML sitemap", "<?xml version=\"1.0\"?>\n<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url>\n<loc>http://a.test/?a=1&amp;b=2</loc>\n"
+                           "<image:image><image:loc>http://a.test/1.png</image:loc></image:image></url><url><loc>\nhttp://a.test/2,3 </loc></url></urlset>",
+         "http://a.test/?a=1&b=2\nhttp://a.test/2,3"},
+        {"an index of sitemaps", "<sitemapindex xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><sitemap><loc>http://a.test/1.xml</loc></sitemap></sitemapindex>", ""},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},
     };

@@ -70,8 +70,20 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return fields;
 }
 
+// An index of sitemaps has none.
+static QString pagesOfSitemap(const QString &xml)
+{
+    static const QRegularExpression page(QStringLiteral(R"(<loc>\s*([^<]*?)\s*</loc>)"));
+    QStringList pages;
+    for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString()))
+        pages += match.captured(1).replace(u"&amp;"_qs, u"&"_qs);
+    return pages.join(u'\n');
+}
+
 QString TextColumn(const QString &copied)
 {
+    if (copied.contains(u"/schemas/sitemap/"))
+        return pagesOfSitemap(copied);
     if (!copied.contains(u'\t'))
         return copied;
     QStringList lines = copied.split(u'\n');

@@ -11,7 +11,7 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
 // Rows that were copied from a table become lines with their first text each, without the figures beside it, and without the
-// captions above addresses. Other lines stay.
+// captions above addresses; an XML sitemap becomes its pages. Other lines stay.
 QString TextColumn(const QString &copied);
 // A CSV file with figures as its rows would be copied from the table, without the captions. Other texts stay.
 QString CsvAsCopied(const QString &file);

@@ -4,6 +4,7 @@
 #include "platform/system/Application.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
+#include "zqUtils/uTools.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QClipboard>
@@ -22,7 +23,7 @@ class TfrmURLMasksEditor : public zqdlgs::TdlgSimple3
 public:
     TfrmURLMasksEditor(const QList<TUrlMask> &stored, const QString &siteUrl, bool unsent)
         : TdlgSimple3(tr("URL Masks and Rules"), tr("Specify URL masks and set include / exclude rules."), 20014),
-          masks(stored.isEmpty() ? DefaultMasks(siteUrl) : stored)
+          masks(stored.isEmpty() ? DefaultMasks(siteUrl) : stored), m_host(DefaultMasks(siteUrl).first().mask.section(u'/', 0, 0))
     {
         setWindowTitle(tr("Pomvia Settings"));
         m_grid->setSelectionMode(QAbstractItemView::SingleSelection);
@@ -89,12 +90,18 @@ private:
         cell.style = !row ? "gray_text" : each.rule == TUrlMask::Include ? "sorvane_blue" : "red";
     }
 
+    // Masks have no scheme and begin with a host; "https://example.com/shop/*" and "/shop/*" are what people copy and type.
+    QString fromSite(const QString &typed) const
+    {
+        return typed.startsWith(u'/') ? m_host + typed : zqUtils::StripScheme(typed);
+    }
+
     void edited(TUrlMask &each, int column, const QString &text)
     {
         const auto rule = text == tr("exclude") ? TUrlMask::Exclude : TUrlMask::Include;
         if (column ? rule == each.rule : text.trimmed().compare(each.mask, Qt::CaseInsensitive) == 0)
             return;
-        each = column ? TUrlMask{each.mask, rule} : TUrlMask{text.trimmed(), each.rule};
+        each = column ? TUrlMask{each.mask, rule} : TUrlMask{fromSite(text.trimmed()), each.rule};
         button(QDialogButtonBox::Ok)->setEnabled(true);
     }
 
@@ -128,6 +135,7 @@ private:
         changed(row + by);
     }
 
+    const QString m_host; // of the site
     TGrid *m_grid = named("GridMasks", new TGrid);
 };
 

@@ -224,7 +224,7 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         shoot(wizard, "tracking-advanced");
         inDialog("Pomvia Settings", [&](QDialog &editor) {
             click(editor, "acAdd");
-            enter(control<TTree>(editor, "GridMasks"), "Tea.test/Admin/*");
+            enter(control<TTree>(editor, "GridMasks"), "https://Tea.test/Admin/*");
             editCell(control<TTree>(editor, "GridMasks"), 3, 1, "exclude");
             control(editor, "acMoveUp").setFocus();
             for (int pressed = 0; pressed < 3; ++pressed) // once too often

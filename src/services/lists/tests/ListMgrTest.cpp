@@ -80,6 +80,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
         {"blank", {.root = site}, u"  "_s, {}},
         {"a heading of the list", {.resolves = false}, u"My competitors"_s, {}},
+        {"a line of a sitemap", {.root = u"http://a.test"_s}, u"<url><loc>http://a.test/tea</loc></url>"_s, {}},
         {"with a rare name", {.resolves = false}, u"shop-.b.test"_s, u"http://shop-.b.test/"_s},
         {"from a trap for crawlers", {.root = site}, u"http://a.test/"_s + u"next/"_s.repeated(1000), {}},
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},

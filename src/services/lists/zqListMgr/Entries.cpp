@@ -67,7 +67,8 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
             entry = platform::resolveUrl(root, withoutSlashes(entry)).value_or(QString());
     }
     const auto parts = platform::splitUrl(entry);
-    if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->host.contains(u' ') || parts->port < 0)
+    const bool isMarkup = entry.contains(u'<'); // as of a sitemap.xml
+    if (!parts || isMarkup || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->host.contains(u' ') || parts->port < 0)
         return {};
     entry = platform::canonicalUrl(platform::withoutFragment(entry).toString()); // a place in a page is no page
     constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list

@@ -7,11 +7,11 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqDialogUtils/Validator.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QMessageBox>
-#include <QRegularExpression>
 #include <QStyledItemDelegate>
 #include <QTableWidget>
 #include <QUrl>
@@ -403,7 +403,7 @@ private:
             address->setObjectName("edProxy" + names[i]);
             port->setObjectName("edPort" + names[i]);
             port->setFixedWidth(72);
-            SplitPort(address, [port](const QString &typed) { port->setText(typed); });
+            zqDialogUtils::splitPort(address, [port](const QString &typed) { port->setText(typed); });
             int column = 0;
             for (QWidget *each : {static_cast<QWidget *>(label), static_cast<QWidget *>(address), static_cast<QWidget *>(port)}) {
                 grid->addWidget(each, i + 1, column++);
@@ -474,17 +474,6 @@ private:
 };
 
 } // namespace
-
-void SplitPort(QLineEdit *address, std::function<void(const QString &)> take)
-{
-    QObject::connect(address, &QLineEdit::editingFinished, address, [address, take = std::move(take)] {
-        static const QRegularExpression both(R"(^(.*[^:]):(\d+)/*\s*$)");
-        if (const auto typed = both.match(address->text()); typed.hasMatch()) {
-            take(typed.captured(2));
-            address->setText(typed.captured(1));
-        }
-    });
-}
 
 TSettingsPage *NewLimitsPage()
 {

@@ -1,8 +1,8 @@
 #include "Settingshub/NewAccount.h"
-#include "Settingshub/Pages.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/NetworkCheck.h"
 #include "platform/objects/Text.h"
+#include "zqDialogUtils/Validator.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDialog>
@@ -115,7 +115,7 @@ private:
         connect(security, &QComboBox::currentIndexChanged, this, [this, port](int type) { port->setValue(m_ports[type]); });
 
         auto *server = named("edServer", editor(m_edited.Server));
-        SplitPort(server, [port](const QString &typed) { port->setValue(typed.toInt()); });
+        zqDialogUtils::splitPort(server, [port](const QString &typed) { port->setValue(typed.toInt()); });
         auto *user = named("edUser", editor(m_edited.UserName)), *password = named("edPassword", editor(m_edited.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *secure = named("cbSpa", editor(m_secureLogin, tr("Log on using Secure Password Authentication (SPA)")));

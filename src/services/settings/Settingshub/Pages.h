@@ -4,9 +4,6 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QWidget>
-#include <functional>
-
-class QLineEdit;
 
 namespace Settingshub {
 
@@ -39,9 +36,6 @@ TSettingsPage *NewOtherPage();
 
 QList<Ref<core::IPluginHelper>> ToolsWith(const QString &attribute); // "True" at their window's extension; by caption
 void TellChangedSettings(); // after pages were saved
-
-// "10.0.0.1:8080", as it is copied, gives its port away.
-void SplitPort(QLineEdit *address, std::function<void(const QString &port)> take);
 
 // Values of the user's profile.
 template<class Value>

@@ -65,7 +65,8 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_FALSE(control<QLineEdit>(dialog, "OFftpServer")->isVisible());
     click(dialog, "OFrbFTP");
     EXPECT_TRUE(control<QLineEdit>(dialog, "OFftpServer")->isVisible());
-    control<QLineEdit>(dialog, "OFftpServer")->setText(" ftp://files.a.test");
+    control<QLineEdit>(dialog, "OFftpServer")->setText(" ftp://files.a.test:2121");
+    Q_EMIT control<QLineEdit>(dialog, "OFftpServer")->editingFinished();
     control<QLineEdit>(dialog, "OFftpStartDir")->setText("/pub/ ");
 
     auto *list = control<QListWidget>(dialog, "SiteInclude");
@@ -87,6 +88,7 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_FALSE(options->ScanAnch);
     EXPECT_EQ(options->CheckOrphaned, osFtp);
     EXPECT_EQ(options->Host_Name, "files.a.test");
+    EXPECT_EQ(options->Host_Port, "2121");
     EXPECT_EQ(options->FTPStartDir, "/pub");
     EXPECT_EQ(options->Include, (QStringList{"*a, b*", "*.pdf"}));
 

@@ -232,7 +232,7 @@ TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, con
     job.RunSubJobs(int(addresses.size()), [&](int index, TBaseThread &worker) {
         TPageSource page{addresses[index]};
         loader.loadPage(page, worker, readFor.LoadedURL);
-        if (!page.HasError() && !job.IsStopped())
+        if (!page.HasError() && !job.IsStopped() && !JXHtmlLib::IsFilledByScript(page.Source)) // what such a page is about is unknown
             pages[size_t(index)] = THTMLAnaliser(page).AsLinkedPage(readFor);
     });
     std::erase_if(pages, [](const TLinkedPage &page) { return page.URL.isEmpty(); });

@@ -158,11 +158,16 @@ TEST(Rules, HaveTheirEnginesInTheStoredOrder)
     EXPECT_TRUE(engines[1].IsGeneral());
 }
 
-TEST(LinkedPages, OfAStrangersPageLieInNoPrivateNetwork)
+TEST(LinkedPages, CountWhenTheyMayBeReadAndHaveText)
 {
+    const struct { const char *what; QString page; QByteArray body; size_t count; } cases[] = {
+        {"a stranger's page links into a private network", "http://8.8.8.8/", "<title>Orders</title>", 0},
+        {"a page of that network", "http://10.0.0.1/", "<title>Orders</title>", 1},
+        {"a script fills it", "http://10.0.0.1/", "<title>Orders</title><script src=app.js></script>", 0},
+    };
     WebServer intranet;
-    intranet.set("/", {.body = "<title>Orders</title>"});
-    for (const QString page : {"http://8.8.8.8/", "http://10.0.0.1/"}) {
+    for (const auto &c : cases) {
+        intranet.set("/", {.body = c.body});
         struct : TJobThread
         {
             QString address, page;
@@ -170,8 +175,8 @@ TEST(LinkedPages, OfAStrangersPageLieInNoPrivateNetwork)
             void Execute() override { linked = FetchLinkedPages(*this, {address}, {.URL = page, .LoadedURL = page}); }
         } job;
         job.address = intranet.url();
-        job.page = page;
+        job.page = c.page;
         job.Run();
-        EXPECT_EQ(job.linked.size(), page.contains("10.0.0.1")) << page.toStdString();
+        EXPECT_EQ(job.linked.size(), c.count) << c.what;
     }
 }

@@ -217,6 +217,12 @@ TEST_F(RobotsEditor, LeavesAnImportedFileInTheUsersForm)
     EXPECT_FALSE(offersToSave());
     QFile::remove(file);
     EXPECT_TRUE(offersToSave());
+
+    ASSERT_TRUE(QDir(m_folder.path()).removeRecursively() && QDir().mkpath(m_folder.path())); // as when its disk is out
+    answer(QMessageBox::No, "The files of your website are no longer in");
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_TRUE(m_answered);
+    EXPECT_FALSE(QFile::exists(file));
 }
 
 TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
@@ -240,12 +246,13 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
 TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
 {
     open();
-    QString offered = "http://a.test/sitemap.xml";
+    QString offered = "http://a.test/sitemap.xml", typed;
     const auto add = [&](QDialog::DialogCode code) {
         QTimer::singleShot(0, [=] {
             auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
             EXPECT_EQ(dialog->findChild<QPlainTextEdit *>("memSM")->toPlainText(), offered);
             dialog->findChild<QCheckBox *>("cbIncludeSM")->click();
+            dialog->findChild<QPlainTextEdit *>("memSM")->setPlainText(typed);
             dialog->done(code);
         });
         control<QAbstractButton>("lbAddSitemap").click();
@@ -257,8 +264,10 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     for (const char *name : {"sitemap1.xml.gz", "sitemap2.xml.gz", "sitemap_index.xml.gz"})
         zqSitemaps::TSitemapDat().PutSitemap(m_frame.SiteId, {.fileName = name}, {});
     offered = "http://a.test/sitemap_index.xml.gz";
-    EXPECT_EQ(add(QDialog::Accepted), offered);
-    EXPECT_TRUE(text().endsWith("Sitemap: " + offered + "\n"));
+    typed = offered + "\nnews.xml\n/tea/map.xml\nwww.a.test/shop.xml";
+    const QString whole = offered + "\nhttp://a.test/news.xml\nhttp://a.test/tea/map.xml\nhttp://www.a.test/shop.xml";
+    EXPECT_EQ(add(QDialog::Accepted), whole);
+    EXPECT_TRUE(text().endsWith("Sitemap: http://www.a.test/shop.xml\n"));
 }
 
 TEST_F(RobotsEditor, MovesSitemapsWithTheirSite)

@@ -250,6 +250,13 @@ bool TFrameRobots::Dirty() const
 
 bool TFrameRobots::actSaveRobotsTxtExecute()
 {
+    // A disk or server that was mounted by hand leaves an empty folder. What is saved there is hidden once it is back.
+    const QString &root = m_data->params.root;
+    const QString gone = tr("The files of your website are no longer in %1. If this folder is on another disk or on a server, please connect that "
+                            "first.\n\nDo you want to save robots.txt there now?").arg(root);
+    if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty()
+        && QMessageBox::question(this, window()->windowTitle(), gone) != QMessageBox::Yes)
+        return false;
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
     if ((IsUnseen(*m_data) || isDeclined())
         && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
@@ -397,6 +404,17 @@ static QString sitemapOf(int site)
     return name;
 }
 
+// Search engines take whole addresses only, and people type "/sitemap.xml" or "example.com/sitemap.xml".
+static QString wholeAddress(const QString &site, const QString &typed)
+{
+    const QString line = typed.trimmed();
+    if (line.isEmpty() || line.contains(u"://"))
+        return line;
+    const QString host = line.section(u'/', 0, 0);
+    const bool namesHost = line.contains(u'/') && host.contains(u'.');
+    return namesHost ? site.section(u'/', 0, 0) + QStringLiteral("//") + line : platform::resolveUrl(site, line).value_or(line);
+}
+
 void TFrameRobots::addSitemaps()
 {
     SiteParams edited = m_data->params;
@@ -404,6 +422,10 @@ void TFrameRobots::addSitemaps()
         edited.sitemaps = SiteUrl + sitemapOf(SiteId);
     if (!EditSitemaps(edited))
         return;
+    QStringList lines = edited.sitemaps.split(u'\n');
+    for (QString &line : lines)
+        line = wholeAddress(SiteUrl, line);
+    edited.sitemaps = QStringLiteral("") + lines.join(u'\n');
     m_data->params = edited;
     m_data->Save();
     modified();

@@ -89,7 +89,8 @@ void TScanDetails::readHomePage()
             return {};
         }
         return [this, read = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl)] {
-            SetSiteMetaInfo(m_domain, read.Title, read.Keywords, read.Description, read.OutboundCount());
+            SetSiteMetaInfo(m_domain, read.Title, read.Keywords, read.Description,
+                            read.IsFilledByScript ? std::nullopt : std::optional(int(read.OutboundCount())));
             Post([this] { Q_EMIT OnStored(); });
         };
     });

@@ -1,4 +1,5 @@
 #include "ZQEMailFind/SiteScanner.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -125,7 +126,7 @@ TZQEMailFindSiteRecord TMyScanner::Start()
         return m_result;
     }
     if (!m_result.Error.Code)
-        m_result.Error.ErrorMessage = tr("No e-mail address was found for %1.").arg(m_url);
+        m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(m_url) + u' ' + m_result.Error.ErrorMessage).trimmed();
     m_result.Error.ConnectionSettings = connectionSettings()
         + u"\r\rReceived from Internet = %1\rLoad Pages of This Sites = %2"_s.arg(m_result.ReceivedBytes).arg(m_pages);
     return m_result;
@@ -194,6 +195,8 @@ void TMyScanner::crawl()
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
     addError(page);
+    if (JXHtmlLib::IsFilledByScript(page.Html))
+        m_result.Error.ErrorMessage = tr("A script fills the site's pages in the visitor's browser, so please look there.");
     const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;

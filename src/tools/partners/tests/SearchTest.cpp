@@ -171,6 +171,10 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
 
     EXPECT_EQ(std::ranges::count_if(counts.requests(), [](const WebRequest &request) { return request.path.endsWith("n=11107"); }), 1);
 
+    project.add(site("app", {.body = "<title>App</title><div id=app></div><script src=app.js></script>"}));
+    ASSERT_EQ(run(*NewWorker<TScanDetails>(domain("app"))), fcDone);
+    EXPECT_EQ(GetSiteInfo(project.Id, domain("app")).OutboundLinks, "-") << "its links are unknown";
+
     project.add(site("lone", {.body = "<p>Neither title nor links"}));
     ASSERT_EQ(run(*NewWorker<TScanDetails>(domain("lone"))), fcDone);
     const auto requests = sites.requests().size() + counts.requests().size();

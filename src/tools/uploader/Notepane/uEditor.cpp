@@ -307,13 +307,13 @@ private:
 
     void showPreview()
     {
-        zqHtmlPreview::RequirePrintServer();
+        zqHtmlPreview::FindPrintServer();
         TfrmPreview(*m_text, printer(), [this] { printText(); }).exec();
     }
 
     void printText()
     {
-        zqHtmlPreview::RequirePrintServer();
+        zqHtmlPreview::FindPrintServer();
         const auto forget = qScopeGuard([this] { zqHtmlPreview::ForgetPrintChoices(printer()); });
         QPrintDialog dialog(&printer(), QApplication::activeModalWidget());
         zqHtmlPreview::ProposePdf(dialog);

@@ -47,7 +47,11 @@ QHash<QString, QString> readableNames(const QList<TVNode *> &nodes)
 
 } // namespace
 
-TMasks::TMasks(const QString &text, bool ignoreCase) : m_masks(zqUtils::SplitCommaText(ignoreCase ? text.toLower() : text)), m_ignoreCase(ignoreCase) {}
+TMasks::TMasks(const QString &text, bool ignoreCase) : m_ignoreCase(ignoreCase)
+{
+    for (const QString &mask : zqUtils::SplitCommaText(QString(ignoreCase ? text.toLower() : text).replace(u';', u',')))
+        m_masks += zqFileUtils::MasksOf(mask);
+}
 
 bool TMasks::Match(const QString &name) const
 {

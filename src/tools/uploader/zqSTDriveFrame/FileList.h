@@ -7,7 +7,7 @@ namespace zqSTDriveFrame {
 
 using zqSTFilesCommon::TVNode;
 
-// Comma text: "*.htm, *.php". On the disk letter case is ignored.
+// Comma text, "*.htm, *.php", also with semicolons. On the disk letter case is ignored.
 class TMasks
 {
 public:

@@ -187,7 +187,8 @@ void TAuditReporter::buildOrphanedFilesReport()
     TSettingsRows settings = addOptionTable();
     settings.AddOrphanedFilesSettings();
     settings.AddOrphanedIgnoreMasks();
-    addTips({tr("Stand-alone files in the directories of your web server that have no inbound links are considered to be orphans.")});
+    addTips({tr("Stand-alone files in the directories of your web server that have no inbound links are considered to be orphans."),
+             tr("Scripts also load files that no page links to, mostly other scripts and data. Before you delete such files, make sure that the site works without them.")});
 }
 
 } // namespace radovoz

@@ -7,6 +7,7 @@
 #include "platform/system/Responds.h"
 #include "radovoz/Site.h"
 #include "radovoz/window/FTPdirSelect.h"
+#include "zqDialogUtils/Validator.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include "zqctrls/uSTComboEdits.h"
@@ -153,6 +154,7 @@ QWidget *TInspectcfgFrm::ftpGroup()
     connect(m_ftpServer, &QLineEdit::editingFinished, this, [this] { m_ftpServer->setText(WithoutFtpScheme(m_ftpServer->text().trimmed())); });
     auto *port = named("OFftpPort", editor(o.Host_Port, QStringLiteral("21")));
     port->setFixedWidth(64);
+    zqDialogUtils::splitPort(m_ftpServer, [port](const QString &typed) { port->setText(typed); });
     auto *portLabel = new QLabel(tr("Po&rt"));
     portLabel->setBuddy(port);
     auto *password = named("OFftpPassw", editor(o.Pass));
