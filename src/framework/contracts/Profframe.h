@@ -40,6 +40,7 @@ struct IProfileItem
 struct IProfframeSettings
 {
     QString ProfileCaption, DefCaption; // "profile": its word in commands; "Profile": the button's text without one
+    int LongestName = 252;
     std::array<bool, 5> ActionVisible{true, true, true, true, true}, ActionEnabled = ActionVisible; // by TProfileAction
 };
 

@@ -68,11 +68,13 @@ private:
     QString passwordFault() const;
     void updateButtons();
     void pagesSettingsChange();
+    bool findSent();
     bool isComplete();
     bool saveClient();
     void followEngine();
 
     TClientViewer m_stored, m_client;
+    std::optional<TClientViewer> m_sent; // a new one whose answer is missing
     QString m_loadedNotes; // with the box's line ends
     bool m_passwordEdited = false, m_loading = false, m_gone = false;
 
@@ -266,9 +268,32 @@ bool TFrmClientEditor::isComplete()
     return true;
 }
 
+// The service may have made the account although its answer was lost: then the rest is an edit of it. False: nobody can tell now.
+bool TFrmClientEditor::findSent()
+{
+    if (!isNew() || !m_sent)
+        return true;
+    const auto synchronize = [](const TCall &call) {
+        try {
+            ClientManager()->RunFullSync(call);
+        } catch (const EProfilesRefused &) { // the clients are up to date
+        }
+    };
+    if (!m_failure->Transfer(synchronize))
+        return false;
+    const auto engine = ClientManager()->GetEngine();
+    const auto key = [](const TClientViewer &client) { return std::tie(client.login, client.password, client.name); };
+    if (const auto made = std::ranges::find(engine->clients, key(*m_sent), key); made != engine->clients.end()) {
+        m_client = WithChanges(*made, *m_sent, m_client);
+        m_stored = *made;
+    }
+    m_sent.reset();
+    return true;
+}
+
 bool TFrmClientEditor::saveClient()
 {
-    if (!isComplete())
+    if (!findSent() || !isComplete())
         return false;
     const auto manager = ClientManager();
     const TClientChange change = RegisterClientChange(*manager->GetEngine(), isNew() ? TEditState::New : TEditState::Edit, m_stored, m_client);
@@ -276,8 +301,11 @@ bool TFrmClientEditor::saveClient()
     if (isNew() || !change.texts.isEmpty()) {
         if (!isNew() && TFrmConfirm(this, m_stored.name, change.texts).exec() != Accepted)
             return false;
-        if (!m_failure->Transfer([&](const TCall &call) { id = manager->SendClientChanges(change, call); }))
+        if (!m_failure->Transfer([&](const TCall &call) { id = manager->SendClientChanges(change, call); })) {
+            if (isNew() && manager->IsSyncIncomplete())
+                m_sent = m_client;
             return false;
+        }
     }
     const auto engine = manager->GetEngine();
     const TClientViewer *stored = engine->ClientById(id);

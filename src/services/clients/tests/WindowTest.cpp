@@ -362,6 +362,27 @@ TEST_F(ClientWindow, ListsAnAccountWhoseAnswerWasLost)
     EXPECT_THAT(rowsOf(list()).toStdString(), HasSubstr("Ann"));
 }
 
+TEST_F(ClientWindow, GoesOnWithAnAccountWhoseAnswerWasLost)
+{
+    open();
+    inEditor([&](QDialog &editor) {
+        type(editor, "NameEdit", "Ann");
+        type(editor, "LoginEdit", "ann");
+        click(editor, "stBtnGenerate");
+        service.next("viewer", {.wrongChecksums = true});
+        click(editor, "btnNext");
+        EXPECT_EQ(remote->clients.size(), 1);
+        EXPECT_EQ(control<QTabWidget>(editor, "PagesSettings").currentIndex(), 0);
+        control<QPlainTextEdit>(editor, "NotesMemo").setPlainText("Pays late");
+        answer("Confirmation", QDialogButtonBox::Yes);
+        click(editor, "btnNext");
+        EXPECT_EQ(control<QTabWidget>(editor, "PagesSettings").currentIndex(), 1) << wordsOf(editor);
+        editor.close();
+    }, "btnAdd");
+    ASSERT_EQ(remote->clients.size(), 1);
+    EXPECT_EQ(remote->clients.first().fields["notes"], "Pays late");
+}
+
 TEST_F(ClientWindow, FetchesDamagedProfilesAgain)
 {
     remote->profiles = {{1, {"torn", "no archive", 1}}};

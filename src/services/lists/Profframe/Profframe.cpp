@@ -212,7 +212,7 @@ bool TProfframe::askName(IProfileItem &profile, const QString &use)
     const auto param = [&](const char16_t *name) { return Params.value(uR"(\\data\%1\%2)"_s.arg(use, QStringView(name))); };
     return EditProfileDialog(profile, {
         .caption = param(u"caption").toString(), .header = param(u"header").toString(), .info = param(u"info").toString(),
-        .helpContext = param(u"helpcontext").toInt(),
+        .helpContext = param(u"helpcontext").toInt(), .longestName = Settings.LongestName,
         .images = Params.value(uR"(\\options\use_images)"_s).toBool()
             && (use == u"saveas" || profile.Data.value(u"image"_s).typeId() != QMetaType::QString),
         .whyNot = [&](const QString &name) { return whyNotName(name, profile); }});

@@ -31,7 +31,7 @@ public:
           m_edit(named("edName", editor(m_name))), m_mark(m_edit->addAction(QIcon(), QLineEdit::LeadingPosition))
     {
         setWindowTitle(data.caption);
-        m_edit->setMaxLength(252); // every tool can store that
+        m_edit->setMaxLength(data.longestName);
         QList<LayoutItem> items{field(tr("Name:"), m_edit)};
         if (data.images) {
             auto clear = named("btnClearImage", toolButton(u"main/edit/delete"_s, tr("Clear image"), [this] { setImage(-1); }));

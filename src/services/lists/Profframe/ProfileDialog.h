@@ -10,7 +10,7 @@ bool HasImage(const IProfileItem &profile);
 struct TProfileDialogData
 {
     QString caption{}, header{}, info{};
-    int helpContext = 0;
+    int helpContext = 0, longestName = 0;
     bool images = true; // can be chosen
     std::function<QString(const QString &name)> whyNot{}; // empty for a name that can be used
 };

@@ -270,4 +270,12 @@ QString GetSiteDomainById(int siteId)
     return SelectValue("SELECT SITE_DOMAIN FROM SITE WHERE ID = :ID", {{"ID", siteId}}).toString();
 }
 
+QHash<int, QString> GetSiteNotes(int projectId, int status)
+{
+    QHash<int, QString> notes;
+    Select("SELECT ID_SITE, NOTES FROM PROJECT_SITE WHERE ID_PROJECT = :P AND STATUS = :S", {{"P", projectId}, {"S", status}},
+        [&](const Query &row) { notes[row.integer(0)] = row.text(1); });
+    return notes;
+}
+
 } // namespace Allycore

@@ -75,5 +75,6 @@ void ChangeStatus(const QStringList &domains, int status, int projectId); // end
 int GetSiteStatus(int projectId, const QString &domain);                  // -1: the project doesn't have it
 int GetSiteId(const QString &domain);                                     // throws when there is none
 QString GetSiteDomainById(int siteId);
+QHash<int, QString> GetSiteNotes(int projectId, int status);              // of all sites with that status, by their ids
 
 } // namespace Allycore

@@ -1,4 +1,5 @@
 #include "Allyscout/ProfileSelector.h"
+#include "Allycore/Database.h"
 #include "AllyscoutProfile/SearchProfile.h"
 #include "JXSEDlg/Profframes.h"
 #include "framework/contracts/Profframe.h"
@@ -19,6 +20,7 @@ TNamedSelector::TNamedSelector(bool filters) : m_frame(JXSEDlg::NewSelector(filt
 {
     setLayout(zqStSkinCtrls::fill(zqStSkinCtrls::row({m_frame->GetControl()})));
     setFocusProxy(m_frame->GetControl());
+    m_frame->Settings.LongestName = MaxName;
     m_frame->Events.OnChangeProfile = [this] { changed(); };
 }
 

@@ -113,12 +113,14 @@ private:
     void makeColumns();
     void choicesChanged();
     void build();
+    void dropGone();
     void showList(TCandidates candidates);
     QString emptyText() const;
     void addSite();
     void readHomePages();
     void change(const QString &domain, const std::function<void(TCandidate &)> &how);
     bool showsTrash() const { return m_views->current() == 1; }
+    int shownStatus() const { return showsTrash() ? ssTrash : ssNotReviewed; }
 
     TProfileSelector *const m_profiles = new TProfileSelector;
     TFilterSelector *const m_filters = new TFilterSelector;
@@ -204,7 +206,7 @@ void TSearchTab::choicesChanged()
 
 void TSearchTab::build()
 {
-    m_builder = NewWorker<TReportBuilder>(showsTrash() ? ssTrash : ssNotReviewed, Project().Id, m_filters->ActiveName(), m_profiles->ActiveName());
+    m_builder = NewWorker<TReportBuilder>(shownStatus(), Project().Id, m_filters->ActiveName(), m_profiles->ActiveName());
     connect(m_builder.get(), &TPartnerWorker::OnFinish, this, [this] {
         const auto built = std::exchange(m_builder, {});
         showList(std::move(built->Result));
@@ -212,7 +214,24 @@ void TSearchTab::build()
             m_list->setEmptyText(tr("The list could not be read: %1").arg(plain(built->Messages().join(' '))));
     });
     m_builder->Start();
+    dropGone();
     SetStatusText(tr("Building report..."));
+}
+
+// The next command may come before the new list does.
+void TSearchTab::dropGone()
+{
+    const QHash<int, QString> notes = GetSiteNotes(Project().Id, shownStatus());
+    const auto isGone = [&](const TCandidate &site) { return !notes.contains(site.SiteId); };
+    for (TCandidate &site : m_rows)
+        site.Notes = notes.value(site.SiteId, site.Notes);
+    if (std::ranges::none_of(m_rows, isGone))
+        return m_list->repaintCells();
+    m_list->Refill([&] {
+        std::erase_if(m_rows, isGone);
+        m_list->addRows(int(m_rows.size()));
+    });
+    m_list->setEmptyText(tr("Building report..."));
 }
 
 void TSearchTab::showList(TCandidates candidates)

@@ -88,6 +88,8 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
     EXPECT_EQ(tool->control<QPushButton>("btnStart").text(), "Start");
     EXPECT_EQ(GetProfileInfo(project.Id, "Profile1")->Keywords, "green tea\r\n");
 
+    choose("btnProfile", "Rename", QString(200, 'x')); // more than is stored
+    EXPECT_EQ(GetActiveProfile(project.Id).size(), 150);
     choose("btnProfile", "Rename", "Teas");
     EXPECT_EQ(GetActiveProfile(project.Id), "Teas");
     answer("Confirm", QDialogButtonBox::Yes);
@@ -141,6 +143,21 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     renderer->SetInMemory(true);
     const QByteArray page = query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
     EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann"));
+}
+
+TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
+{
+    findThree();
+    const auto click = [&](int view) { tool->control<zqStSkinCtrls::ViewSwitch>("swStatus").button(view)->click(); };
+    sitesList().SetNodeFocused(sitesList().Root()->shown()[0]);
+    for (const QStringList &left : {QStringList{"leaf", "gone"}, QStringList{"gone"}}) {
+        tool->control<QAction>("acMove3").trigger();
+        EXPECT_EQ(names(), left);
+    }
+    click(1);
+    EXPECT_TRUE(names().isEmpty()) << "of the other view";
+    tool->waitUntilIdle();
+    EXPECT_EQ(names(), QStringList({"cup", "leaf"}));
 }
 
 TEST_F(SearchTab, TellsOfErrorsWhenNothingWasFound)
