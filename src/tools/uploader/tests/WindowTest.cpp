@@ -162,6 +162,7 @@ TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
     steps = {push("No")};
     press(here, Qt::Key_Delete, prices);
     EXPECT_EQ(asked, QStringList("Delete \"цены.html\"?"));
+    std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
 }
 
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
