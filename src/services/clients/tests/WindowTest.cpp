@@ -85,6 +85,14 @@ struct ClientWindow : Agency, testing::Test
         inDialog(Wizard, act);
         click(*window, button);
     }
+    void addWithLostAnswer(QDialog &editor, const char *button)
+    {
+        type(editor, "NameEdit", "Ann");
+        type(editor, "LoginEdit", "ann");
+        click(editor, "stBtnGenerate");
+        service.next("viewer", {.wrongChecksums = true});
+        click(editor, button);
+    }
 
     Ref<core::IForm> form;
     QWidget *window = nullptr;
@@ -351,11 +359,7 @@ TEST_F(ClientWindow, ListsAnAccountWhoseAnswerWasLost)
 {
     open();
     inEditor([&](QDialog &editor) {
-        type(editor, "NameEdit", "Ann");
-        type(editor, "LoginEdit", "ann");
-        click(editor, "stBtnGenerate");
-        service.next("viewer", {.wrongChecksums = true});
-        click(editor, "btnApply");
+        addWithLostAnswer(editor, "btnApply");
         EXPECT_EQ(manager()->GetClientCount(), 0);
         editor.done(QDialog::Rejected);
     }, "btnAdd");
@@ -366,11 +370,7 @@ TEST_F(ClientWindow, GoesOnWithAnAccountWhoseAnswerWasLost)
 {
     open();
     inEditor([&](QDialog &editor) {
-        type(editor, "NameEdit", "Ann");
-        type(editor, "LoginEdit", "ann");
-        click(editor, "stBtnGenerate");
-        service.next("viewer", {.wrongChecksums = true});
-        click(editor, "btnNext");
+        addWithLostAnswer(editor, "btnNext");
         EXPECT_EQ(remote->clients.size(), 1);
         EXPECT_EQ(control<QTabWidget>(editor, "PagesSettings").currentIndex(), 0);
         control<QPlainTextEdit>(editor, "NotesMemo").setPlainText("Pays late");
