@@ -377,9 +377,12 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
             m_content.Base = value(node, u"href");
     } else if (node.Is(u"meta")) {
         readMeta(node);
+    } else if (node.Is(u"link") && m_content.Canonical.isEmpty() && node.ParamHasWord(u"rel", u"canonical")) {
+        m_content.Canonical = value(node, u"href");
     }
     const LinkTag *tag = findLinkTag(node);
-    if (!tag || (m_settings.onlyPageLinks && !tag->leadsToPages) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
+    const bool isPageLink = tag && (tag->leadsToPages || !rawValue(node, u"hreflang").isEmpty()); // the latter to the page in another language
+    if (!tag || (m_settings.onlyPageLinks && !isPageLink) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
         return;
     for (const LinkAttribute &attribute : tag->attributes)
         readLink(node, attribute);

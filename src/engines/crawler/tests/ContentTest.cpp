@@ -142,8 +142,8 @@ TEST(Content, OnlyAddressesCountInScripts)
 
 TEST(Content, OnlyLinksToPages)
 {
-    const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe>";
-    EXPECT_EQ(linksText(parse(page, {.onlyPageLinks = true}).Links), QStringLiteral("A.HREF a|IFRAME.SRC e"));
+    const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe><link rel=alternate hreflang=de href=f>";
+    EXPECT_EQ(linksText(parse(page, {.onlyPageLinks = true}).Links), QStringLiteral("A.HREF a|IFRAME.SRC e|LINK.ALTERNATE f"));
 }
 
 TEST(Content, FlashMovies)
