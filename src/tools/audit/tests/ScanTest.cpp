@@ -340,6 +340,20 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST(Scan, OfAShopThatKeepsTheCountryIsWhole)
+{
+    WebServer server, german;
+    german.set("/", SampleSite::html({"Willkommen"}));
+    const QByteArray away = "Location: http://localhost:" + QByteArray::number(german.port()) + "/";
+    server.serve("/", [&](const WebRequest &request) {
+        return request.value("Cookie").isEmpty() ? SampleSite::html({SampleSite::links({"de"})}) : WebAnswer{.status = 302, .lines = {away}};
+    });
+    server.set("/de", {.status = 302, .lines = {away, "Set-Cookie: country=de"}});
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_TRUE(IsChecked(audit.page("/de")) && !audit->IsPartial());
+}
+
 TEST(Scan, OfSomePagesTellsHowOldTheOthersAre)
 {
     WebServer server;

@@ -364,18 +364,20 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    const auto ask = [&] {
-        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
+    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) {
+        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = cookies, .thread = &thread, .options = options});
     };
-    auto start = ask();
+    auto start = ask(m_site.m_cookies);
     if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
-        start = ask();
+        start = ask(m_site.m_cookies);
     }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     const bool isShutOut = (start.code == 403 || start.code == 429) && before && !(before->QP & qpBroken);
-    const bool isSentAway = start.ok() && !m_scanner.IsSiteURL(start.location);
+    const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
+    // Some shops send who has once looked at another country there from then on.
+    const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
     m_isCutOff = isSentAway || start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
     if (m_isCutOff)
