@@ -53,7 +53,7 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
     const auto report = [&] {
         const auto made = newReport("mup");
         made->GetData()->Params()->SetValue("project::localid", project->GetId());
-        made->GetData()->Params()->SetValue("period::origin", 1);
+        made->GetData()->Params()->SetValue("period::origin", 2); // the one before may have ended today
         return made;
     };
     EXPECT_FALSE(feed->GetDataTime(report()).isValid());
