@@ -81,11 +81,14 @@ public:
             return;
         const std::lock_guard lock(mutex);
         QList<Cookie> &known = cookies[cookie->domain];
-        known.removeIf([&](const Cookie &old) { return old.name == cookie->name && old.path == cookie->path; });
-        if (!cookie->isExpired())
+        const auto old = std::ranges::find_if(known, [&](const Cookie &each) { return each.name == cookie->name && each.path == cookie->path; });
+        if (old == known.end())
             known.append(*cookie);
+        else
+            *old = *cookie;
+        known.removeIf([](const Cookie &each) { return each.isExpired(); });
         if (known.size() > 200)
-            known.removeFirst();
+            known.removeAt(100); // the first ones hold the log-in
         if (!stored)
             return;
         const QString name = cookie->domain + cookie->path + u' ' + cookie->name;
