@@ -188,7 +188,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     sample.server.set("/en/", {.status = 502});
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
-        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel}};
+        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
+        {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel}};
     for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
