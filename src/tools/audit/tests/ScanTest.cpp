@@ -341,6 +341,20 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST(Scan, TakesNoNetworksLogInForWhereOtherSitesLead)
+{
+    WebServer server, other, hotel;
+    hotel.set("/", SampleSite::html({"Please log in"}));
+    const auto address = [](const WebServer &site) { return "http://localhost:" + QByteArray::number(site.port()) + "/"; };
+    const WebAnswer logIn = SampleSite::redirect(302, address(hotel)), start = SampleSite::html({SampleSite::links({"a", address(other)})});
+    other.set("/", logIn);
+    server.set("/a", logIn);
+    server.serve("/", [&, isFirst = std::make_shared<std::atomic<bool>>(true)](const WebRequest &) { return isFirst->exchange(false) ? start : logIn; });
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().unreachable);
+    EXPECT_TRUE(audit->Storage().GetRedirectPages().isEmpty());
+}
+
 TEST(Scan, OfAShopThatKeepsTheCountryIsWhole)
 {
     WebServer server, german;
