@@ -485,6 +485,20 @@ void TScanRun::warnOfMovedSite()
                            .arg(start->CondPhrase), core::LogWarning);
 }
 
+// The scan reads such a site all the same, but what its visitors see is a warning.
+void TScanRun::warnOfCertificate()
+{
+    const QString home = m_site.m_home + u'/';
+    if (m_options->IsLocalScan || !home.startsWith(u"https:"))
+        return;
+    auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
+    options->checkCertificate = true;
+    options->longest = 10s;
+    const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
+    if (answer.state == Fetchmgr::rsCertificate)
+        m_site.ShowMessage(tr("Browsers warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+}
+
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
@@ -492,8 +506,10 @@ void TScanRun::finish()
     m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded);
     attempt([this] {
         m_site.findHome();
-        if (!m_outcome.stopped && !m_outcome.unreachable)
-            warnOfMovedSite();
+        if (m_outcome.stopped || m_outcome.unreachable)
+            return;
+        warnOfMovedSite();
+        warnOfCertificate();
     });
     const int seconds = m_site.ScanInfo().Seconds;
     {
