@@ -48,7 +48,7 @@ private:
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
-    void warnOfMovedSite();
+    QString whereStartLeads() const;
     void warnOfCertificate();
     void finish();
     void keep();
