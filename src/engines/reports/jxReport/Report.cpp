@@ -10,7 +10,6 @@
 #include "platform/objects/Text.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
-#include "zqUtils/gvMisc.h"
 #include <QCheckBox>
 #include <QDesktopServices>
 #include <QMessageBox>
@@ -182,13 +181,6 @@ void TjxReport::Export()
     dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
-        if (zqUtils::FileLocked(fileName)) {
-            if (!wantsRetry(tr("File \"%1\" is locked by another process.\r\n\r\nPress 'Retry' to have a possibility to save the file "
-                               "under a different name. Alternatively, you can unlock the file by closing the application which locks "
-                               "it, then press 'Retry' and try overwriting the file again.").arg(fileName)))
-                return;
-            continue;
-        }
         try {
             const int chosen = dialog.FilterIndex();
             if (chosen < 0)

@@ -1,6 +1,7 @@
 #include "SilentShare.h"
 #include "definitions.h"
 #include "jxRenderer/Routines.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
@@ -12,6 +13,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <gtest/gtest.h>
@@ -68,6 +70,33 @@ TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
         QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
         QApplication::sendEvent(types, &down);
         EXPECT_EQ(dialog.FileName(), folder.filePath(expected));
+    }
+}
+
+TEST(SaveDialog, RefusesAFileThatLibreOfficeShows)
+{
+    const QTemporaryDir folder;
+    for (const char *name : {"a.xls", ".~lock.a.xls#", ".~lock.deleted.xls#"})
+        platform::writeFile(folder.filePath(name), "");
+    const struct { const char *name; QMessageBox::StandardButton answer; bool isOpen; int result; } cases[] = {
+        {"deleted.xls", QMessageBox::NoButton, false, QDialog::Accepted}, {"a.xls", QMessageBox::Retry, true, QDialog::Rejected},
+        {"a.xls", QMessageBox::Cancel, false, QDialog::Rejected}};
+    for (const auto &c : cases) {
+        zqExport::TSaveDialogEx dialog("Export", 7);
+        dialog.setOption(QFileDialog::DontConfirmOverwrite);
+        dialog.setNameFilters({"Sheet (*.xls)"});
+        dialog.setDirectory(folder.path());
+        dialog.selectFile(c.name);
+        dialog.show();
+        QTimer answer;
+        answer.callOnTimeout([&] {
+            if (const auto question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()))
+                question->button(c.answer)->click();
+        });
+        answer.start(10);
+        static_cast<QDialog &>(dialog).accept();
+        EXPECT_EQ(dialog.isVisible(), c.isOpen) << c.name;
+        EXPECT_EQ(dialog.result(), c.result) << c.name;
     }
 }
 

@@ -4,6 +4,7 @@
 #include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
 #include <QCheckBox>
@@ -11,6 +12,7 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
@@ -84,6 +86,14 @@ void TSaveDialogEx::accept()
     const QStringList filters = nameFilters();
     if (const auto typed = std::ranges::find_if(filters, std::bind_front(&TSaveDialogEx::fits, this)); typed != filters.end() && !fits(selectedNameFilter()))
         selectNameFilter(*typed);
+    if (zqUtils::FileLocked(FileName())) {
+        const QString text = platform::tr("File \"%1\" is locked by another process.\r\n\r\nPress 'Retry' to have a possibility to save the file "
+                                          "under a different name. Alternatively, you can unlock the file by closing the application which locks "
+                                          "it, then press 'Retry' and try overwriting the file again.").arg(FileName());
+        if (QMessageBox::warning(this, windowTitle(), text, QMessageBox::Retry | QMessageBox::Cancel) != QMessageBox::Retry)
+            reject();
+        return;
+    }
     QFileDialog::accept();
     if (result() != Accepted)
         return;

@@ -127,7 +127,9 @@ QString ExePath()
 
 bool FileLocked(const QString &fileName)
 {
-    return platform::LockFile::isLocked(fileName);
+    // LibreOffice locks nothing, but says so beside the file. Asked to open that again, it would go on showing the old one.
+    const QFileInfo file(fileName);
+    return platform::LockFile::isLocked(fileName) || (file.exists() && file.dir().exists(QStringLiteral(".~lock.%1#").arg(file.fileName())));
 }
 
 QString WinErrorToStr(int code)
