@@ -81,11 +81,14 @@ public:
             return;
         const std::lock_guard lock(mutex);
         QList<Cookie> &known = cookies[cookie->domain];
-        known.removeIf([&](const Cookie &old) { return old.name == cookie->name && old.path == cookie->path; });
-        if (!cookie->isExpired())
+        const auto old = std::ranges::find_if(known, [&](const Cookie &each) { return each.name == cookie->name && each.path == cookie->path; });
+        if (old == known.end())
             known.append(*cookie);
+        else
+            *old = *cookie;
+        known.removeIf([](const Cookie &each) { return each.isExpired(); });
         if (known.size() > 200)
-            known.removeFirst();
+            known.removeAt(100); // the first ones hold the log-in
         if (!stored)
             return;
         const QString name = cookie->domain + cookie->path + u' ' + cookie->name;
@@ -149,11 +152,17 @@ QString CookieJar::value(const QString &url, const QString &name) const
 
 QByteArray CookieJar::header(const QString &url) const
 {
+    // Many servers refuse a request whose head has more than 8 KB. Some sites note in cookies which pages a visitor has seen, and a crawl
+    // sees them all.
+    constexpr qsizetype Longest = 7000;
     QByteArray line;
     if (!enabled)
         return line;
-    for (const Cookie &cookie : d->forPage(Page(url)))
-        line += (line.isEmpty() ? "" : "; ") + (cookie.name.isEmpty() ? cookie.value : cookie.name + u'=' + cookie.value).toUtf8();
+    for (const Cookie &cookie : d->forPage(Page(url))) {
+        const QByteArray pair = (cookie.name.isEmpty() ? cookie.value : cookie.name + u'=' + cookie.value).toUtf8();
+        if (line.size() + pair.size() <= Longest)
+            line += (line.isEmpty() ? "" : "; ") + pair;
+    }
     return line;
 }
 

@@ -331,6 +331,19 @@ TEST(Cookies, GoWhereTheyBelong)
     }
 }
 
+// Counters of views set one for each page, or a few that grow.
+TEST(Cookies, OfACrawlLeaveRoomForTheLogIn)
+{
+    for (const int size : {10, 100, 4000}) {
+        CookieJar jar;
+        jar.set("http://a.test/", "session=" + QString(400, 'x'));
+        for (int page = 0; page < 1000; ++page)
+            jar.set("http://a.test/", QString("seen%1=").arg(page) + QString(size, '1'));
+        EXPECT_TRUE(jar.header("http://a.test/").startsWith("session=")) << size;
+        EXPECT_LT(jar.header("http://a.test/").size(), 8000) << size;
+    }
+}
+
 TEST(Cookies, AgeWhileTheProgramIsClosed)
 {
     const QString key = "Software\\Sorvane\\Cookies";

@@ -24,6 +24,11 @@ function number(value, pattern) {
     return value === '' ? '' : format('%.{' + (pattern || '#,##0') + '}', String(value));
 }
 
+// What stands for a missing value; of what is still to come there can be none.
+function gap(date) {
+    return date > utils.Now ? '' : _('Not monitored');
+}
+
 function duration(seconds) {
     if (seconds === '')
         return '';

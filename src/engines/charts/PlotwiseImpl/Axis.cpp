@@ -23,7 +23,7 @@ double DateStepForward(int step, double date, int count)
 {
     constexpr int months[] = {1, 2, 3, 4, 6, 12};
     if (step >= OneMonth && step <= OneYear)
-        return zqUtils::ToDays(zqUtils::FromDays(date).addMonths(months[step - OneMonth] * count));
+        return zqUtils::ToDays(zqUtils::FromDays(date, Qt::UTC).addMonths(months[step - OneMonth] * count));
     return date + count * DateStepLength(step);
 }
 
@@ -39,7 +39,7 @@ int NearestDateStep(double days)
 
 QString FormatDate(const QString &format, double date)
 {
-    return zqUtils::FormatDate(format, zqUtils::FromDays(date));
+    return zqUtils::FormatDate(format, zqUtils::FromDays(date, Qt::UTC));
 }
 
 QString FormatNumber(const QString &format, double value)

@@ -43,8 +43,9 @@ const std::vector<LinkTag> &linkTags()
         {u"iframe", true, {{u"src", "IFRAME.SRC"}, {u"longdesc", "IFRAME.LONGDESC"}}},
         {u"link", false, {{u"href", "LINK.HREF", A::KeepAttributes}}},
         {u"img", false, {{u"src", "IMG.SRC", A::KeepAttributes}, {u"longdesc", "IMG.LONGDESC"}, {u"usemap", "IMG.USEMAP"},
-            {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}, {u"srcset", "IMG.SRCSET", A::Candidates}}},
-        {u"source", false, {{u"src", "SOURCE.SRC"}, {u"srcset", "SOURCE.SRCSET", A::Candidates}}},
+            {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}, {u"srcset", "IMG.SRCSET", A::Candidates},
+            {u"data-src", "IMG.SRCSET"}, {u"data-srcset", "IMG.SRCSET", A::Candidates}}},
+        {u"source", false, {{u"src", "SOURCE.SRC"}, {u"srcset", "SOURCE.SRCSET", A::Candidates}, {u"data-srcset", "SOURCE.SRCSET", A::Candidates}}},
         {u"image", false, {{u"href", "IMAGE.HREF", A::Drawing}, {u"xlink:href", "IMAGE.HREF", A::Drawing}}},
         {u"use", false, {{u"href", "USE.HREF", A::Drawing}, {u"xlink:href", "USE.HREF", A::Drawing}}},
         {u"video", false, {{u"src", "VIDEO.SRC"}, {u"poster", "VIDEO.POSTER"}}},
@@ -376,9 +377,12 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
             m_content.Base = value(node, u"href");
     } else if (node.Is(u"meta")) {
         readMeta(node);
+    } else if (node.Is(u"link") && m_content.Canonical.isEmpty() && node.ParamHasWord(u"rel", u"canonical")) {
+        m_content.Canonical = value(node, u"href");
     }
     const LinkTag *tag = findLinkTag(node);
-    if (!tag || (m_settings.onlyPageLinks && !tag->leadsToPages) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
+    const bool isPageLink = tag && (tag->leadsToPages || !rawValue(node, u"hreflang").isEmpty()); // the latter to the page in another language
+    if (!tag || (m_settings.onlyPageLinks && !isPageLink) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
         return;
     for (const LinkAttribute &attribute : tag->attributes)
         readLink(node, attribute);
@@ -423,6 +427,8 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
     QStringView raw = rawValue(node, attribute.name);
     if (attribute.use == LinkAttribute::Drawing)
         raw = raw.left(raw.indexOf(u'#'));
+    if (attribute.name.startsWith(u"data-") && raw.contains(u'{')) // a script loads it late, and fills in the size: "a_{width}x.jpg"
+        return;
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
     if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && leadsNobody(node)))

@@ -18,7 +18,7 @@ using TLinks = std::vector<TLinkStructure>;
 
 struct TParseSettings
 {
-    bool onlyPageLinks = false; // of a, area and frames
+    bool onlyPageLinks = false; // of a, area, frames and to other languages
     bool scanScripts = false;
     std::vector<QRegularExpression> scriptPatterns{};
     QStringList webPagesExt{}; // with ".swf" in it, Flash movies are searched too
@@ -29,6 +29,7 @@ struct TPageContent
     TLinks Links{};
     QStringList Anchors{}, Meta{}; // names; lines of name=value
     QString Title{}, Base{};
+    QString Canonical{}; // the address by which search engines should list the page, as written
     quint16 CodePage = 0; // before: that of the answer's head, 0 when it told none
     bool HasForm = false, HasRealInput = false, IsFilledByScript = false;
 };

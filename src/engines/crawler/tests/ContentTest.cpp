@@ -46,6 +46,8 @@ TEST(Content, LinksOfPages)
         {"<img src='data:image/png;base64,AAAA'>", ""},
         {"<picture><source srcset='a.webp, b,c.webp 2x,d.webp 640w'><img src=e.png srcset='data:image/png;base64,AA 1x, f.png'></picture>",
             "SOURCE.SRCSET a.webp|SOURCE.SRCSET b,c.webp|SOURCE.SRCSET d.webp|IMG.SRC e.png|IMG.SRCSET f.png"},
+        {"<picture><source data-srcset='a.webp 1x'><img src='data:image/gif;base64,AA' data-src='b c.png' data-srcset='d.png 2x'></picture><img data-src='e_{width}x.png'>",
+            "SOURCE.SRCSET a.webp|IMG.SRCSET b c.png|IMG.SRCSET d.png"},
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
@@ -140,8 +142,8 @@ TEST(Content, OnlyAddressesCountInScripts)
 
 TEST(Content, OnlyLinksToPages)
 {
-    const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe>";
-    EXPECT_EQ(linksText(parse(page, {.onlyPageLinks = true}).Links), QStringLiteral("A.HREF a|IFRAME.SRC e"));
+    const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe><link rel=alternate hreflang=de href=f>";
+    EXPECT_EQ(linksText(parse(page, {.onlyPageLinks = true}).Links), QStringLiteral("A.HREF a|IFRAME.SRC e|LINK.ALTERNATE f"));
 }
 
 TEST(Content, FlashMovies)

@@ -58,9 +58,8 @@ private:
         const QString period = params.GetValue("period").toString();
         const int back = std::max(params.GetValue("period::origin").toInt(), 0);
         const auto start = [&](int later) { return PeriodStart(PeriodByName(period), firstWeekday, QDate::currentDate(), later); };
-        const QDate next = start(1 - back);
         params.SetValue("date::from", start(-back).startOfDay());
-        params.SetValue("date::to", period == "month" || period == "year" ? next.endOfDay() : next.startOfDay());
+        params.SetValue("date::to", start(1 - back).endOfDay()); // so long the service may still have to count the last hours
     }
 };
 

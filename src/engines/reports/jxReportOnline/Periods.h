@@ -1,6 +1,6 @@
 #pragma once
 // The periods that the online service reports on.
-#include <QDate>
+#include <QLocale>
 #include <QStringList>
 
 namespace jxReportOnline {
@@ -22,6 +22,17 @@ inline QDate PeriodStart(TPeriod period, int firstWeekday, QDate date, int later
     case Month: return QDate(date.year(), date.month(), 1).addMonths(later);
     case Year: return QDate(date.year() + later, 1, 1);
     default: return date.addDays(later);
+    }
+}
+
+inline QString PeriodText(TPeriod period, QDate first) // "March 2026"
+{
+    const auto shortDate = [](QDate date) { return QLocale().toString(date, QLocale::ShortFormat); };
+    switch (period) {
+    case Week: return shortDate(first) + " - " + shortDate(first.addDays(6));
+    case Month: return QLocale().toString(first, "MMMM yyyy");
+    case Year: return first.toString("yyyy");
+    default: return shortDate(first);
     }
 }
 

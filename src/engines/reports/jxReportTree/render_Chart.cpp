@@ -22,7 +22,7 @@ constexpr int hintText = PlotwiseImpl::ShowHint, labelLength = 30;
 
 double toDate(const QString &text)
 {
-    const QDateTime moment = zqUtils::ReadMoment(text);
+    const QDateTime moment = zqUtils::ReadMoment(text, Qt::UTC);
     return moment.isValid() ? zqUtils::ToDays(moment) : 0;
 }
 

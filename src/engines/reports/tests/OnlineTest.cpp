@@ -114,7 +114,7 @@ TEST_F(OnlineData, PeriodsAreCompleted)
         const auto params = dataFor("up", c.given)->Params();
         source->InitParams(*params);
         EXPECT_EQ(params->GetValue("date::from").toDate(), c.from) << &c - cases;
-        EXPECT_EQ(params->GetValue("date::to").toDate(), c.to) << &c - cases;
+        EXPECT_EQ(params->GetValue("date::to").toDateTime(), c.to.isValid() ? QDateTime(c.to, {23, 59, 59}) : QDateTime()) << &c - cases;
         EXPECT_EQ(params->GetValue("xChart::visible_series"), "all");
     }
     const auto params = dataFor("v007", {{"page_trans", -2}})->Params();

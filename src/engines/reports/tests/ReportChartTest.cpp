@@ -3,6 +3,7 @@
 #include "jxReportTree/Sources.h"
 #include "print.h"
 #include <QImage>
+#include <QScopeGuard>
 #include <gmock/gmock.h>
 
 using namespace jxReport;
@@ -84,6 +85,18 @@ TEST(ReportChart, MakesASeriesOfEachRow)
     EXPECT_EQ(bing.points[0].y, 20);
     EXPECT_EQ(chart.Chart().axes.bottom.MinDate(), 46357);
     EXPECT_EQ(chart.Chart().axes.bottom.MaxDate(), 46363);
+}
+
+TEST(ReportChart, HasAlsoTheHourThatTheClockSkips)
+{
+    const QByteArray before = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before); });
+    qputenv("TZ", "Europe/Berlin");
+    writeDefinitions({{"r", R"xml(<transform><rows ref_id="hours"><row><object ref_id="hour" value="2026-03-29 02:00:00"/><object ref_id="n" value="1"/></row>
+        </rows></transform><render><xChart render:from="hours"><xLabels object="hour" style="day"/><Series type="Bar" object="n"/></xChart></render>)xml"}});
+    XSvxPack::TXSvxChart chart;
+    render(newReport("r"), chart);
+    EXPECT_EQ(PlotwiseImpl::FormatDate("h:nn", chart.Chart().Series(0).points[0].x), "2:00");
 }
 
 TEST(ReportChart, TellsWhatItsDefinitionLacks)

@@ -42,6 +42,16 @@ public:
         if (m_settings.obeyRobots && page && page->URL.contains(u'&')
             && ordersOf(Crawlcommon::CommaText(content.Meta), result.head).contains(u"nofollow"))
             content.Links.clear();
+        const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, content.Canonical).value_or(QString()));
+        if (!m_settings.obeyRobots || !page || content.Canonical.isEmpty() || !scanner.IsSiteURL(own))
+            return;
+        QList<int> found;
+        const int link = scanner.AddLink({.Parent = id, .URL = own, .OrgURL = content.Canonical, .Source = "LINK.HREF"}, true, true, &found);
+        scanner.AddPagesToScan(found, nullptr);
+        if (const int target = scanner.GetStorage()->Link(link).value_or(Crawlopsintf::TLink()).Target; target != id) {
+            const std::lock_guard lock(m_guard);
+            m_twins[id] = target;
+        }
     }
 
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
@@ -64,14 +74,34 @@ public:
             ++m_counts.disallowed;
             return;
         }
-        ++m_counts.found;
         m_counts.filledByScript += IsFilledByScript(*page);
-        m_addPage(page->URL);
+        m_allowed += id;
+        if (!m_twins.contains(id))
+            add(*page);
+    }
+
+    // Shops show a product in each of its collections, and a list in each order, as pages that name the one to be listed. Some sites name
+    // a wrong one, often the home page for all.
+    void OnControlJobEnded(IScanner &scanner, zqBase::TBaseThread &) override
+    {
+        const std::lock_guard lock(m_guard);
+        for (const auto &[id, target] : m_twins.asKeyValueRange()) {
+            const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
+            const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title;
+            if (m_allowed.contains(id) && !isListed)
+                add(*page);
+        }
     }
 
     TScanCounts counts() const { return m_counts; } // after the crawl
 
 private:
+    void add(const Crawlopsintf::TPage &page)
+    {
+        ++m_counts.found;
+        m_addPage(page.URL);
+    }
+
     static bool isHtml(const Crawlopsintf::TPage &page)
     {
         return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
@@ -96,6 +126,8 @@ private:
     Graderobots::TRobotsRules m_robots; // before the first page
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
+    QSet<int> m_allowed;
+    QHash<int, int> m_twins; // pages that name another to be listed in their place
 };
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/NamedParams.h"
 #include "jxReportOnline/Online.h"
+#include "jxReportOnline/Periods.h"
 #include "platform/objects/Text.h"
 #include "zqSTDateFrame/uMonDate.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -13,31 +14,20 @@
 
 using namespace zqStSkinCtrls;
 using namespace zqSTDateFrame;
-using jxReportOnline::TimeZoneText, Sessionxml::TRequestNotice, Sessionxml::TRequestParams, Watchmgr::FindChild, zqStSkinTree::TCell,
+using jxReportOnline::PeriodNames, jxReportOnline::PeriodText, jxReportOnline::TPeriod, jxReportOnline::TimeZoneText, Sessionxml::TRequestNotice, Sessionxml::TRequestParams, Watchmgr::FindChild, zqStSkinTree::TCell,
     zqStSkinTree::TNode, zqxml::TXmlDocument, zqxml::TXmlNode;
 
 namespace monitoring {
 namespace {
 
-const QStringList periodNames{"day", "week", "month", "year"};
-
 QString PeriodName(int type)
 {
-    return periodNames.value(type - tdDay, "day");
+    return PeriodNames.value(type - tdDay, "day");
 }
 
 int PeriodType(const QString &name)
 {
-    return tdDay + int(std::max<qsizetype>(periodNames.indexOf(name.toLower()), 0));
-}
-
-QString periodLabel(const TmonHistoryInfo &period)
-{
-    const auto shortDate = [](QDate date) { return QLocale().toString(date, QLocale::ShortFormat); };
-    return period.PeriodType == tdWeek ? shortDate(period.Date) + " - " + shortDate(period.Date.addDays(6))
-        : period.PeriodType == tdMonth ? QLocale().toString(period.Date, "MMMM yyyy")
-        : period.PeriodType == tdYear  ? period.Date.toString("yyyy")
-                                       : shortDate(period.Date);
+    return tdDay + int(std::max<qsizetype>(PeriodNames.indexOf(name.toLower()), 0));
 }
 
 TXmlDocument reportMenu()
@@ -358,7 +348,7 @@ void TReportsPage::answerShown(const TRequestParams &request)
 {
     const TmonHistoryInfo period{PeriodType(request->GetValue("period").toString()), request->GetValue("date").toDate()};
     m_frame->AddHistory(request->GetValue("sessionxml://request_hash").toString(),
-                        QString("%1\t(%2)").arg(currentReport().GetAttrValue("name"), periodLabel(period)), QVariant::fromValue(period));
+                        QString("%1\t(%2)").arg(currentReport().GetAttrValue("name"), PeriodText(TPeriod(period.PeriodType - tdDay), period.Date)), QVariant::fromValue(period));
 }
 
 void TReportsPage::showBusy()

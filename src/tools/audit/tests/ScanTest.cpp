@@ -186,10 +186,13 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
     sample.server.set("/en/", {.status = 502});
-    for (const WebAnswer &start : {WebAnswer{.status = 502}, SampleSite::redirect(301, "/en/")}) {
+    const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
+    const std::pair<WebAnswer, QString> starts[] = {
+        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel}};
+    for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
-        EXPECT_TRUE(audit.messages().last().contains("502")) << qPrintable(audit.messages().last());
+        EXPECT_TRUE(audit.messages().last().contains(told)) << qPrintable(audit.messages().last());
         expectVerdicts(sample, audit);
         EXPECT_EQ(audit->ScanInfo(), saved);
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
@@ -278,18 +281,24 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
     EXPECT_FALSE(audit->IsPartial()) << "nothing is left";
 }
 
-struct Outage : testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403)); // of the server or the proxy, or a firewall shuts the scan out
+struct Outage : testing::TestWithParam<int>
+{
+    Outage() { hotel.set("/", SampleSite::html({"Please log in"})); }
+    WebServer hotel;
+    const WebAnswer answer{.status = GetParam(), .lines = {"Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"}};
+};
+// Of the server or the proxy, a firewall shuts the scan out, or the hotel's network wants another log-in.
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 302));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
     WebServer server;
     std::atomic<bool> isDown = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links, bool isLast) {
-        server.serve(path, [&isDown, links, isLast](const WebRequest &) {
-            const WebAnswer answer = isDown ? WebAnswer{.status = GetParam()} : SampleSite::html({SampleSite::links(links)});
+        server.serve(path, [this, &isDown, links, isLast](const WebRequest &) {
+            const WebAnswer page = isDown ? answer : SampleSite::html({SampleSite::links(links)});
             isDown = isDown || isLast;
-            return answer;
+            return page;
         });
     };
     serve("/", {"a"}, false);
@@ -312,8 +321,8 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     WebServer server;
     std::atomic<bool> isDown = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
-        server.serve(path, [&isDown, links](const WebRequest &) {
-            return isDown ? WebAnswer{.status = GetParam()} : SampleSite::html({SampleSite::links(links)});
+        server.serve(path, [this, &isDown, links](const WebRequest &) {
+            return isDown ? answer : SampleSite::html({SampleSite::links(links)});
         });
     };
     serve("/", {"a"});
@@ -329,6 +338,20 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     isDown = false;
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
+}
+
+TEST(Scan, OfAShopThatKeepsTheCountryIsWhole)
+{
+    WebServer server, german;
+    german.set("/", SampleSite::html({"Willkommen"}));
+    const QByteArray away = "Location: http://localhost:" + QByteArray::number(german.port()) + "/";
+    server.serve("/", [&](const WebRequest &request) {
+        return request.value("Cookie").isEmpty() ? SampleSite::html({SampleSite::links({"de"})}) : WebAnswer{.status = 302, .lines = {away}};
+    });
+    server.set("/de", {.status = 302, .lines = {away, "Set-Cookie: country=de"}});
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_TRUE(IsChecked(audit.page("/de")) && !audit->IsPartial());
 }
 
 TEST(Scan, OfSomePagesTellsHowOldTheOthersAre)

@@ -5,6 +5,7 @@
 #include "dashboard/Catalogue.h"
 #include "framework/contracts/Report.h"
 #include "jxReportOnline/Online.h"
+#include "jxReportOnline/Periods.h"
 #include "jxReportOnline/Statistics.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -131,9 +132,7 @@ public:
             const TXmlNode transactions = controlOf(*values, "transactions");
             return transactions && transactions.GetAttrValue("enabled").toInt();
         }
-        const TXmlNode calendar = controlOf(*values, "calendar");
-        return DefinitionOf(values->GetValue("report::id").toString())
-            && (!calendar || !calendar.AttributeExists("visible") || calendar.GetAttrValue("visible") == u"1");
+        return hasPeriod(*values);
     }
     void CreateOptionsEditor(QWidget *window, const Ref<InamedValues> &values) override
     {
@@ -149,7 +148,15 @@ public:
         m_source->InitParams(*completed);
         return completed;
     }
-    Ref<InamedValues> GetTitleParams(const Ref<InamedValues> &values) override { return GetOpenParams(values); }
+    Ref<InamedValues> GetTitleParams(const Ref<InamedValues> &values) override
+    {
+        const auto completed = GetOpenParams(values);
+        if (hasPeriod(*values)) {
+            const auto period = jxReportOnline::PeriodByName(completed->GetValue("period").toString());
+            completed->SetValue("report::dashtitle", jxReportOnline::PeriodText(period, completed->GetValue("date::from").toDate()));
+        }
+        return completed;
+    }
     Ref<core::IPluginHelper> GetOwnerPlugin(const Ref<InamedValues> &values) override
     {
         const TXmlNode definition = DefinitionOf(values->GetValue("report::id").toString());
@@ -158,6 +165,12 @@ public:
     }
 
 private:
+    static bool hasPeriod(const InamedValues &values)
+    {
+        const TXmlNode calendar = controlOf(values, "calendar");
+        return DefinitionOf(values.GetValue("report::id").toString())
+            && (!calendar || !calendar.AttributeExists("visible") || calendar.GetAttrValue("visible") == u"1");
+    }
     static Ref<jxFactory::IjxData> dataOf(const Ref<IInterface> &report) { return query<jxReport::IjxReport>(report)->GetData(); }
 
     const Ref<jxReportOnline::IreportDataSourceOnline> m_source =

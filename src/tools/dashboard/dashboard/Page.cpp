@@ -118,6 +118,8 @@ TDashBoardReport::TDashBoardReport(const TDashboardProfile &profile) : m_queue(p
     m_queue.OnContent = [this](int block) {
         m_views[block]->ShowContent();
         placeLegend(block / int(m_projects.size()));
+        if (block % m_projects.size() == 0) // it may be of a new month by now
+            nameReport(block / int(m_projects.size()));
     };
     m_queue.OnBusyChanged = [] {};
     m_queue.RequestAll();
@@ -132,10 +134,11 @@ bool TDashBoardReport::eventFilter(QObject *, QEvent *event)
 
 QWidget *TDashBoardReport::titleRow(int row, const TReportProfile &report)
 {
-    m_additions += additionOf(report, m_projects.first()->GetId());
-    const QString addition = m_additions.last().isEmpty() ? QString() : " (" + m_additions.last() + u')';
-    const auto title = named("pluginname", styled("bold", new QLabel(report.Title() + addition)));
+    const auto title = named("pluginname", styled("bold", new QLabel));
     title->setTextFormat(Qt::PlainText);
+    m_titles += title;
+    m_additions += QString();
+    nameReport(row);
     const auto legend = named("lblLegend", styled("hint_text", new QLabel));
     legend->setTextFormat(Qt::RichText);
     legend->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -159,6 +162,13 @@ QWidget *TDashBoardReport::titleRow(int row, const TReportProfile &report)
     holder->setLayout(line);
     line->setContentsMargins(Margin, 2, Margin, 0);
     return holder;
+}
+
+void TDashBoardReport::nameReport(int row)
+{
+    const TReportProfile &report = m_queue.Blocks()[row * m_projects.size()].Report;
+    m_additions[row] = additionOf(report, m_projects.first()->GetId());
+    m_titles[row]->setText(report.Title() + (m_additions[row].isEmpty() ? QString() : " (" + m_additions[row] + u')'));
 }
 
 void TDashBoardReport::nameProjects()

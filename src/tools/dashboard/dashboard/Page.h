@@ -24,6 +24,7 @@ public:
 private:
     bool eventFilter(QObject *watched, QEvent *event) override;
     QWidget *titleRow(int row, const TReportProfile &report);
+    void nameReport(int row);
     void nameProjects();
     void placeLegend(int row);
 
@@ -32,7 +33,7 @@ private:
     QStringList m_additions;
     QWidget *m_header; // lies in a strip that cuts it off, and moves sideways with the blocks
     QScrollArea *m_area;
-    QList<QLabel *> m_names, m_legends;
+    QList<QLabel *> m_names, m_titles, m_legends;
     QList<TBlockView *> m_views;
     core::Subscription m_projectChanges;
 };

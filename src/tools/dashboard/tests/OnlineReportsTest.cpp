@@ -53,7 +53,7 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
     const auto report = [&] {
         const auto made = newReport("mup");
         made->GetData()->Params()->SetValue("project::localid", project->GetId());
-        made->GetData()->Params()->SetValue("period::origin", 1);
+        made->GetData()->Params()->SetValue("period::origin", 2); // the one before may have ended today
         return made;
     };
     EXPECT_FALSE(feed->GetDataTime(report()).isValid());
@@ -63,7 +63,13 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
     EXPECT_TRUE(feed->GetDataTime(report()).isValid());
 
     const auto given = valuesOf("mup", project->GetId());
-    EXPECT_FALSE(feed->GetTitleParams(given)->GetValue("date::from").isNull());
+    const auto title = [&] { return feed->GetTitleParams(given)->GetValue("report::dashtitle").toString(); };
+    const QDate today = QDate::currentDate();
+    EXPECT_EQ(title(), QLocale().toString(today, "MMMM yyyy"));
+    given->SetValue("period", "year");
+    given->SetValue("period::origin", 1);
+    EXPECT_EQ(title(), QString::number(today.year() - 1));
+    EXPECT_TRUE(feed->GetTitleParams(valuesOf("V007", project->GetId()))->GetValue("report::dashtitle").isNull()) << "no choice of a period";
     EXPECT_TRUE(given->GetValue("date::from").isNull());
 }
 

@@ -109,6 +109,7 @@ void TCheckAgreement::Execute()
     wait(m_index);
     wait(m_rank);
 
+    leaveUnreached();
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::Recalculate);
     std::erase_if(m_agreements, [this](const TjxPartnerAgreement &agreement) {
         return !agreement.Default().ScanDate.isValid() || (IsStopped() && agreement.Worst() == rUnknown);
@@ -121,6 +122,17 @@ void TCheckAgreement::Execute()
     }
     if (!IsStopped())
         Progress(100);
+}
+
+// Until somebody has logged in to a public network, it shows its own page in place of any other.
+void TCheckAgreement::leaveUnreached()
+{
+    const bool isOnePlace = m_sitesByEnd.size() == 1 && m_sitesByEnd.begin()->second.size() > 1;
+    if (!isOnePlace || !std::ranges::all_of(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Links.isEmpty(); }))
+        return;
+    std::ranges::for_each(m_agreements, &TjxPartnerAgreement::ResetCheckResults);
+    Message(tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser. The earlier results were kept.")
+                .arg(m_sitesByEnd.begin()->first));
 }
 
 void TCheckAgreement::addRow(TSimplyScanner &loader, const TRow &row, const TPageRequest &request)
@@ -163,6 +175,7 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(const TFetche
     isThere = exists(page);
     if (isThere != Yes)
         return {};
+    m_sitesByEnd[GetSiteDomain(page.FinalUrl)].insert(GetSiteDomain(page.Url));
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
     if (!analysis.IsFilledByScript)
         return analysis;

@@ -33,6 +33,7 @@ private:
 
     void Execute() override;
     void initialize(size_t place);
+    void leaveUnreached();
     void connectParts();
     void addRow(Allyfetch::TSimplyScanner &loader, const TRow &row, const Allyfetch::TPageRequest &request);
     void receive(TRow row, const TFetchedPage &page);
@@ -52,6 +53,7 @@ private:
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
     QElapsedTimer m_told;
     std::set<QString> m_failed; // addresses, each told once
+    std::map<QString, std::set<QString>> m_sitesByEnd; // the sites that were asked, by the one whose page came
     bool m_isSaved = true;
 
     Allyfetch::TGetRank m_rank;

@@ -193,6 +193,22 @@ TEST_F(Agreements, KeepTheirResultWhenAStoppedReviewCannotJudgeThem)
     EXPECT_EQ(stored(id).Worst(), rNotApplicable);
 }
 
+TEST_F(Agreements, KeepTheirResultWhereANetworkSendsEverybodyToItsLogIn)
+{
+    const int ids[] = {agree("a", goodPage()), agree("b", goodPage())};
+    review();
+    server.set("/log-in", pageWith("Welcome to our hotel"));
+    for (const char *path : {"/a", "/b"})
+        server.set(path, {.status = 302, .lines = {"Location: " + url("hotel", "/log-in").toUtf8()}});
+    EXPECT_EQ(review(), fcErrors);
+    for (const int id : ids)
+        EXPECT_EQ(stored(id).Worst(), rNotApplicable);
+    server.set("/b", pageWith(""));
+    review();
+    for (const int id : ids)
+        EXPECT_EQ(stored(id).Worst(), rGrossViolation) << "others are reached";
+}
+
 TEST_F(Agreements, AreReviewedToTheEndAfterAPause)
 {
     const int id = agreeOnHeldPage("a");

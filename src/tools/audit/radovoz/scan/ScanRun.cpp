@@ -347,31 +347,41 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
 }
 
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
-// So does what a proxy no longer lets through.
+// So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
     const auto isForbidden = [](const TPage &page) { return page.ErrorSource == esAnswer && page.RespCode == 403; };
     QList<int> pages = m_storage.GetBadPages() + m_storage.Select({.condition = isForbidden});
     pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
-    if (pages.isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
+    QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
+    away.removeIf([this](int id) {
+        return std::ranges::any_of(m_storage.GetOutLinks(id), [this](const TLinkInfo &link) {
+            return link.IsRedirect() && m_storage.Page(link.Target).value_or(TPage()).QP & qpInternal;
+        });
+    });
+    if ((pages + away).isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
         return;
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    const auto ask = [&] {
-        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
+    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) {
+        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = cookies, .thread = &thread, .options = options});
     };
-    auto start = ask();
+    auto start = ask(m_site.m_cookies);
     if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
-        start = ask();
+        start = ask(m_site.m_cookies);
     }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     const bool isShutOut = (start.code == 403 || start.code == 429) && before && !(before->QP & qpBroken);
-    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
+    const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
+    // Some shops send who has once looked at another country there from then on.
+    const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
+    m_isCutOff = isSentAway || start.state == Fetchmgr::rsFailed
+        || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
     if (m_isCutOff)
-        requeue(pages, csNotChecked);
+        requeue(isSentAway ? pages + away : pages, csNotChecked);
 }
 
 void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
@@ -474,27 +484,20 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     setStep(TScanProgress::Finishing);
 }
 
-// Without this warning a site that has moved to another host would seem to be without faults.
-void TScanRun::warnOfMovedSite()
+// Empty: into the site.
+QString TScanRun::whereStartLeads() const
 {
     const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
-    if (!start || !(start->QP & qpRedirect) || m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true}))
-        return;
-    m_site.ShowMessage(tr("The address of this project only leads elsewhere, and no page of the site was found: %1\nIf the site has moved, create "
-                          "a project for its new address, or add the new host to the internal URLs in the options.")
-                           .arg(start->CondPhrase), core::LogWarning);
+    const bool isAnswered = m_storage.GetCount({.all = qpInternal, .none = qpRedirect, .checked = true});
+    return start && start->QP & qpRedirect && !isAnswered ? start->CondPhrase : QString();
 }
 
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
     const bool isNoneLoaded = counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
-    m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded);
-    attempt([this] {
-        m_site.findHome();
-        if (!m_outcome.stopped && !m_outcome.unreachable)
-            warnOfMovedSite();
-    });
+    m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded || !whereStartLeads().isEmpty());
+    attempt([this] { m_site.findHome(); });
     const int seconds = m_site.ScanInfo().Seconds;
     {
         const std::lock_guard lock(m_site.m_guard);
@@ -520,15 +523,18 @@ void TScanRun::keep()
     if (!m_outcome.unreachable)
         return m_site.SaveSession();
     const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
-    const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
-    QString told = tr("The start page could not be loaded: %1").arg(reason.trimmed());
+    const QString elsewhere = whereStartLeads(), reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
+    QString told = elsewhere.isEmpty() ? tr("The start page could not be loaded: %1").arg(reason.trimmed())
+        : tr("The address of this project only leads elsewhere, and no page of the site was found: %1\nMany public networks do so until you have "
+             "logged in there with a web browser. If the site has moved, create a project for its new address, or add the new host to the internal "
+             "URLs in the options.").arg(elsewhere);
     if (m_site.m_savedIsOwn && (TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports())) {
         m_site.returnToSaved();
         told += u'\n' + tr("The results of the last scan were kept.");
     } else {
         m_site.SaveSession();
     }
-    m_site.ShowMessage(told, core::LogWarning | core::HidesByItself);
+    m_site.ShowMessage(told, core::LogWarning | (elsewhere.isEmpty() ? core::HidesByItself : 0));
 }
 
 void TScanRun::attempt(const std::function<void()> &work)

@@ -48,7 +48,7 @@ private:
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
-    void warnOfMovedSite();
+    QString whereStartLeads() const;
     void finish();
     void keep();
     bool isWhole() const { return m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue; } // not only some pages
