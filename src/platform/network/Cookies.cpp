@@ -152,17 +152,11 @@ QString CookieJar::value(const QString &url, const QString &name) const
 
 QByteArray CookieJar::header(const QString &url) const
 {
-    // Many servers refuse a request whose head has more than 8 KB. Some sites note in cookies which pages a visitor has seen, and a crawl
-    // sees them all.
-    constexpr qsizetype Longest = 7000;
     QByteArray line;
     if (!enabled)
         return line;
-    for (const Cookie &cookie : d->forPage(Page(url))) {
-        const QByteArray pair = (cookie.name.isEmpty() ? cookie.value : cookie.name + u'=' + cookie.value).toUtf8();
-        if (line.size() + pair.size() <= Longest)
-            line += (line.isEmpty() ? "" : "; ") + pair;
-    }
+    for (const Cookie &cookie : d->forPage(Page(url)))
+        line += (line.isEmpty() ? "" : "; ") + (cookie.name.isEmpty() ? cookie.value : cookie.name + u'=' + cookie.value).toUtf8();
     return line;
 }
 

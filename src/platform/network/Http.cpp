@@ -11,7 +11,9 @@
 #include <QDir>
 #include <QFile>
 #include <QRegularExpression>
+#include <QSet>
 #include <QUrl>
+#include <mutex>
 
 namespace platform {
 
@@ -125,6 +127,17 @@ static QByteArray masked(const QByteArray &line)
     return line;
 }
 
+// Some sites note in cookies which pages a visitor has seen. A crawl sees them all, until the server refuses so long a head; most take 8 KB.
+constexpr qsizetype ShortCookies = 7000;
+static std::mutex s_shortGuard;
+static QSet<QString> s_short; // servers that have refused more
+
+static bool wantsShortCookies(const QString &server)
+{
+    const std::lock_guard lock(s_shortGuard);
+    return s_short.contains(server);
+}
+
 namespace {
 
 const QByteArray acceptPacked = "Accept-Encoding: gzip, deflate";
@@ -203,7 +216,8 @@ private:
     std::optional<HttpLogin> m_login, m_proxyLogin;
     int m_redirects = 0;
 
-    enum { Undecided, Deliver, Follow, LogIn } m_plan = Undecided; // for the answer that is arriving
+    bool m_hasLongCookies = false;
+    enum { Undecided, Deliver, Follow, LogIn, AskAgain } m_plan = Undecided; // for the answer that is arriving
     qsizetype m_delivered = 0;
 };
 
@@ -295,7 +309,10 @@ void Fetch::exchange()
     const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
     if (part)
         head.lines.removeOne(acceptPacked);
-    const QByteArray cookies = m_request.cookies && !m_isBare ? m_request.cookies->header(m_url) : QByteArray();
+    QByteArray cookies = m_request.cookies && !m_isBare ? m_request.cookies->header(m_url) : QByteArray();
+    m_hasLongCookies = cookies.size() > ShortCookies && !wantsShortCookies(m_server);
+    if (cookies.size() > ShortCookies && !m_hasLongCookies) // the first ones hold the log-in
+        cookies.truncate(std::max<qsizetype>(cookies.lastIndexOf("; ", ShortCookies), 0));
     if (!cookies.isEmpty() && head.value("Cookie").isEmpty())
         head.lines.append("Cookie: " + cookies);
     m_begin = m_sent.size();
@@ -364,6 +381,13 @@ void Fetch::decide()
     const int status = head.status();
     if (status == 401 || (status == 407 && !m_proxy.isEmpty())) {
         m_plan = LogIn;
+        return;
+    }
+    if (m_hasLongCookies && (status == 400 || status == 431)) {
+        const std::lock_guard lock(s_shortGuard);
+        s_short += m_server;
+        m_plan = AskAgain;
+        m_client->dropBody = true;
         return;
     }
     if (m_request.cookies && !m_isBare) {
@@ -508,6 +532,8 @@ HttpAnswer Fetch::run()
             dropSecrets();
         } else if (m_plan == Follow && !m_outcome) {
             follow();
+            again = true;
+        } else if (m_plan == AskAgain && !m_outcome) {
             again = true;
         } else if (!m_outcome && (m_plan == LogIn || m_client->proxyStatus() == 407)) {
             again = findNextLogin();

@@ -335,12 +335,18 @@ TEST(Cookies, GoWhereTheyBelong)
 TEST(Cookies, OfACrawlLeaveRoomForTheLogIn)
 {
     for (const int size : {10, 100, 4000}) {
-        CookieJar jar;
-        jar.set("http://a.test/", "session=" + QString(400, 'x'));
+        WebServer server;
+        server.serve("/", [](const WebRequest &request) {
+            const QByteArray cookies = request.value("Cookie");
+            return WebAnswer{.status = cookies.size() > 8180 ? 400 : cookies.startsWith("session=") ? 200 : 401};
+        });
+        const auto jar = std::make_shared<CookieJar>();
+        jar->set(server.url(), "session=" + QString(400, 'x'));
         for (int page = 0; page < 1000; ++page)
-            jar.set("http://a.test/", QString("seen%1=").arg(page) + QString(size, '1'));
-        EXPECT_TRUE(jar.header("http://a.test/").startsWith("session=")) << size;
-        EXPECT_LT(jar.header("http://a.test/").size(), 8000) << size;
+            jar->set(server.url(), QString("seen%1=").arg(page) + QString(size, '1'));
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(fetch({.url = server.url(), .cookies = jar, .askLogin = false}).status, 200) << size;
+        EXPECT_EQ(server.requests().size(), size > 10 ? 3 : 2) << "it is refused once";
     }
 }
 

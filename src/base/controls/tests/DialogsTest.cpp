@@ -185,16 +185,19 @@ TEST(Closed, ReturnsTheKeyboardOnlyIfItWasTakenAndNobodyWentOnElsewhere)
 
 TEST(FileDialogs, PermissionsAreReadAndWritten)
 {
-    const struct { const char *what, *before, *after; bool folder, several, subfolders; } cases[] = {
+    const struct { const char *what, *before, *after; bool folder, several, subfolders; const char *chosen = nullptr; } cases[] = {
         {"special bits are executable", "rwsr-sr-t", "rwxr-xr-x", false, false, false},
         {"and capital ones aren't", "rwSr-Sr-T", "rw-r--r--", false, false, false},
         {"a short text is padded", "rw", "rw-------", false, false, false},
         {"what several files have stays", "", "?????????", false, true, false},
         {"so it does below a folder", "rwxr-xr-x", "?????????", true, false, true},
+        {"but for what was chosen first", "rwxr-xr-x", "?-???????", true, false, true, "Write"},
     };
     for (const auto &c : cases) {
         FileAttributes file{.attributes = c.before, .folder = c.folder, .several = c.several};
         inDialog([&](QWidget &dialog) {
+            if (c.chosen)
+                click<QCheckBox>(dialog, c.chosen);
             if (c.subfolders)
                 click<QCheckBox>(dialog, "Process subfolder(s)");
             click<QPushButton>(dialog, "OK");

@@ -16,17 +16,20 @@ class AttributeBox : public QCheckBox
 public:
     using QCheckBox::QCheckBox;
 
+    bool chosen = false; // by the user
+
 private:
     void nextCheckState() override
     {
         const Qt::CheckState now = checkState();
         setCheckState(now == Qt::Unchecked ? Qt::Checked : now == Qt::Checked && isTristate() ? Qt::PartiallyChecked : Qt::Unchecked);
+        chosen = checkState() != Qt::PartiallyChecked;
     }
 };
 
 struct Box
 {
-    QCheckBox *box;
+    AttributeBox *box;
     QChar letter;
 };
 
@@ -66,6 +69,8 @@ private:
         m_details->setText(group ? QString() : m_file.folder ? date : QString("%1, %2").arg(tr("%1 bytes").arg(QLocale().toString(m_file.size)), date));
         for (int i = 0; i < m_boxes.size(); ++i) {
             m_boxes[i].box->setTristate(group);
+            if (m_boxes[i].box->chosen)
+                continue;
             const QChar now = m_file.attributes.size() > i ? m_file.attributes[i] : QChar('-');
             const bool on = m_boxes[i].letter == 'x' ? QStringLiteral("xst").contains(now) : now != '-'; // s, t: executable as well
             m_boxes[i].box->setCheckState(group ? Qt::PartiallyChecked : on ? Qt::Checked : Qt::Unchecked);

@@ -16,6 +16,13 @@ static QString copyOf(const QString &file)
     return platform::programFile(folder + QDir::cleanPath(QFileInfo(file).absoluteFilePath()).section(folder, -1));
 }
 
+static QString placeOf(const QString &file)
+{
+    const QString copy = copyOf(file);
+    const bool responds = platform::responds(file, std::chrono::seconds(2));
+    return responds && (QFileInfo::exists(file) || !QFileInfo(copy).isFile()) ? file : copy;
+}
+
 QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
 {
     QList<TReportPicture> pictures;
@@ -24,18 +31,21 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
     const auto images = document.GetRootNode().EvalExpression("//img[@src]");
     for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) { // a lone comment has no root
         const QString source = image.GetAttrValue("src");
-        const QString file = ReportFile(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
+        const QString file = placeOf(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
         // Whoever has made the page would get any other file with the reports. Browsers show more kinds of pictures than Qt.
-        if (QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/"))
+        if (QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/")) {
+            KeepReportFile(file);
             pictures.append({source, file});
+        }
     }
     return pictures;
 }
 
 void KeepReportFile(const QString &file)
 {
-    const QFileInfo copy(copyOf(file));
-    if (!QFileInfo(file).isFile() || copy == QFileInfo(file))
+    const QFileInfo chosen(file), copy(copyOf(file));
+    const bool isKept = copy.size() == chosen.size() && copy.lastModified() >= chosen.lastModified();
+    if (!chosen.isFile() || isKept || copy == chosen)
         return;
     QDir().mkpath(copy.path());
     platform::attempt([&] { platform::writeFile(copy.filePath(), platform::readFile(file)); }); // the settings are saved without it, too
@@ -43,9 +53,9 @@ void KeepReportFile(const QString &file)
 
 QString ReportFile(const QString &file)
 {
-    const QString copy = copyOf(file);
-    const bool responds = platform::responds(file, std::chrono::seconds(2));
-    return responds && (QFileInfo::exists(file) || !QFileInfo(copy).isFile()) ? file : copy;
+    const QString place = placeOf(file);
+    KeepReportFile(place); // earlier versions made no copy, and the file may have changed since
+    return place;
 }
 
 } // namespace zqVaxoUtils

@@ -128,7 +128,13 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), "picture") << "of the copy that backups have";
 
     const QString copies = platform::programFile("Reports/Own");
-    QDir(copies).removeRecursively();
+    for (const char *now : {"painted anew", "as chosen before there were copies"}) {
+        platform::writeFile(logo, now);
+        EXPECT_EQ(options->GetValue("Rpt_Logo"), logo);
+        QFile::remove(logo);
+        EXPECT_EQ(platform::readFile(options->GetValue("Rpt_Logo").toString()), now);
+        QDir(copies).removeRecursively();
+    }
     platform::writeFile(copies, "in the way");
     platform::writeFile(logo, "picture");
     find("logo", "edLogo")->setText(logo);

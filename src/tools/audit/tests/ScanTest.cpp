@@ -188,7 +188,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     sample.server.set("/en/", {.status = 502});
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
-        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel}};
+        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
+        {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel}};
     for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
@@ -338,6 +339,20 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     isDown = false;
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
+}
+
+TEST(Scan, TakesNoNetworksLogInForWhereOtherSitesLead)
+{
+    WebServer server, other, hotel;
+    hotel.set("/", SampleSite::html({"Please log in"}));
+    const auto address = [](const WebServer &site) { return "http://localhost:" + QByteArray::number(site.port()) + "/"; };
+    const WebAnswer logIn = SampleSite::redirect(302, address(hotel)), start = SampleSite::html({SampleSite::links({"a", address(other)})});
+    other.set("/", logIn);
+    server.set("/a", logIn);
+    server.serve("/", [&, isFirst = std::make_shared<std::atomic<bool>>(true)](const WebRequest &) { return isFirst->exchange(false) ? start : logIn; });
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().unreachable);
+    EXPECT_TRUE(audit->Storage().GetRedirectPages().isEmpty());
 }
 
 TEST(Scan, OfAShopThatKeepsTheCountryIsWhole)

@@ -288,7 +288,8 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     EXPECT_EQ(pages[0].title + pages[0].description, "HomeFirst");
     EXPECT_EQ(pages[0].modified.toUTC(), QDateTime({2014, 5, 1}, {10, 0}, Qt::UTC));
     EXPECT_EQ(pages[1].title, "Was here");
-    EXPECT_LT(std::abs(pages[2].modified.secsTo(QDateTime::currentDateTime())), 30);
+    EXPECT_FALSE(pages[2].modified.isValid()) << "the server tells none";
+    EXPECT_EQ(file("sitemap.xml").count("<lastmod>"), 1);
     for (const WebRequest &request : m_server.requests())
         EXPECT_NE(request.path, "/other");
 

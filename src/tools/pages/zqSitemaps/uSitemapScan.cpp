@@ -16,7 +16,7 @@ namespace {
 void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 {
     if (page.modifiedMode == FromServer)
-        page.modified = found.LastModified.isValid() ? found.LastModified.toLocalTime() : QDateTime::currentDateTime();
+        page.modified = found.LastModified.toLocalTime(); // many sites tell none
     page.title = found.Title;
     page.description = Crawlcommon::CommaTextValue(found.Meta, u"Description");
 }

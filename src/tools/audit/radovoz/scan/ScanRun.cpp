@@ -380,8 +380,14 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
     m_isCutOff = isSentAway || start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
-    if (m_isCutOff)
-        requeue(isSentAway ? pages + away : pages, csNotChecked);
+    if (!m_isCutOff)
+        return;
+    for (const int id : isSentAway ? m_storage.Select({.all = qpRedirect, .none = qpInternal, .checked = true}) : QList<int>()) {
+        const QList<TLinkInfo> links = m_storage.GetOutLinks(id);
+        if (!links.isEmpty() && SiteNameOf(m_storage.Page(links[0].Target).value_or(TPage()).URL) == SiteNameOf(start.location))
+            away += id; // other sites lead there as well
+    }
+    requeue(isSentAway ? pages + away : pages, csNotChecked);
 }
 
 void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
