@@ -166,6 +166,15 @@ TEST(Browser, PreviewsPagesThatTheirServerHasYetToRun)
     EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "Our shop"; }, 20000)) << title();
 }
 
+TEST(Browser, TellsAlsoWithoutScriptsThatAPageCouldNotBeLoaded)
+{
+    const QString address = std::make_unique<WebServer>()->url("/shop"); // that server is gone
+    BrowserView browser;
+    browser.makePreview();
+    browser.load(address);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title().contains(address); }, 20000)) << browser.title();
+}
+
 TEST(Browser, StartsNoOtherPrograms)
 {
     QTextBrowser desktop;

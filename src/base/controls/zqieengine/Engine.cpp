@@ -34,6 +34,7 @@
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineDownloadRequest>
 #include <QWebEngineHistory>
+#include <QWebEngineLoadingInfo>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -436,6 +437,15 @@ public:
         m_owner->setFocusProxy(&m_view);
         QObject::connect(&m_view, &QWebEngineView::loadProgress, m_owner, &BrowserView::progress);
         QObject::connect(&m_view, &QWebEngineView::loadFinished, m_owner, &BrowserView::loaded);
+        // The engine's own page about a failure is written by a script: without scripts it is blank but for an empty button.
+        QObject::connect(&m_page, &QWebEnginePage::loadingChanged, m_owner, [this](const QWebEngineLoadingInfo &info) {
+            if (!info.isErrorPage() || m_page.settings()->testAttribute(QWebEngineSettings::JavascriptEnabled))
+                return;
+            const QString text = tr("%1 could not be loaded: %2").arg(info.url().toDisplayString(), info.errorString().remove("net::"));
+            m_page.runJavaScript(call("(text, size) => { document.title = document.body.textContent = text;"
+                                      " document.body.style = `margin: 1em; font: ${size}px sans-serif; overflow-wrap: anywhere` }",
+                                      {text, 14 / m_view.zoomFactor()}), QWebEngineScript::ApplicationWorld);
+        });
         QObject::connect(&m_page, &QWebEnginePage::windowCloseRequested, m_owner, &BrowserView::closeRequested);
         QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
         QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, &QAction::setEnabled);

@@ -380,7 +380,12 @@ TEST_F(Tracking, AdvisesToUpdateWhenANewScriptOutdatesTheOld)
 TEST_F(Tracking, MonitoringIsSwitchedOnAndOff)
 {
     const auto choose = [&](const char *choice) {
-        inDialog("Monitoring plan", [=](QDialog &dialog) { click(dialog, choice), shoot(dialog, "tracking-monitor"), press(dialog, QDialogButtonBox::Ok); });
+        inDialog("Monitoring plan", [=](QDialog &dialog) {
+            if (choice)
+                click(dialog, choice);
+            shoot(dialog, "tracking-monitor");
+            press(dialog, QDialogButtonBox::Ok);
+        });
         form->RunCommand("acMonitor", "site_id=" + QString::number(project));
     };
     const auto state = [] { return rows("SELECT MONITOR, (SELECT COUNT(*) FROM SERVERSITES) FROM SITES"); };
@@ -392,7 +397,7 @@ TEST_F(Tracking, MonitoringIsSwitchedOnAndOff)
     answer("Confirmation", QDialogButtonBox::No);
     choose("rbActive");
     EXPECT_EQ(service.commands(), "check_site mntControl");
-    choose("rbActive");
+    choose(nullptr); // what "activate monitoring" has opened activates it
     EXPECT_EQ(last("cntSubscribe")["check_stamp"], "checked-101");
     EXPECT_EQ(state(), "1|1");
     told();

@@ -41,6 +41,7 @@ PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
     setAccessibleName(tr("Preview"));
+    setAttribute(Qt::WA_InputMethodEnabled);
     m_from.isWebPage = true;
     m_from.web = [this, downloads](const QString &address) {
         return downloads->body(address, platform::isWebUrl(m_from.folder) ? m_from.folder : QString());
@@ -243,6 +244,28 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
         HtmlView::keyPressEvent(event);
         return;
     }
+    edit([&] {
+        if (letter)
+            m_source->insertPlainText(typed.toHtmlEscaped());
+        else if (key == Qt::Key_Return || key == Qt::Key_Enter)
+            m_source->insertPlainText(shift ? "<br>" : "<p>");
+        else if ((key == Qt::Key_Backspace || key == Qt::Key_Delete) && !event->modifiers())
+            erase(key == Qt::Key_Delete);
+        else
+            QApplication::sendEvent(m_source, event); // Undo, Paste …
+    });
+}
+
+// Letters of several keys, such as those with an accent. The source shows them while they aren't complete.
+void PagePreview::inputMethodEvent(QInputMethodEvent *event)
+{
+    QInputMethodEvent typed(event->preeditString(), event->attributes());
+    typed.setCommitString(event->commitString().toHtmlEscaped(), event->replacementStart(), event->replacementLength());
+    edit([&] { QApplication::sendEvent(m_source, &typed); });
+}
+
+void PagePreview::edit(const std::function<void()> &change)
+{
     if (m_source->isReadOnly())
         return;
     if (m_refresh.isActive())
@@ -250,14 +273,7 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
     if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
         return;
     const int before = m_source->document()->revision();
-    if (letter)
-        m_source->insertPlainText(typed.toHtmlEscaped());
-    else if (key == Qt::Key_Return || key == Qt::Key_Enter)
-        m_source->insertPlainText(shift ? "<br>" : "<p>");
-    else if ((key == Qt::Key_Backspace || key == Qt::Key_Delete) && !event->modifiers())
-        erase(key == Qt::Key_Delete);
-    else
-        QApplication::sendEvent(m_source, event); // Undo, Paste …
+    change();
     if (m_source->document()->revision() != before)
         RefreshPreview();
 }

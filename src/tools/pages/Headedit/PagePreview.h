@@ -36,6 +36,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void inputMethodEvent(QInputMethodEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void showEvent(QShowEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
@@ -53,6 +54,7 @@ private:
     int sourceOf(Place place) const; // -1: it has none there
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
+    void edit(const std::function<void()> &change);
     void erase(bool behind);
     void moveCaret(int key, bool extend);
 

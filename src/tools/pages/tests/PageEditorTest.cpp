@@ -154,9 +154,12 @@ TEST(Preview, TypesIntoTheSource)
     preview.resize(600, 400);
     preview.show();
     const QString longText = QString("word<br>").repeated(5000);
-    const struct { const char *what, *page; QList<int> keys; const char *expected; } cases[] = {
+    const struct { const char *what, *page; QList<int> keys; const char *expected, *composed = ""; } cases[] = {
         {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
         {"what a tag begins with", "Big [world] map", {Qt::Key_Less}, "Big &lt; map"},
+        {"a letter of two keys", "Big [world] map", {}, "Big é map", "é"},
+        {"a composed word", "Big [] map", {}, "Big R&amp;D map", "R&D"},
+        {"a composed word beyond what is shown of a long page", "LONG[] world", {}, "LONG world", "é"},
         {"a paragraph", "Big [world] map", {Qt::Key_Return}, "Big <p> map"},
         {"Backspace after bold text", "<title>Big</title>Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "<title>Big</title>Big <b>roun</b> world"},
@@ -176,6 +179,11 @@ TEST(Preview, TypesIntoTheSource)
         EXPECT_EQ(preview.selectedText(), part.page.mid(part.from, part.to - part.from)) << c.what;
         for (const int key : c.keys)
             QTest::keyClick(&preview, Qt::Key(key));
+        if (preview.testAttribute(Qt::WA_InputMethodEnabled)) {
+            QInputMethodEvent composed;
+            composed.setCommitString(c.composed);
+            QApplication::sendEvent(&preview, &composed);
+        }
         EXPECT_EQ(source.text(), QString(c.expected).replace("LONG", longText)) << c.what;
     }
 }

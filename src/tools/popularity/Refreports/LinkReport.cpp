@@ -148,15 +148,20 @@ private:
         return drawFigure(column, fill, &TLinkFigure::Mark);
     }
 
-    // Where some of the column's queries have no result, a row without a figure may well have links.
+    // Where some of the column's queries have no result, a row without a figure may well have links. Where links were found on one of the
+    // days and not asked for on the other, the change is that of all others, and the day before has no count to be named.
     TDraw count(int column, bool isWhole = true) const
     {
-        const auto fill = [isWhole](const TLinks &links, const TLinkRow &, const TLinkFigure &figure, TCell &cell) {
+        const bool isCompared = std::ranges::all_of(m_links.Queries, [column](const auto &query) {
+            return query.second.IsCompared || query.second.Links.empty() || (column != TLinkView::Total && column != query.first.SeId);
+        });
+        const auto fill = [isWhole, isCompared](const TLinks &links, const TLinkRow &, const TLinkFigure &figure, TCell &cell) {
             if (!isWhole && figure.Last < 0)
                 return FillNotScanned(cell);
             FillChangesCell(cell, figure.Last, figure.Before);
             if (figure.Last >= 0) {
-                cell.toolTip = GetCompareHint(figure.Before < 0 ? TComparedDays() : links.Days, {FormatDateShort(links.Days.Last), FormatIntValue(figure.Last)},
+                cell.toolTip = GetCompareHint(isCompared && figure.Before >= 0 ? links.Days : TComparedDays(),
+                                              {FormatDateShort(links.Days.Last), FormatIntValue(figure.Last)},
                                               {FormatDateShort(links.Days.Compared), FormatIntValue(figure.Before)});
             }
         };

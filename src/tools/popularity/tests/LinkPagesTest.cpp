@@ -140,6 +140,9 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     EXPECT_THAT(view(tool, rtSummaryByPhrase), ElementsAre("<no link>|<not detected>|1|1|Not scanned", "=1+1|text|1|1|Not scanned",
         "Tea banner|image|-|-|Not scanned", "<no link text>|image|1|1|Not scanned", "Good tea|text|1|1|Not scanned", "tea shop|text|1|-|1",
         QString("%1|<not detected>|1|1|Not scanned").arg(unread)));
+    const auto hint = [&tree = tool.page().View().Tree()](int column) { return tree.Items().cell(*tree.Root()->shown()[4], column).toolTip; };
+    EXPECT_THAT(hint(3).toStdString(), testing::AllOf(HasSubstr("Previous scan"), HasSubstr(": 2\n")));
+    EXPECT_THAT(hint(2).toStdString(), Not(HasSubstr("Previous scan"))) << "Beta was asked for other pages then";
 
     focus(tool, 4);
     inDialog("Keyword theme analysis", [](QDialog &dialog) {

@@ -84,13 +84,13 @@ std::optional<QString> ShowGuestPrompt()
     return accepted && master->isChecked() ? std::optional(password) : std::nullopt;
 }
 
-std::optional<bool> AskMonitoring(const QString &siteUrl, bool active, bool mayEnd)
+std::optional<bool> AskMonitoring(const QString &siteUrl, bool mayEnd)
 {
     TServiceDialog dialog(tr("Monitoring plan"), plain(siteUrl), 20012);
     auto *off = named("rbNotActive", new QRadioButton(mayEnd ? tr("Not active") : tr("Not active. To deactivate the service please close\nthe Monitoring tool first.")));
     auto *on = named("rbActive", new QRadioButton(tr("Active")));
     off->setEnabled(mayEnd);
-    (active ? on : off)->setChecked(true);
+    on->setChecked(true); // also while it is off: who comes then wants it
     if (!dialog.ask({off, explained(on, tr("The Datacenter checks around the clock whether your website answers, and alerts you when it doesn't."))}))
         return {};
     return on->isChecked();

@@ -14,6 +14,6 @@ struct TTypedMaster
 std::optional<TTypedMaster> AskMasterPassword(const std::function<void()> &forgotten); // without that, no link offers to mail it
 
 std::optional<QString> ShowGuestPrompt(); // the master password; also none when reading the reports is enough
-std::optional<bool> AskMonitoring(const QString &siteUrl, bool active, bool mayEnd);
+std::optional<bool> AskMonitoring(const QString &siteUrl, bool mayEnd);
 
 } // namespace zqVaxoKrnl

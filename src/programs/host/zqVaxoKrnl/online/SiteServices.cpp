@@ -436,7 +436,7 @@ private:
         if (number(project, "STAT_ACTIVATED") == DemoProject)
             return;
         const bool active = number(project, "MONITOR") > 0;
-        const auto wanted = AskMonitoring(project->GetUrl(), active, !active || !isToolOpen("monitoring", project->GetId()));
+        const auto wanted = AskMonitoring(project->GetUrl(), !active || !isToolOpen("monitoring", project->GetId()));
         if (!wanted)
             return;
         if (*wanted && !active && !ProbeSitePorts(project->GetUrl())

@@ -493,12 +493,30 @@ QString TScanRun::whereStartLeads() const
     return start && start->QP & qpRedirect && !isAnswered ? start->CondPhrase : QString();
 }
 
+// The scan reads such a site all the same, but what its visitors see is a warning.
+void TScanRun::warnOfCertificate()
+{
+    const QString home = m_site.m_home + u'/';
+    if (m_options->IsLocalScan || !home.startsWith(u"https:"))
+        return;
+    auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
+    options->checkCertificate = true;
+    options->longest = 10s;
+    const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
+    if (answer.state == Fetchmgr::rsCertificate)
+        m_site.ShowMessage(tr("Browsers warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+}
+
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
     const bool isNoneLoaded = counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
     m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded || !whereStartLeads().isEmpty());
-    attempt([this] { m_site.findHome(); });
+    attempt([this] {
+        m_site.findHome();
+        if (!m_outcome.stopped && !m_outcome.unreachable)
+            warnOfCertificate();
+    });
     const int seconds = m_site.ScanInfo().Seconds;
     {
         const std::lock_guard lock(m_site.m_guard);

@@ -49,6 +49,7 @@ private:
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
     QString whereStartLeads() const;
+    void warnOfCertificate();
     void finish();
     void keep();
     bool isWhole() const { return m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue; } // not only some pages
