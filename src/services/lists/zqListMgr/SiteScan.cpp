@@ -133,7 +133,7 @@ private:
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QSet<int> m_allowed;
-    QHash<int, int> m_twins; // pages that name another to be listed in their place
+    QMap<int, int> m_twins; // pages that name another to be listed in their place
 };
 
 } // namespace
