@@ -384,6 +384,10 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 {
     WebServer server;
     EXPECT_EQ(TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {}).failure, u"Not Found"_s);
+    server.set("/", {.status = 301, .lines = {"Location: http://elsewhere.localhost:1/"}});
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 0);
+    EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
 }
 
 TEST(SiteScans, CountPagesThatMayBeThere)

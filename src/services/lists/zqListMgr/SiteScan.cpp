@@ -62,7 +62,7 @@ public:
                 || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || result.code == 429 || result.code >= 500));
             const std::lock_guard lock(m_guard);
             if (m_counts.failure.isEmpty() || (mayBeThere && !m_counts.unread))
-                m_counts.failure = result.text;
+                m_counts.failure = (result.text + u' ' + result.head.location()).trimmed(); // the site may have moved there
             m_counts.unread += mayBeThere;
             return;
         }

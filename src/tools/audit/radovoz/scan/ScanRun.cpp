@@ -1,6 +1,7 @@
 #include "radovoz/scan/ScanRun.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/HostLookup.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Responds.h"
@@ -242,19 +243,13 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
     analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
 }
 
-// "999 Request denied", or a test that only a browser's scripts pass: what a visitor sees remains unknown.
-static bool admitsOnlyBrowsers(const scanner::TLoadResult &result)
-{
-    return result.code == 999 || result.head.value("cf-mitigated") == "challenge" || !result.head.value("x-amzn-waf-action").isEmpty();
-}
-
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
 {
     if ((excode == scanner::exFailure || result.state == Fetchmgr::rsException) && !m_failedPages++) {
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
-    if (admitsOnlyBrowsers(result)) {
+    if (platform::AdmitsOnlyBrowsers(result.head)) { // what a visitor sees remains unknown
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
