@@ -145,6 +145,7 @@ QLayout *MailPage::fields()
     });
     m_copies = named("edEmailCopy", new QLineEdit);
     m_copies->setReadOnly(true);
+    m_copies->setPlaceholderText(tr("Click \"Cc:\" to add addresses"));
     auto *addCopy = named("btnAddEmailCopy", button(tr("Cc:"), [this] { editCopies(); }));
     addCopy->setAutoDefault(false);
     m_body = named("memMailBody", memo(m_mail.body));
