@@ -62,6 +62,12 @@ QString HttpHead::location() const
     return QString::fromLatin1(encoded);
 }
 
+bool AdmitsOnlyBrowsers(const HttpHead &head)
+{
+    return head.status() == 999 || head.value("cf-mitigated") == "challenge" || !head.value("x-amzn-waf-action").isEmpty()
+        || !head.value("sg-captcha").isEmpty();
+}
+
 QString HttpHead::charset() const
 {
     const QByteArray type = value("Content-Type");
@@ -377,7 +383,9 @@ milliseconds Fetch::patience() const
 
 void Fetch::decide()
 {
-    const HttpHead &head = m_client->head;
+    HttpHead &head = m_client->head;
+    if (head.status() / 100 == 2 && AdmitsOnlyBrowsers(head)) // else the test would be taken for the page
+        head.lines[0] = "HTTP/1.1 403 " + tr("The site's firewall lets only browsers in").toUtf8();
     const int status = head.status();
     if (status == 401 || (status == 407 && !m_proxy.isEmpty())) {
         m_plan = LogIn;

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "StandIn.h"
 #include "framework/contracts/Host.h"
 #include "jxFactory/Data.h"
@@ -28,6 +29,7 @@
 #include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSettings>
 #include <QStandardItemModel>
 #include <QTest>
 #include <QTimer>
@@ -259,6 +261,20 @@ TEST(FileDialogs, AFolderIsNoLongerThanCanBeStored)
     const std::unique_ptr<QLineEdit> edit(zqDialogUtils::folderEdit(folder));
     edit->insert(QString(9000, u'x')); // pasted by mistake
     EXPECT_EQ(folder.size(), 4000);
+}
+
+TEST(FileDialogs, BeginElsewhereWhenTheFilesShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    QString file = "/mnt/site/index.html", begun;
+    const std::unique_ptr<QLineEdit> edit(zqDialogUtils::dialogEdit(file, {}, [&](const QString &now) { return begun = now, QString(); }));
+    edit->actions().front()->trigger();
+    EXPECT_EQ(begun, QDir::homePath());
+    EXPECT_EQ(file, "/mnt/site/index.html");
+    QSettings(QSettings::UserScope, "QtProject").setValue("FileDialog/lastVisited", "file:///mnt/site");
+    EXPECT_EQ(platform::dialogStart(), QDir::homePath()) << "where the last dialog was";
 }
 
 TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)

@@ -1,5 +1,6 @@
 #include "zqDialogUtils/uFileDialogs.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>
@@ -43,7 +44,7 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
 {
     QLineEdit *edit = zqStSkinCtrls::editor(text);
     const auto open = [edit, choose = std::move(choose)] {
-        if (const QString chosen = choose(edit->text()); !chosen.isEmpty())
+        if (const QString chosen = choose(platform::dialogStart(edit->text())); !chosen.isEmpty())
             edit->setText(chosen);
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
 #include <QApplication>
@@ -46,6 +47,15 @@ TEST(FolderMarks, KnowWhatHoldsThemAll)
     };
     for (const auto &c : cases)
         EXPECT_EQ(FolderMarks(c.marks).commonRoot(), c.root);
+}
+
+TEST(FolderTree, DoesNotWaitForAShareThatIsAway)
+{
+    TShellTree tree; // first, since its thread reads "/" and is held there
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    EXPECT_FALSE(tree.SelectPath(u"/mnt/site"_s));
 }
 
 TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)

@@ -235,7 +235,7 @@ QString TShellTree::Path() const
 
 bool TShellTree::SelectPath(const QString &path)
 {
-    const QModelIndex index = path.isEmpty() ? QModelIndex() : m_model->index(QDir::cleanPath(path));
+    const QModelIndex index = path.isEmpty() || !platform::responds(path) ? QModelIndex() : m_model->index(QDir::cleanPath(path));
     if (!index.isValid())
         return false;
     setCurrentIndex(index);

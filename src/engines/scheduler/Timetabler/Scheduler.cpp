@@ -327,9 +327,15 @@ int Scheduler::start(const RunRef &run)
         task->SetExitCode(core::FailedOrCancelled);
         jxplugincommon::TellTask(task, platform::currentExceptionText(), core::LogWarning);
     }
+    bool wasHeld;
     {
         const std::lock_guard guard(m_mutex);
         run->phase = Run::Working;
+        wasHeld = std::exchange(definition->toldHeld, false);
+    }
+    if (wasHeld) { // else the notice that it waits would go on standing there
+        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(), tr("The scheduled task of %1 has started.").arg(definition->PluginHelper()->Info().shortCaption),
+                                  core::LogInformation | core::HidesByItself);
     }
     later(&Scheduler::finishEnded); // it may have ended already
     return session;

@@ -171,6 +171,7 @@ TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
     setConfig("concurrent_activities", 2);
     events();
     EXPECT_THAT(calls, ElementsAre("start audit"));
+    EXPECT_TRUE(told.value(told.size() - 1).contains("has started")) << "the notice before is out of date";
     EXPECT_FALSE(core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid));
     taskOf(job)->end();
     events();

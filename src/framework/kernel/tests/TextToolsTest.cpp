@@ -1,8 +1,10 @@
 #include "platform/objects/Exception.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqUtils/Csv.h"
 #include "zqUtils/STStringUtils.h"
 #include "zqUtils/gvMisc.h"
+#include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 using namespace zqUtils;
@@ -92,6 +94,20 @@ TEST(TextTools, FindAndDeleteFiles)
     EXPECT_FALSE(EnumFiles(TempPath() + "tmp*", isIt));
     EXPECT_EQ(JustFileName("/a.b/c.d.e"), "c.d");
     EXPECT_EQ(WinErrorToStr(123456), "");
+}
+
+TEST(TextTools, LibreOfficesNoteOfAFileCountsUntilACrash)
+{
+    const QTemporaryDir folder;
+    const QString name = folder.filePath("a.xls");
+    platform::writeFile(name, "");
+    const struct { const char *what, *note; bool isLocked; } cases[] = {
+        {"a colleague's", ",ann,%1-of-ann,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", true},
+        {"left by a crash", ",ann,%1.lan,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", false}};
+    for (const auto &c : cases) {
+        platform::writeFile(folder.filePath(".~lock.a.xls#"), QString(c.note).arg(QSysInfo::machineHostName()).toUtf8());
+        EXPECT_EQ(FileLocked(name), c.isLocked) << c.what;
+    }
 }
 
 TEST(CsvLines, AreSplit)

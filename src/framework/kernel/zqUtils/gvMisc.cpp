@@ -34,6 +34,22 @@ QStringList items(const QString &list, QChar separator)
     return found;
 }
 
+// LibreOffice locks nothing, but notes beside the file who has it open, and on which computer. Asked to open that again, it would go on
+// showing the old one. A note of this computer that a crash has left counts for nothing.
+bool isInLibreOffice(const QFileInfo &file)
+{
+    QFile note(file.dir().filePath(QStringLiteral(".~lock.%1#").arg(file.fileName())));
+    if (!file.exists() || !note.exists())
+        return false;
+    const auto isHere = [&] { return note.readAll().split(',').value(2).split('.').first() == QSysInfo::machineHostName().section(u'.', 0, 0).toUtf8(); };
+    if (!note.open(QIODevice::ReadOnly) || !isHere())
+        return true;
+    return std::ranges::any_of(QDir(QStringLiteral("/proc")).entryList({QStringLiteral("[0-9]*")}, QDir::Dirs), [](const QString &process) {
+        QFile name(QStringLiteral("/proc/%1/comm").arg(process));
+        return name.open(QIODevice::ReadOnly) && name.readAll() == "soffice.bin\n";
+    });
+}
+
 } // namespace
 
 QString Before(const QString &text, const QString &sub)
@@ -127,9 +143,7 @@ QString ExePath()
 
 bool FileLocked(const QString &fileName)
 {
-    // LibreOffice locks nothing, but says so beside the file. Asked to open that again, it would go on showing the old one.
-    const QFileInfo file(fileName);
-    return platform::LockFile::isLocked(fileName) || (file.exists() && file.dir().exists(QStringLiteral(".~lock.%1#").arg(file.fileName())));
+    return platform::LockFile::isLocked(fileName) || isInLibreOffice(QFileInfo(fileName));
 }
 
 QString WinErrorToStr(int code)

@@ -454,15 +454,16 @@ void TfmJournal::forgetHistory()
 void TfmJournal::noteChanged(const Ref<IJournalNote> &note)
 {
     m_history->RemoveIf([](const TPlace &place) { return Built::of(place).info.type == Notes; });
-    if (note != m_tree->focusedNote() || m_coming) {
+    const bool isFocused = note == m_tree->focusedNote();
+    if (isFocused && note->GetNoteId() == -1)
+        m_tree->GetNodeFocused()->remove(); // at once: the next command may come before a new report does
+    else if (isFocused)
+        m_tree->repaintCells();
+    if (!isFocused || m_coming) {
         if (chosenType() == Notes)
             buildReport();
         return;
     }
-    if (note->GetNoteId() == -1)
-        m_tree->GetNodeFocused()->remove();
-    else
-        m_tree->repaintCells();
     updateControls();
 }
 

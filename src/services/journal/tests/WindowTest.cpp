@@ -341,11 +341,18 @@ TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
     EXPECT_EQ(QApplication::clipboard()->text(), text);
     EXPECT_TRUE(QTextDocumentFragment::fromHtml(exported()).toPlainText().contains(QString(text).replace(QChar::Nbsp, ' ')));
 
-    for (const auto reply : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok, QDialogButtonBox::Ok}) {
+    for (const auto reply : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok}) {
         EXPECT_EQ(page(), Report);
         answer("Confirm", reply);
         command(0, "acNoteDelete");
     }
+    inDialog("Confirm", [&](QDialog &question) {
+        click("btnRefresh"); // last, so that the report isn't there yet
+        press(question, QDialogButtonBox::Ok);
+    });
+    command(0, "acNoteDelete");
+    EXPECT_TRUE(tree().Root()->shown().empty()) << "the next command may come before the report does";
+    built();
     EXPECT_EQ(page(), NoData);
     EXPECT_THAT(notes(), ElementsAre());
 }

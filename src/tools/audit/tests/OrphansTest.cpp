@@ -98,10 +98,19 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 TEST_F(OrphanSearch, TheStartFolderIsChosenOnTheServer)
 {
     QTimer user;
-    QObject::connect(&user, &QTimer::timeout, [] {
+    TRadovozFtpOptions start = access();
+    start.Host_Port = "1";
+    QObject::connect(&user, &QTimer::timeout, [this] {
         const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+        if (const auto host = dialog ? dialog->findChild<QLineEdit *>("edHost") : nullptr) {
+            host->setText("127.0.0.1:" + access().Host_Port);
+            Q_EMIT host->editingFinished();
+            return press(*dialog, QDialogButtonBox::Ok);
+        }
         if (!dialog || !control(*dialog, "DirTree").isEnabled())
             return;
+        if (!control<QTreeWidget>(*dialog, "DirTree").topLevelItemCount()) // nobody answers there
+            return QTimer::singleShot(0, &control<QPushButton>(*dialog, "btnCfg"), &QPushButton::click);
         auto &view = control<QListWidget>(*dialog, "DirView");
         if (const auto found = view.findItems("old files", Qt::MatchExactly); !found.isEmpty()) {
             view.setCurrentItem(found[0]);
@@ -114,5 +123,5 @@ TEST_F(OrphanSearch, TheStartFolderIsChosenOnTheServer)
         }
     });
     user.start(5);
-    EXPECT_EQ(SelectFtpFolder(access()).value_or(TRadovozFtpOptions()).FTPStartDir, "/www/old files");
+    EXPECT_EQ(SelectFtpFolder(start).value_or(TRadovozFtpOptions()).FTPStartDir, "/www/old files");
 }

@@ -190,7 +190,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
-        {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel}};
+        {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
+        {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"}};
     for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
@@ -287,10 +288,11 @@ struct Outage : testing::TestWithParam<int>
 {
     Outage() { hotel.set("/", SampleSite::html({"Please log in"})); }
     WebServer hotel;
-    const WebAnswer answer{.status = GetParam(), .lines = {"Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"}};
+    const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202 ? "sg-captcha: challenge"
+                                                               : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"}};
 };
-// Of the server or the proxy, a firewall shuts the scan out, or the hotel's network wants another log-in.
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 302));
+// Of the server or the proxy, a firewall shuts the scan out or tests for a browser, or the hotel's network wants another log-in.
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 302));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {

@@ -18,6 +18,11 @@ TFact exists(const TFetchedPage &page)
     return page.Error.isEmpty() ? Yes : page.Code == 404 || page.Code == 410 ? No : Unknown;
 }
 
+bool hasAnswered(const TFetchedPage &page)
+{
+    return page.Code >= 200 && page.Code < 1000;
+}
+
 // Scheme, "www.", case and a last slash make no other page.
 QString pageKey(const QString &url)
 {
@@ -124,15 +129,22 @@ void TCheckAgreement::Execute()
         Progress(100);
 }
 
-// Until somebody has logged in to a public network, it shows its own page in place of any other.
+// Without a connection no site answers. Many public networks show their own page in place of any other, and let no encrypted one through.
 void TCheckAgreement::leaveUnreached()
 {
-    const bool isOnePlace = m_sitesByEnd.size() == 1 && m_sitesByEnd.begin()->second.size() > 1;
-    if (!isOnePlace || !std::ranges::all_of(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Links.isEmpty(); }))
+    std::set<QString> asked;
+    for (const auto &[end, sites] : m_sitesByEnd)
+        asked.insert(sites.begin(), sites.end());
+    m_sitesByEnd.erase(QString());
+    const QString end = m_sitesByEnd.empty() ? QString() : m_sitesByEnd.begin()->first;
+    const bool isReached = m_sitesByEnd.size() > 1 || asked.contains(end);
+    const auto hasLinks = [](const TjxPartnerAgreement &agreement) { return !agreement.Links.isEmpty(); };
+    if (isReached || asked.size() < 2 || std::ranges::any_of(m_agreements, hasLinks))
         return;
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::ResetCheckResults);
-    Message(tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser. The earlier results were kept.")
-                .arg(m_sitesByEnd.begin()->first));
+    Message((end.isEmpty() ? tr("None of the sites has answered, as without a connection to the Internet.")
+                           : tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser.").arg(end))
+            + u' ' + tr("The earlier results were kept."));
 }
 
 void TCheckAgreement::addRow(TSimplyScanner &loader, const TRow &row, const TPageRequest &request)
@@ -173,9 +185,9 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
 std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(const TFetchedPage &page, TFact &isThere)
 {
     isThere = exists(page);
+    m_sitesByEnd[hasAnswered(page) ? GetSiteDomain(page.FinalUrl) : QString()].insert(GetSiteDomain(page.Url));
     if (isThere != Yes)
         return {};
-    m_sitesByEnd[GetSiteDomain(page.FinalUrl)].insert(GetSiteDomain(page.Url));
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
     if (!analysis.IsFilledByScript)
         return analysis;
@@ -200,8 +212,7 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
         addLinks(place, *analysis, {.AgentId = seen.Agent.Id});
     }
     // The file of the host where the page really lies, once that has answered.
-    const bool hasAnswered = page.Code >= 200 && page.Code < 1000;
-    if (agent == 0 && hasAnswered && m_agreements[place].Terms.CheckRobots) {
+    if (agent == 0 && hasAnswered(page) && m_agreements[place].Terms.CheckRobots) {
         addRow(m_scanner, {.What = TRow::RobotsTxt, .Agreement = place, .Page = page.FinalUrl},
             {.Url = platform::resolveUrl(page.FinalUrl, u"/robots.txt").value_or(QString()), .Wanted = TPageRequest::TextFile});
     }

@@ -118,9 +118,10 @@ void TSiteList::Refill(const std::function<void()> &fill)
         const TUpdate update(*this);
         fill();
     }
-    if (const auto rows = Root()->shown(); !rows.empty() && place >= 0) {
+    if (const auto rows = Root()->shown(); !rows.empty()) {
         const auto same = std::ranges::find(rows, focused, idOf);
-        SetNodeFocused(same != rows.end() ? *same : rows[std::min(size_t(place), rows.size() - 1)]);
+        if (place >= 0)
+            SetNodeFocused(same != rows.end() ? *same : rows[std::min(size_t(place), rows.size() - 1)]);
         std::vector<TNode *> again;
         std::ranges::copy_if(rows, std::back_inserter(again), [&](const TNode *row) { return selected.contains(idOf(row)); });
         if (again.size() > 1 && selected.size() > 1)

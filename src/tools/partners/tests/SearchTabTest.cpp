@@ -119,6 +119,9 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     EXPECT_EQ(names(), QStringList({"cup", "leaf", "gone"}));
     EXPECT_THAT(rows()[1].toStdString(), testing::EndsWith("|Leaf and Bud|All about Leaf and Bud"));
     EXPECT_TRUE(tool->control("btnErrors").isVisible());
+    sitesList().selectAll();
+    tool->click("btnStart");
+    EXPECT_EQ(sitesList().getSelected().size(), 3);
 
     sitesList().SetNodeFocused(sitesList().Root()->shown()[0]);
     inDialog({}, [](QDialog &dialog) {

@@ -49,6 +49,16 @@ TEST(RankData, ComparesTheLastScan)
     EXPECT_EQ(data.AbsentQueries(), QList{5});
 }
 
+TEST(RankData, ComparesWithTheLastAnswerOfAnEngineThatHadRefused)
+{
+    const TeaShop shop;
+    shop.storeThreeDays(); // the last without Beta's "white tea"
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::White, 0, {}, {TeaShop::hit(14, "/white")}}});
+    EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "-<3 -<12 -<7 -<0 -<1 14<6");
+    EXPECT_EQ(loaded(shop, repMySite).Top()[5].Compared.Day, shop.second);
+    EXPECT_EQ(shown(loaded(shop, repMySite, {rcDate, 0, shop.third}).Top()), "-<3 -<12 -<7 -<0 -<1 14<-");
+}
+
 TEST(RankData, LeavesOutWhatAClockThatWasAheadHasStored)
 {
     const TeaShop shop;

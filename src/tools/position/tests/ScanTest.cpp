@@ -175,7 +175,7 @@ TEST_F(Scans, AreComparedWithTheLastDayThoughAPageHadLeftTheFirstResultsThen)
     run(repMySite, ids[1], 1);
     show(9, 14);
     run(repMySite, ids[0]);
-    EXPECT_EQ(shown(repMySite, ids[0], true), "9<- 14<16 14<16");
+    EXPECT_EQ(shown(repMySite, ids[0], true), "9<9 14<16 14<16");
 }
 
 TEST_F(Scans, CompareAScoreWithOneOfAsManyResults)

@@ -1,6 +1,7 @@
 #include "radovoz/scan/ScanRun.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/HostLookup.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Responds.h"
@@ -242,19 +243,13 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
     analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
 }
 
-// "999 Request denied", or a test that only a browser's scripts pass: what a visitor sees remains unknown.
-static bool admitsOnlyBrowsers(const scanner::TLoadResult &result)
-{
-    return result.code == 999 || result.head.value("cf-mitigated") == "challenge" || !result.head.value("x-amzn-waf-action").isEmpty();
-}
-
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
 {
     if ((excode == scanner::exFailure || result.state == Fetchmgr::rsException) && !m_failedPages++) {
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
-    if (admitsOnlyBrowsers(result)) {
+    if (platform::AdmitsOnlyBrowsers(result.head)) { // what a visitor sees remains unknown
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
@@ -378,8 +373,9 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
     // Some shops send who has once looked at another country there from then on.
     const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
-    m_isCutOff = isSentAway || start.state == Fetchmgr::rsFailed
+    const bool isDown = start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
+    m_isCutOff = isSentAway || (isDown && !pages.isEmpty());
     if (!m_isCutOff)
         return;
     for (const int id : isSentAway ? m_storage.Select({.all = qpRedirect, .none = qpInternal, .checked = true}) : QList<int>()) {
@@ -509,7 +505,7 @@ void TScanRun::warnOfCertificate()
     options->longest = 10s;
     const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
     if (answer.state == Fetchmgr::rsCertificate)
-        m_site.ShowMessage(tr("Browsers warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+        m_site.ShowMessage(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
 }
 
 void TScanRun::finish()

@@ -1,6 +1,7 @@
 #include "radovoz/window/FTPdirSelect.h"
 #include "platform/network/Ftp.h"
 #include "radovoz/scan/OrphanSearch.h"
+#include "zqDialogUtils/Validator.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqStSkins/Pictures.h"
 #include "zqctrls/uSTComboEdits.h"
@@ -31,7 +32,9 @@ public:
         zqctrls::editButton(password, "ftp/show-password", tr("Show password"), [password] {
             password->setEchoMode(password->echoMode() == QLineEdit::Normal ? QLineEdit::Password : QLineEdit::Normal);
         });
-        setContent(form({{tr("Server"), named("edHost", editor(edited.Host_Name))},
+        const auto host = named("edHost", editor(edited.Host_Name));
+        zqDialogUtils::splitPort(host, [port](const QString &typed) { port->setText(typed); });
+        setContent(form({{tr("Server"), host},
                          {tr("Port"), row({port, named("cbxPASV", editor(edited.PassiveMode, tr("PASV")))})},
                          {tr("User name"), named("edUser", editor(edited.User_Name))},
                          {tr("Password"), password},

@@ -69,10 +69,11 @@ void TComparedScans::load(const TComparison &comparison, std::stop_token stop)
     build();
 }
 
+constexpr qsizetype mostDays = 31;
+
 // The one before the last, unless another profile has looked less far then for most: against that, little could be compared.
 TDayResults TComparedScans::previousDay(std::stop_token stop) const
 {
-    constexpr qsizetype mostDays = 31;
     const TReach reach(m_store.SiteUrl(), m_selection);
     for (const QDate date : m_days.mid(1, mostDays)) {
         const TDayResults day = m_store.Day(m_selection.Report, date);
@@ -91,9 +92,23 @@ void TComparedScans::readResults(std::stop_token stop)
         };
         m_store.ForEachDay(report, m_compared.PeriodStart, m_compared.Last.addDays(-1), offer, stop);
     } else if (m_compared.Mode != rcNone) {
-        const TDayResults day = m_compared.Mode == rcPrev ? previousDay(stop) : m_store.Day(report, m_compared.Compared);
+        const bool isPrevious = m_compared.Mode == rcPrev;
+        QList<bool> isCompared(m_selection.QueryCount());
+        const auto compare = [&](const TDayResults &day) {
+            forSelected(day.Queries, m_selection, m_store, [&](int query, const TQueryResult &result) {
+                if (!std::exchange(isCompared[query], true))
+                    setCompared(query, day.Day, result);
+            });
+        };
+        const TDayResults day = isPrevious ? previousDay(stop) : m_store.Day(report, m_compared.Compared);
         m_compared.Compared = day.Day;
-        forSelected(day.Queries, m_selection, m_store, [&](int query, const TQueryResult &result) { setCompared(query, day.Day, result); });
+        compare(day);
+        // What an engine refused on that day is held against its last answer.
+        for (const QDate date : m_days.mid(m_days.indexOf(day.Day) + 1, isPrevious ? mostDays : 0)) {
+            if (!isCompared.contains(false) || stop.stop_requested())
+                break;
+            compare(m_store.Day(report, date));
+        }
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
 }
