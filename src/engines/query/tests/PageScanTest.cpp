@@ -85,6 +85,25 @@ TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
     EXPECT_EQ(silent[4].Error, "The server hasn't answered for its other pages.");
 }
 
+TEST_F(PageScan, GoesWhereAPageSendsItsVisitorsAtOnce)
+{
+    server.set("/new", {.body = "here"});
+    server.set("/ring", {.body = "<meta http-equiv=refresh content='0;url=/ring'>"});
+    const struct { const char *path, *tag, *end; } cases[] = {
+        {"/moved", "<meta http-equiv='Refresh' content='0; url=new'><a href=new>Click here</a>", "/new"},
+        {"/twice", "<meta http-equiv=refresh content='1;URL=/moved'>", "/new"},
+        {"/news", "<meta http-equiv=refresh content='300; url=/new'>", "/news"},
+        {"/app", "<noscript><meta http-equiv=refresh content='0; url=/new'></noscript>", "/app"},
+        {"/lost", "<meta http-equiv=refresh content='0; url=/gone'>", "/gone"},
+    };
+    for (const auto &c : cases)
+        server.set(c.path, {.body = c.tag});
+    for (const auto &c : cases)
+        EXPECT_EQ(fetched({server.url(c.path)})[0].FinalUrl, server.url(c.end)) << c.path;
+    EXPECT_EQ(fetched({server.url("/lost")})[0].Code, 404);
+    EXPECT_EQ(fetched({server.url("/ring")})[0].Code, 200);
+}
+
 TEST_F(PageScan, TakesNoLogInWhereAStrangersPageLeads)
 {
     server.serve("/orders", [](const WebRequest &request) -> WebAnswer {

@@ -1,8 +1,11 @@
 #include "zqScanUtils/PageFetcher.h"
+#include "JXHtmlLib/JXGetRefs.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUTF/EncodingUtils.h"
 #include <condition_variable>
 #include <deque>
 #include <thread>
@@ -20,6 +23,24 @@ bool isSuccess(int status)
     return status >= 200 && status < 300;
 }
 
+// Where a page sends its visitors at once, by a tag. Site builders leave such pages wherever others were; empty: it stays.
+QString nextOf(const platform::HttpAnswer &answer)
+{
+    if (answer.outcome != HttpOutcome::Answered || !isSuccess(answer.status) || !answer.body.toLower().contains("refresh"))
+        return {};
+    JXHtmlLib::TjxWideHTMLParserForLinks parser;
+    parser.Parse(TextOfPage(answer));
+    for (const JXHtmlLib::TjxWideTagNode *meta : parser.Root.GetTags(u"meta")) {
+        if (meta->InNoscript || meta->GetParam(u"http-equiv").trimmed().compare(u"refresh", Qt::CaseInsensitive) != 0)
+            continue;
+        const JXHtmlLib::PageRefresh refresh = JXHtmlLib::ReadRefresh(zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()));
+        const QString next = platform::resolveUrl(answer.url, refresh.address).value_or(QString());
+        if (!refresh.address.isEmpty() && refresh.seconds.toDouble() <= 1 && platform::isWebUrl(next))
+            return next;
+    }
+    return {};
+}
+
 void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings &settings, bool askProxyLogin, const std::stop_token &stop)
 {
     const bool wantsPage = request.Wanted == TPageRequest::WebPage;
@@ -33,16 +54,26 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
             otherType = type;
         return otherType.isEmpty();
     };
-    const platform::HttpAnswer answer = platform::fetch({.url = page.Url,
-                                                         .connection = connection,
-                                                         .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
-                                                         .total = settings.Time,
-                                                         .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
-                                                         .askLogin = settings.AskLogin,
-                                                         .askProxyLogin = askProxyLogin,
-                                                         .sentBy = request.SentBy.isEmpty() ? page.Url : request.SentBy,
-                                                         .stopped = [&] { return stop.stop_requested(); },
-                                                         .onHead = isWebPage});
+    platform::HttpRequest http{.url = page.Url,
+                               .connection = connection,
+                               .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
+                               .total = settings.Time,
+                               .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
+                               .askLogin = settings.AskLogin,
+                               .askProxyLogin = askProxyLogin,
+                               .sentBy = request.SentBy.isEmpty() ? page.Url : request.SentBy,
+                               .stopped = [&] { return stop.stop_requested(); },
+                               .onHead = isWebPage};
+    platform::HttpAnswer answer = platform::fetch(http);
+    constexpr int mostSteps = 5;
+    for (int step = 0; wantsPage && step < mostSteps; ++step) {
+        const QString next = nextOf(answer);
+        if (next.isEmpty())
+            break;
+        http.sentBy = answer.url;
+        http.url = next;
+        answer = platform::fetch(http);
+    }
     page.FinalUrl = answer.url;
     page.Head = answer.head;
     page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;

@@ -552,8 +552,9 @@ void THeadediterForm::openAddress(const QString &address)
     if (m_waiting)
         return;
     if (answer->status / 100 != 2) {
+        const QString told = (tr("can't open URL %1").arg(address) + u'\n' + answer->text).trimmed();
         m_downloads->forgetFailed();
-        return askInFront(this, [this, address] { QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address)); });
+        return askInFront(this, [this, told] { QMessageBox::warning(this, windowTitle(), told); });
     }
     showPage(url, zqUTF::PageToUnicode(answer->body, answer->head.charset()), answer->url);
 }

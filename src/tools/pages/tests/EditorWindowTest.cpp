@@ -518,9 +518,11 @@ TEST_F(EditorWindow, TellsOfAMissingCompetitorWhenTheUserIsBack)
     area->setActiveSubWindow(other);
 
     int toldBehind = 0, told = 0;
+    QString text;
     QTimer answer;
     answer.callOnTimeout([&] {
-        if (auto *shown = qobject_cast<QDialog *>(QApplication::activeModalWidget())) {
+        if (auto *shown = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            text = shown->text();
             ++(area->currentSubWindow() == editor ? told : toldBehind);
             shown->reject();
         }
@@ -531,6 +533,7 @@ TEST_F(EditorWindow, TellsOfAMissingCompetitorWhenTheUserIsBack)
     area->setActiveSubWindow(editor);
     EXPECT_TRUE(QTest::qWaitFor([&] { return told == 1; }));
     EXPECT_EQ(toldBehind, 0);
+    EXPECT_TRUE(text.endsWith("\nNot Found")) << text;
     delete other;
 }
 

@@ -321,7 +321,10 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     fetch(server.url("/"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
     server.set("/empty/robots.txt?", {});
+    server.set("/guarded/robots.txt?", {.status = 403});
     for (const auto &[address, told] : {std::pair(server.url("/empty/"), "This robots.txt is empty"),
+                                        std::pair(server.url("/guarded/"), "Robots.txt could not be read: 403 Forbidden"),
+                                        std::pair(QString("http://localhost:1/"), "Robots.txt could not be read: "),
                                         std::pair(server.url("/gone/") + QString(10'000, u'x'), "Robots.txt not found")}) {
         answer(QMessageBox::Ok, told);
         fetch(address);

@@ -34,7 +34,7 @@ void SaveRobotsTxt(TRoboDat &data, const QString &text);
 
 QString WebAddress(const QString &typed); // of the robots.txt that the user means
 
-// Null when there is none. In a worker; when that is stopped, so is this.
+// Null when there is none; throws when that remains unknown. In a worker; when that is stopped, so is this.
 QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread);
 
 // Where a rule's file or folder lies, and the path of a rule for one; empty when it isn't in the root.

@@ -375,7 +375,7 @@ void TFrameRobots::checkChanged(const QString &path, bool checked)
 
 void TFrameRobots::chooseRoot()
 {
-    const QString folder = QFileDialog::getExistingDirectory(this, tr("Choose the root folder:"), m_root->text());
+    const QString folder = QFileDialog::getExistingDirectory(this, tr("Choose the root folder:"), platform::dialogStart(m_root->text()));
     if (folder.isEmpty())
         return;
     m_root->setText(folder);
@@ -450,7 +450,7 @@ void TFrameRobots::import(const QString &text)
 void TFrameRobots::importFile()
 {
     const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
-        QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
+        QDir(platform::dialogStart(m_data->params.root)).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
     if (!file.isEmpty())
         import(zqUTF::TextOfFile(platform::readFile(file)));
 }
@@ -468,27 +468,39 @@ void TFrameRobots::importFromWeb()
 
     const core::JobGroup group = platform::handleOf(this);
     const QPointer<TFrameRobots> frame(this);
-    const auto finish = [frame, number = ++m_downloads](const QString &text, bool cancelled) {
+    const auto finish = [frame, number = ++m_downloads](const QString &text, const QString &failure, bool cancelled) {
         platform::postMain([=] {
             if (frame && frame->m_download && frame->m_downloads == number) // else cancelled before, or another project's
-                frame->imported(text, cancelled);
+                frame->imported(text, failure, cancelled);
         });
     };
     m_download = std::make_unique<zqDialogUtils::Splash>(tr("Downloading ..."), tr("Cancel"), [=] {
-        finish({}, true);
+        finish({}, {}, true);
         zqVaxoUtils::GetJobManager()->Cancel(group);
     }, this);
-    core::runJob(group, [url = params.importUrl](zqBase::TBaseThread &thread) { return DownloadFromUrl(url, &thread); },
-                 [finish](const std::optional<QString> &text) { finish(text.value_or(QString()), false); });
+    using Answer = std::pair<QString, QString>; // the text, or why it couldn't be read
+    const auto download = [url = params.importUrl](zqBase::TBaseThread &thread) {
+        try {
+            return Answer(DownloadFromUrl(url, &thread), {});
+        } catch (const Exception &error) {
+            return Answer({}, error.text());
+        }
+    };
+    core::runJob(group, download, [finish](const std::optional<Answer> &answer) {
+        const auto &[text, failure] = answer.value_or(Answer());
+        finish(text, failure, false);
+    });
 }
 
-void TFrameRobots::imported(const QString &text, bool cancelled)
+void TFrameRobots::imported(const QString &text, const QString &failure, bool cancelled)
 {
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
     else if (text.isNull())
-        askInFront(this, [this] { QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found")); });
+        askInFront(this, [=, this] {
+            QMessageBox::critical(this, tr("Import Robots.Txt"), failure.isEmpty() ? tr("Robots.txt not found") : tr("Robots.txt could not be read: %1").arg(failure));
+        });
     else
         import(text);
 }

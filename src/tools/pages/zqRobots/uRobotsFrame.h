@@ -73,7 +73,7 @@ private:
     void importFile();
     void importFromWeb();
     QString servedAt() const;
-    void imported(const QString &text, bool cancelled);
+    void imported(const QString &text, const QString &failure, bool cancelled);
 
     std::optional<TRoboDat> m_data; // once there is a project
     RobotsTxt m_robots;

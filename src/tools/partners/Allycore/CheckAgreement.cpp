@@ -1,7 +1,6 @@
 #include "Allycore/CheckAgreement.h"
 #include "Allycore/ErrorsForm.h"
 #include "Allycore/PartnerToolsUnit.h"
-#include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 
@@ -130,15 +129,20 @@ void TCheckAgreement::Execute()
         Progress(100);
 }
 
-// Without a connection no site is found. A public network shows its own page in place of any other until somebody has logged in there.
+// Without a connection no site answers. Many public networks show their own page in place of any other, and let no encrypted one through.
 void TCheckAgreement::leaveUnreached()
 {
-    const bool isOnePlace = m_sitesByEnd.size() == 1 && m_sitesByEnd.begin()->second.size() > 1;
-    if (!isOnePlace || !std::ranges::all_of(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Links.isEmpty(); }))
+    std::set<QString> asked;
+    for (const auto &[end, sites] : m_sitesByEnd)
+        asked.insert(sites.begin(), sites.end());
+    m_sitesByEnd.erase(QString());
+    const QString end = m_sitesByEnd.empty() ? QString() : m_sitesByEnd.begin()->first;
+    const bool isReached = m_sitesByEnd.size() > 1 || asked.contains(end);
+    const auto hasLinks = [](const TjxPartnerAgreement &agreement) { return !agreement.Links.isEmpty(); };
+    if (isReached || asked.size() < 2 || std::ranges::any_of(m_agreements, hasLinks))
         return;
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::ResetCheckResults);
-    const QString end = m_sitesByEnd.begin()->first;
-    Message((end.isEmpty() ? tr("None of the sites was found, as without a connection to the Internet.")
+    Message((end.isEmpty() ? tr("None of the sites has answered, as without a connection to the Internet.")
                            : tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser.").arg(end))
             + u' ' + tr("The earlier results were kept."));
 }
@@ -181,9 +185,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
 std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(const TFetchedPage &page, TFact &isThere)
 {
     isThere = exists(page);
-    const bool isNowhere = platform::isUnknownHost(page.Code);
-    if (isNowhere || hasAnswered(page))
-        m_sitesByEnd[isNowhere ? QString() : GetSiteDomain(page.FinalUrl)].insert(GetSiteDomain(page.Url));
+    m_sitesByEnd[hasAnswered(page) ? GetSiteDomain(page.FinalUrl) : QString()].insert(GetSiteDomain(page.Url));
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);

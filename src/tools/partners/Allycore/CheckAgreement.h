@@ -53,7 +53,7 @@ private:
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
     QElapsedTimer m_told;
     std::set<QString> m_failed; // addresses, each told once
-    std::map<QString, std::set<QString>> m_sitesByEnd; // the sites that were asked, by the one whose answer came; empty: not found
+    std::map<QString, std::set<QString>> m_sitesByEnd; // the sites that were asked, by the one whose answer came; empty: none
     bool m_isSaved = true;
 
     Allyfetch::TGetRank m_rank;

@@ -198,12 +198,13 @@ TEST_F(Agreements, KeepTheirResultWithoutAConnection)
     const int ids[] = {agree("a", goodPage()), agree("b", goodPage())};
     review();
     server.set("/log-in", pageWith("Welcome to our hotel")); // whose network sends everybody there
-    for (const QString &end : {QString("http://gone.invalid/"), url("hotel", "/log-in")}) {
-        for (const char *path : {"/a", "/b"})
-            server.set(path, {.status = 302, .lines = {"Location: " + end.toUtf8()}});
+    const QString nowhere = "http://gone.invalid/", hotel = url("hotel", "/log-in");
+    for (const auto &[a, b] : {std::pair(nowhere, nowhere), {hotel, nowhere}, {hotel, hotel}}) {
+        server.set("/a", {.status = 302, .lines = {"Location: " + a.toUtf8()}});
+        server.set("/b", {.status = 302, .lines = {"Location: " + b.toUtf8()}});
         EXPECT_EQ(review(), fcErrors);
         for (const int id : ids)
-            EXPECT_EQ(stored(id).Worst(), rNotApplicable) << end.toStdString();
+            EXPECT_EQ(stored(id).Worst(), rNotApplicable) << a << ' ' << b;
     }
     server.set("/b", pageWith(""));
     review();

@@ -58,7 +58,7 @@ std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &f
         column({
             text(tr("Warning: a web page, file name or any other parameter except for the domain or domain with the folder path can not "
                     "be entered as Sorvane Project! Since you have entered one of such parameters, the URL has been automatically truncated.")),
-            text(tr("Please select one of the options below to be used as your new Sorvane Project, and click 'Next' to continue:")),
+            text(tr("Please select one of the options below to be used as your new Sorvane Project:")),
             choices,
             text(tr("Note: when you start working with Sorvane tools which deal with web pages, you will be prompted to specify the pages' "
                     "URLs by hand or scan your website for the pages."), "gray_text"),
