@@ -276,6 +276,7 @@ TEST(PageLists, TakeRowsCopiedFromAReport)
         lines.clear();
         lines.paste();
         EXPECT_EQ(lines.toPlainText(), u"http://a.test/1\nhttp://a.test/2\n"_s);
+        inDialog([](QWidget &question) { press(question, QDialogButtonBox::Yes); }); // to discard them
         press(manual, QDialogButtonBox::Cancel);
     });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
@@ -364,19 +365,21 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     const auto set = [&](const char *path, const char *title, const char *own, const QByteArray &body = {}) {
         server.set(path, page(QByteArray("<title>") + title + "</title><link rel=canonical href='" + own + "'>" + body));
     };
-    set("/", "Shop", "/", "<a href=/tea/assam>1</a><a href='/tea?sort=price'>2</a><a href=/about>3</a><a href=/team>4</a>");
+    set("/", "Shop", "/", "<a href=/tea/assam>1</a><a href='/tea?sort=price'>2</a><a href=/about>3</a><a href=/team>4</a><a href=/contact>5</a><a href=/index.html>6</a>");
     set("/tea/assam", "Assam", "/assam");
     set("/assam", "Assam", "/assam");
     set("/tea?sort=price", "Tea", "/tea");
     set("/tea", "Tea", "/tea");
     set("/about", "About", "/"); // a mistake, as the next
     set("/team", "Team", "/gone");
+    set("/contact", "Shop", "/"); // the same head for all pages
+    set("/index.html", "Shop", "/");
     for (const bool obeyRobots : {true, false}) {
         QStringList found;
         TSiteList().RunSiteScan({.url = server.url("/"), .level = 1, .obeyRobots = obeyRobots}, [&](const QString &url) { found << url.mid(server.url("").size()); });
         found.sort();
-        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/tea"_s, u"/team"_s}
-                                     : QStringList{u"/"_s, u"/about"_s, u"/tea/assam"_s, u"/tea?sort=price"_s, u"/team"_s}));
+        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/contact"_s, u"/tea"_s, u"/team"_s}
+                                     : QStringList{u"/"_s, u"/about"_s, u"/contact"_s, u"/index.html"_s, u"/tea/assam"_s, u"/tea?sort=price"_s, u"/team"_s}));
     }
 }
 

@@ -81,13 +81,13 @@ public:
     }
 
     // Shops show a product in each of its collections, and a list in each order, as pages that name the one to be listed. Some sites name
-    // a wrong one, often the home page for all.
+    // a wrong one, often the home page for all, and some have even its title on each.
     void OnControlJobEnded(IScanner &scanner, zqBase::TBaseThread &) override
     {
         const std::lock_guard lock(m_guard);
         for (const auto &[id, target] : m_twins.asKeyValueRange()) {
             const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
-            const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title;
+            const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title && (isHome(*page) || !isHome(*own));
             if (m_allowed.contains(id) && !isListed)
                 add(*page);
         }
@@ -105,6 +105,12 @@ private:
     static bool isHtml(const Crawlopsintf::TPage &page)
     {
         return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
+    }
+
+    static bool isHome(const Crawlopsintf::TPage &page)
+    {
+        static const QRegularExpression home(u"^/?(index\\.\\w+)?$"_s);
+        return home.match(platform::splitUrl(page.URL).value_or(platform::UrlParts()).path).hasMatch();
     }
 
     static QStringList ordersOf(const QString &meta, const platform::HttpHead &answer)
@@ -127,7 +133,7 @@ private:
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QSet<int> m_allowed;
-    QHash<int, int> m_twins; // pages that name another to be listed in their place
+    QMap<int, int> m_twins; // pages that name another to be listed in their place
 };
 
 } // namespace

@@ -65,7 +65,7 @@ QStringList TAutoMailEngine::find(const TZQEMailFindConfig &config, const TEmail
         } else if (site.Status == Failed) {
             failed += domain;
             keep(m_errorsForm.Find, {domain, site.Error});
-            Message(domain + ", Mesage: " + tr("Can't get email") + ". " + site.Error.ErrorMessage);
+            Message(domain + ", Message: " + tr("Can't get email") + ". " + site.Error.ErrorMessage);
         }
         Post([=, this] { Q_EMIT OnSiteAddresses(domain, site.Status, site.EMails); });
         std::ignore = Proceed(); // while this waits, no further site begins
@@ -97,7 +97,7 @@ QList<int> TAutoMailEngine::send(TZQEMailSend &sender, const TZQEMailSendConfig 
             failed += letter.SiteId;
         if (!error.isEmpty()) {
             keep(m_errorsForm.Send, {letter.Domain, {-1, error, tr("To: %1\nTemplate: %2").arg(letter.Addresses, letter.TemplateName)}});
-            Message(letter.Addresses + ", Mesage: " + (status == lsFailed ? tr("Can't send email") + ". " : QString()) + error);
+            Message(letter.Addresses + ", Message: " + (status == lsFailed ? tr("Can't send email") + ". " : QString()) + error);
         }
         Post([this, domain = letter.Domain, status] { Q_EMIT OnSiteLetter(domain, status); });
         const int all = int(config.Letters.size()), done = index + (status != lsSending);

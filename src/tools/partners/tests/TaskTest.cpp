@@ -87,7 +87,7 @@ TEST_F(Task, SendsTheLettersThatAreDue)
     letDaysPass(projectId, 7);
     addAddressee(projectId, "b.test", "unknown@b.test");
     EXPECT_EQ(run(ttContact), core::Failed);
-    EXPECT_THAT(log, HasSubstr("unknown@b.test, Mesage: Can't send email"));
+    EXPECT_THAT(log, HasSubstr("unknown@b.test, Message: Can't send email"));
     EXPECT_EQ(post.all("subject"), (QStringList{"A link between our sites?", "My question about a link"}));
 }
 

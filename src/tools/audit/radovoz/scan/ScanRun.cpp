@@ -373,8 +373,9 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
     // Some shops send who has once looked at another country there from then on.
     const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
-    m_isCutOff = isSentAway || start.state == Fetchmgr::rsFailed
+    const bool isDown = start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
+    m_isCutOff = isSentAway || (isDown && !pages.isEmpty());
     if (!m_isCutOff)
         return;
     for (const int id : isSentAway ? m_storage.Select({.all = qpRedirect, .none = qpInternal, .checked = true}) : QList<int>()) {
@@ -504,7 +505,7 @@ void TScanRun::warnOfCertificate()
     options->longest = 10s;
     const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
     if (answer.state == Fetchmgr::rsCertificate)
-        m_site.ShowMessage(tr("Browsers warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+        m_site.ShowMessage(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
 }
 
 void TScanRun::finish()
