@@ -2,8 +2,10 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
-#include <QFileInfo>
+#include <QDir>
 #include <QHash>
+#include <QSettings>
+#include <QUrl>
 #include <filesystem>
 #include <mntent.h>
 #include <mutex>
@@ -118,6 +120,12 @@ void requireAnswer(const QString &path, std::chrono::milliseconds patience)
 {
     if (!responds(path, patience))
         throw Exception(noAnswer(path));
+}
+
+QString dialogStart(const QString &path)
+{
+    const QUrl last(QSettings(QSettings::UserScope, QStringLiteral("QtProject")).value(QStringLiteral("FileDialog/lastVisited")).toString());
+    return responds(path.isEmpty() ? last.toLocalFile() : path) ? path : QDir::homePath();
 }
 
 bool isOnDisk(const QString &path)

@@ -14,6 +14,10 @@ extern std::atomic<std::chrono::milliseconds> longestPatience; // tests shorten 
 QString noAnswer(const QString &path); // what to tell then
 void requireAnswer(const QString &path, std::chrono::milliseconds patience = std::chrono::seconds(5)); // throws it
 
+// For a file dialog that begins at `path`, or without one where the last dialog was: the same, or the home folder when that share is
+// away. Qt would wait for it.
+QString dialogStart(const QString &path = {});
+
 bool isOnDisk(const QString &path); // with a device of its own, which may fail but doesn't fall silent
 
 // What `read` returns. From a share it runs on a thread of its own: when that falls silent, this throws and leaves the thread behind, so

@@ -29,6 +29,7 @@
 #include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QSettings>
 #include <QStandardItemModel>
 #include <QTest>
 #include <QTimer>
@@ -272,6 +273,8 @@ TEST(FileDialogs, BeginElsewhereWhenTheFilesShareIsAway)
     edit->actions().front()->trigger();
     EXPECT_EQ(begun, QDir::homePath());
     EXPECT_EQ(file, "/mnt/site/index.html");
+    QSettings(QSettings::UserScope, "QtProject").setValue("FileDialog/lastVisited", "file:///mnt/site");
+    EXPECT_EQ(platform::dialogStart(), QDir::homePath()) << "where the last dialog was";
 }
 
 TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)

@@ -44,7 +44,7 @@ QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(
 {
     QLineEdit *edit = zqStSkinCtrls::editor(text);
     const auto open = [edit, choose = std::move(choose)] {
-        if (const QString chosen = choose(platform::responds(edit->text()) ? edit->text() : QDir::homePath()); !chosen.isEmpty())
+        if (const QString chosen = choose(platform::dialogStart(edit->text())); !chosen.isEmpty())
             edit->setText(chosen);
     };
     zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));

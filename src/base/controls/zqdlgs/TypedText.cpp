@@ -12,6 +12,14 @@ bool MayDrop(QWidget *dialog, bool isTyped)
                                  QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
+bool MayDropTexts(QWidget *dialog)
+{
+    const auto isTyped = [](const QPlainTextEdit *memo) {
+        return memo->document()->isModified() && (memo->blockCount() > 1 || memo->document()->characterCount() > 50);
+    };
+    return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped));
+}
+
 void LimitLength(QPlainTextEdit *memo, int most)
 {
     QObject::connect(memo, &QPlainTextEdit::textChanged, memo, [=, before = memo->toPlainText().size()]() mutable {

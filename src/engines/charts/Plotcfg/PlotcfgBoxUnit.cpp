@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/IniFile.h"
+#include "platform/system/Responds.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqUtils/ValueFormat.h"
 #include <QColorDialog>
@@ -270,7 +271,7 @@ QWidget *TChartsCfgBox::picturePage()
     };
     connect(load, &QPushButton::clicked, this, [=, this, &image] {
         const QString name = QFileDialog::getOpenFileName(
-            this, {}, {},
+            this, {}, platform::dialogStart(),
             tr("All (*.gif *.png *.jpg *.jpeg *.bmp);;GIF (*.gif);;PNG (*.png);;JPEG (*.jpg *.jpeg);;Bitmap (*.bmp);;All files (*)"));
         if (name.isEmpty())
             return;

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
@@ -234,7 +235,7 @@ void TPhraseFrame::importLines(const QString &lines)
 
 void TPhraseFrame::importFile()
 {
-    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
+    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
     importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));

@@ -2,6 +2,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUTF/EncodingHTML.h"
@@ -89,7 +90,7 @@ TPictureField::TPictureField(TPicture &picture, const QString &caption, const TP
     : m_picture(picture), m_limits(limits), m_preview(new TPreview)
 {
     QPushButton *choose = button(caption, [this] {
-        const QString fileName = QFileDialog::getOpenFileName(this, {}, {}, tr("Image files (*.png *.jpg *.jpeg *.gif *.bmp);;All files (*)"));
+        const QString fileName = QFileDialog::getOpenFileName(this, {}, platform::dialogStart(), tr("Image files (*.png *.jpg *.jpeg *.gif *.bmp);;All files (*)"));
         if (!fileName.isEmpty())
             Load(fileName);
     }, "main/folders/browse");

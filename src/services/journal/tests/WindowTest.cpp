@@ -346,8 +346,10 @@ TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
         answer("Confirm", reply);
         command(0, "acNoteDelete");
     }
-    click("btnRefresh");
-    answer("Confirm", QDialogButtonBox::Ok);
+    inDialog("Confirm", [&](QDialog &question) {
+        click("btnRefresh"); // last, so that the report isn't there yet
+        press(question, QDialogButtonBox::Ok);
+    });
     command(0, "acNoteDelete");
     EXPECT_TRUE(tree().Root()->shown().empty()) << "the next command may come before the report does";
     built();

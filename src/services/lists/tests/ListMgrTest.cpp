@@ -276,6 +276,7 @@ TEST(PageLists, TakeRowsCopiedFromAReport)
         lines.clear();
         lines.paste();
         EXPECT_EQ(lines.toPlainText(), u"http://a.test/1\nhttp://a.test/2\n"_s);
+        inDialog([](QWidget &question) { press(question, QDialogButtonBox::Yes); }); // to discard them
         press(manual, QDialogButtonBox::Cancel);
     });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqie/Browser.h"
 #include <QMessageBox>
 
@@ -20,6 +21,11 @@ public:
     {
     }
     const QStringList &lines() const { return m_lines; }
+    void reject() override
+    {
+        if (zqdlgs::MayDropTexts(this))
+            TdlgSimple3::reject();
+    }
 
 private:
     TAddManuallyDlg(core::InamedValues &params, const QStringList &lines, bool files)

@@ -4,6 +4,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include <QKeyEvent>
 #include <QMessageBox>
 #include <QMimeData>
@@ -226,6 +227,12 @@ void TfmContactEdit::accept()
         return;
     writeContact();
     TdlgSimple3::accept();
+}
+
+void TfmContactEdit::reject()
+{
+    if (zqdlgs::MayDropTexts(this))
+        TdlgSimple3::reject();
 }
 
 } // namespace monitoring

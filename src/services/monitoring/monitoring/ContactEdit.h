@@ -13,6 +13,7 @@ class TfmContactEdit : public zqdlgs::TdlgSimple3
 public:
     TfmContactEdit(const TmonObject &contact, bool hasBasicServices);
     void accept() override;
+    void reject() override;
 
     // Valid once it is accepted.
     const TmonObject &Contact() const { return m_contact; }

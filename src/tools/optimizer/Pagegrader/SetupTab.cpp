@@ -106,7 +106,7 @@ void SetupTab::saveList()
 
 void SetupTab::loadKeywords()
 {
-    const QString file = QFileDialog::getOpenFileName(this, tr("Choose file with keywords"), {}, tr("All files (*);;Text files (*.txt)"));
+    const QString file = QFileDialog::getOpenFileName(this, tr("Choose file with keywords"), platform::dialogStart(), tr("All files (*);;Text files (*.txt)"));
     if (file.isEmpty())
         return;
     saveList();

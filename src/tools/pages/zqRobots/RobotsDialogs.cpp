@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
 
@@ -22,7 +23,7 @@ public:
         memo->setReadOnly(true);
         memo->setLineWrapMode(QPlainTextEdit::NoWrap);
         auto save = named("btnSave", zqStSkinCtrls::button(tr("Save"), [this, log] {
-            const QString file = QFileDialog::getSaveFileName(this, {}, QStringLiteral("Import.log"));
+            const QString file = QFileDialog::getSaveFileName(this, {}, QDir(platform::dialogStart()).filePath(QStringLiteral("Import.log")));
             if (!file.isEmpty())
                 platform::writeFile(file, log.toUtf8());
         }));

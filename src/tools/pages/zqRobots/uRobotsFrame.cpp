@@ -375,7 +375,7 @@ void TFrameRobots::checkChanged(const QString &path, bool checked)
 
 void TFrameRobots::chooseRoot()
 {
-    const QString folder = QFileDialog::getExistingDirectory(this, tr("Choose the root folder:"), m_root->text());
+    const QString folder = QFileDialog::getExistingDirectory(this, tr("Choose the root folder:"), platform::dialogStart(m_root->text()));
     if (folder.isEmpty())
         return;
     m_root->setText(folder);
@@ -450,7 +450,7 @@ void TFrameRobots::import(const QString &text)
 void TFrameRobots::importFile()
 {
     const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
-        QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
+        QDir(platform::dialogStart(m_data->params.root)).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
     if (!file.isEmpty())
         import(zqUTF::TextOfFile(platform::readFile(file)));
 }

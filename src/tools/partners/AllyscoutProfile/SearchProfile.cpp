@@ -284,6 +284,12 @@ public:
         TdlgSimple3::accept();
     }
 
+    void reject() override
+    {
+        if (zqdlgs::MayDropTexts(this))
+            TdlgSimple3::reject();
+    }
+
     TViewFilter Filter;
 
 private:

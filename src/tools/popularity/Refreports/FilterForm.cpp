@@ -46,8 +46,7 @@ public:
 
     void reject() override
     {
-        const auto isTyped = [](const QPlainTextEdit *list) { return list->blockCount() > 1 && list->document()->isModified(); };
-        if (zqdlgs::MayDrop(this, std::ranges::any_of(findChildren<QPlainTextEdit *>(), isTyped)))
+        if (zqdlgs::MayDropTexts(this))
             TdlgSimple3::reject();
     }
 

@@ -120,11 +120,11 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
     ToolWindow tool(shop.url);
     const TSelection selection = shop.store.Select(repMySite);
     const TRankHistory history = LoadHistory(shop.store, selection);
-    const QStringList onlyBeta{"Beta", " black tea|1|1|1", " green tea|9|8|-", " white tea|6|6"};
+    QStringList expected{"Beta", " black tea|1|1|1", " green tea|9|8|-", " white tea|6|6"};
     const auto open = [&](const std::function<void(QDialog &)> &act) {
         inDialog("Advanced position history", [&](QDialog &dialog) {
             act(dialog);
-            EXPECT_EQ(ToolWindow::rows(control<TTree>(dialog, "Report")), onlyBeta);
+            EXPECT_EQ(ToolWindow::rows(control<TTree>(dialog, "Report")), expected);
             dialog.reject();
         });
         ShowAdvancedHistory(*tool.window, "Zarazi\\Test", selection, history);
@@ -147,6 +147,17 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
             control<QPushButton>(picker, "btnUncheckAll").click();
             EXPECT_EQ(ToolWindow::rows(control<TTree>(picker, "Tree")), QStringList({"Alpha", "Beta"}));
             press(picker, QDialogButtonBox::Cancel);
+        });
+        control<QPushButton>(dialog, "lnkCustomFilter").click();
+    });
+    expected = {"Beta", " black tea|1|1|1"};
+    open([](QDialog &dialog) { // what is ticked applies at once
+        inDialog("Edit custom filter", [](QDialog &picker) {
+            control<zqStSkinCtrls::ViewSwitch>(picker, "Tab").button(hdKeywords)->click();
+            auto &list = control<TTree>(picker, "Tree");
+            list.SetNodeFocused(list.Root()->shown()[0]);
+            QTest::keyClick(&list, Qt::Key_Space);
+            press(picker, QDialogButtonBox::Ok);
         });
         control<QPushButton>(dialog, "lnkCustomFilter").click();
     });

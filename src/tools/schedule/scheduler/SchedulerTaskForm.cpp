@@ -10,6 +10,7 @@
 #include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 #include <QScopeGuard>
 
@@ -48,6 +49,11 @@ public:
     explicit TfrmTaskConfig(const Definition &definition);
     ~TfrmTaskConfig() override;
     void accept() override;
+    void reject() override
+    {
+        if (zqdlgs::MayDropTexts(this))
+            TdlgSimple3::reject();
+    }
     bool HasStored() const { return m_hasStored; } // at least a part
 
 private:

@@ -2,10 +2,12 @@
 #include "Coreforms/DSAMsg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqStSkinCtrls/uStNotebook.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/Csv.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QFileDialog>
 
@@ -35,6 +37,11 @@ class TfrmEditSEWizard : public QDialog
 {
 public:
     TfrmEditSEWizard(TUsersSE &own, TUserSE &entry);
+    void reject() override
+    {
+        if (zqdlgs::MayDropTexts(this))
+            QDialog::reject();
+    }
 
 private:
     QPlainTextEdit *memo(const char *name, QString &text);
@@ -177,7 +184,7 @@ void ImportDirectories(QWidget *window, TUsersSE &own, int category)
            "The delimiter may be a comma, a semicolon, a tab or another symbol: choose it in the next window. A name that contains the delimiter "
            "must be enclosed in double quotes."), QMessageBox::Ok, QMessageBox::Ok, window);
 
-    QFileDialog dialog(window, tr("Import sites from file"), {}, tr("Text files (*.csv *.txt);;All files (*)"));
+    QFileDialog dialog(window, tr("Import sites from file"), platform::dialogStart(), tr("Text files (*.csv *.txt);;All files (*)"));
     dialog.setOption(QFileDialog::DontUseNativeDialog); // which has no room for the delimiter
     dialog.setFileMode(QFileDialog::ExistingFile);
     auto delimiter = named("cbDelimiter", new QComboBox);

@@ -325,6 +325,10 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
         control<QLineEdit>(dialog, "edName").setText("curlie");
         EXPECT_FALSE(next.isEnabled());
         look("wizard");
+        control<QPlainTextEdit>(dialog, "memGeneral").insertPlainText("Free.\nTakes a week.");
+        answer("Confirmation", QDialogButtonBox::No);
+        dialog.reject();
+        EXPECT_TRUE(dialog.isVisible()) << "with what has been typed";
         control<QLineEdit>(dialog, "edName").setText("<b>Teas");
         control<QLineEdit>(dialog, "edSubmissionPage").setText(shop.engines.url("/add"));
         for (int step = 0; step < 4; ++step)

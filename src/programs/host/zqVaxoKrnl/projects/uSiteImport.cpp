@@ -3,6 +3,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/Csv.h"
@@ -140,7 +141,7 @@ void ImportSites()
            "the file selection window. If the description contains symbols that are equal to the delimiter, it needs to be enclosed in "
            "double quotes.").arg(zqUtils::CsvDelimiter()),
         QMessageBox::Ok, QMessageBox::Ok, QApplication::activeWindow());
-    QFileDialog dialog(QApplication::activeWindow(), tr("Import sites from file"), {}, tr("Text files (*.txt *.csv);;All files (*)"));
+    QFileDialog dialog(QApplication::activeWindow(), tr("Import sites from file"), platform::dialogStart(), tr("Text files (*.txt *.csv);;All files (*)"));
     dialog.setFileMode(QFileDialog::ExistingFile);
     dialog.setOption(QFileDialog::DontUseNativeDialog); // which has no room for more fields
     auto *options = new TframeDelimiter;

@@ -194,7 +194,7 @@ QWidget *TInspectcfgFrm::localGroup()
     m_localFolder = named("OFlocStartDir", zqDialogUtils::folderEdit(m_edited.locStartDir, tr("Initial directory")));
     auto *index = zqDialogUtils::dialogEdit(m_edited.locStartFile, tr("Browse"), [this](const QString &) {
         const QString filter = tr("HTML pages (*.html *.htm *.?html *.?htm);;All files (*)");
-        return QFileInfo(QFileDialog::getOpenFileName(this, {}, m_edited.locStartDir, filter)).fileName();
+        return QFileInfo(QFileDialog::getOpenFileName(this, {}, platform::dialogStart(m_edited.locStartDir), filter)).fileName();
     });
     return helped(5012, named("local", group(tr("Local search"), column({
         field(tr("&Initial directory"), m_localFolder),

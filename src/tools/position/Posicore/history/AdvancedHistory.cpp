@@ -144,8 +144,15 @@ private:
         };
         m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));
         const auto editCustom = [this] {
-            if (EditCustomFilter(this, m_options.Filters, m_custom))
-                reloadReport();
+            const THistoryFilters before = m_options.Filters;
+            if (!EditCustomFilter(this, m_options.Filters, m_custom))
+                return;
+            for (int i = hdEngines; i <= hdPages; ++i) { // who ticks something wants to see it
+                const QSet<int> checked = m_options.Filters[i].Checked;
+                if (!checked.isEmpty() && checked != before[i].Checked)
+                    m_boxes[i]->setCurrentIndex(m_boxes[i]->findData(THistoryFilter::Custom));
+            }
+            reloadReport();
         };
         SetControls(row({grow(bar(tr("&SE:"), named("cbSe", filterBox(hdEngines)))), grow(bar(tr("&Keyword:"), named("cbKey", filterBox(hdKeywords)))),
             named("lnkCustomFilter", link(tr("Edit custom filter"), editCustom)), named("btnOptions", menuButton(tr("&Options"), options))}));
@@ -154,7 +161,7 @@ private:
 
     QComboBox *filterBox(THistoryDimension dimension)
     {
-        QComboBox *box = new THintComboBox;
+        QComboBox *box = m_boxes[dimension] = new THintComboBox;
         box->setMinimumContentsLength(8);
         box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         box->addItem(tr("all"), THistoryFilter::All);
@@ -309,6 +316,7 @@ private:
     const QString m_key;
     THistoryOptions m_options;
     TCustomPhraseView m_custom;
+    std::array<QComboBox *, 3> m_boxes{}; // by dimension
     bool m_showChart = false;
     int m_nameWidth = NameWidth; // until there are columns
     std::shared_ptr<const THistoryTable> m_table;
