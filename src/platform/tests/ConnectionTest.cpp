@@ -11,6 +11,7 @@
 #include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTest>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
@@ -252,6 +253,13 @@ TEST(Connections, DontLeadInsideByASitesOtherName)
     EXPECT_EQ(fetch({.url = "http://twofold.test/", .total = std::chrono::seconds(5), .sentBy = "http://www.twofold.test/"}).error, 10013);
 }
 
+TEST(Connections, BelieveNoNameServerThatLies)
+{
+    EXPECT_EQ(fetch({.url = "http://blocked.test/"}).error, 10049);
+    const auto askGone = [] { return fetch({.url = "http://gone.test/", .total = std::chrono::milliseconds(100)}).error; };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return askGone() == 11001; }));
+}
+
 bool isInANetwork()
 {
     ifaddrs *all = nullptr;
@@ -348,6 +356,18 @@ TEST(Connections, AskAScriptAgainWhoseProcessWasKilled)
     siginfo_t ended;
     waitid(P_PID, id_t(child.toInt()), &ended, WEXITED | WNOWAIT);
     EXPECT_EQ(proxyFor("http://a.test/", connection), u"only:1");
+}
+
+TEST(Connections, AskForTheScriptAnewInAnotherNetwork)
+{
+    WebServer server;
+    const Connection connection{.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/moving.pac")};
+    for (const char *place : {"office", "home"}) {
+        const auto restore = qScopeGuard([] { qunsetenv("LOCALDOMAIN"); });
+        qputenv("LOCALDOMAIN", QByteArray(place) + ".test");
+        server.set("/moving.pac", {.body = QByteArray("function FindProxyForURL() { return 'PROXY ") + place + ":1'; }"});
+        EXPECT_EQ(proxyFor("http://a.test/", connection), QString(place) + ":1");
+    }
 }
 
 TEST(Connections, StopWhileAScriptIsOnItsWay)
