@@ -1,5 +1,7 @@
 # Read by ./run and ./test: installs what packages.txt lists, once, and builds $target. Quick when nothing has changed.
 cd "$(dirname "$(readlink -f "$0")")"
+quiet=--quiet
+[ ! -t 1 ] || quiet= # minutes without a word would look like a hang
 mkdir -p build
 stamp=build/packages.installed
 if ! cmp -s packages.txt "$stamp"; then
@@ -10,7 +12,7 @@ if ! cmp -s packages.txt "$stamp"; then
         echo "Installing the Debian packages that packages.txt lists${root:+, by sudo} ..." >&2
         # shellcheck disable=SC2016,SC2086
         if ! $root sh -c 'apt-get update -qq
-            DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "$@"' sh $packages; then
+            DEBIAN_FRONTEND=noninteractive apt-get install -y --no-install-recommends "$@"' sh $quiet $packages; then
             printf '\nThe packages could not be installed, for the reason above. Without sudo, run this as root, then start again:\n\n%s\n' \
                 "apt-get update; apt-get install --no-install-recommends $(echo $packages)" >&2
             exit 1
@@ -25,8 +27,6 @@ export GLIBC_TUNABLES=glibc.malloc.hugetlb=1
 exec 9> build/lock
 flock -n 9 || { echo "Another ./run or ./test is building here. Waiting for it ..." >&2; flock 9 || true; }
 [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
-quiet=--quiet
-[ ! -t 1 ] || quiet= # minutes without a word would look like a hang
 # A new Q_OBJECT needs its moc rule: configure again before giving up.
 # shellcheck disable=SC2086
 ninja -C build $quiet "$target" || { cmake build && ninja -C build "$target"; }

@@ -235,7 +235,7 @@ void TPhraseFrame::importLines(const QString &lines)
 
 void TPhraseFrame::importFile()
 {
-    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
+    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
     importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));

@@ -2,7 +2,10 @@
 #include "modal.h"
 #include "painted.h"
 #include "print.h"
+#include "platform/system/Files.h"
 #include <QClipboard>
+#include <QFileDialog>
+#include <QTemporaryDir>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -90,6 +93,22 @@ TEST_F(PhraseList, LinesKeepTheirMarksAndSortByThem)
     run("aUnCheckAll");
     run("aCheckImage");
     EXPECT_THAT(rows(), ElementsAre("+zebra", "stored", "<b>緑茶"));
+}
+
+TEST_F(PhraseList, SpreadsheetsAreOfferedForImport)
+{
+    open({.Dialog = {.MultiEdit = true}}, {});
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("keywords.csv"), "Keyword;Searches\r\n\"tea; green\";5400\r\n");
+    inDialog("Open", [&](QDialog &dialog) {
+        auto &files = dynamic_cast<QFileDialog &>(dialog);
+        EXPECT_TRUE(QDir::match(files.selectedNameFilter().section('(', 1).chopped(1).split(' '), "keywords.csv")) << "hidden";
+        files.selectFile(folder.filePath("keywords.csv"));
+        inDialog("Phrases", [](QDialog &phrases) { press(phrases, QDialogButtonBox::Ok); });
+        press(dialog, QDialogButtonBox::Open);
+    });
+    run("acImportFromFile");
+    EXPECT_THAT(rows(), ElementsAre("+tea; green"));
 }
 
 // Without painting it whole, the old text would stay beside the moved one.

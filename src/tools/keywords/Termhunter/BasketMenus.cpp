@@ -121,7 +121,7 @@ QMenu *TBasketMenus::NewImportFromMenu()
     const auto menu = named("ImportFromMenu", new QMenu);
     named("acAddMetaKeywords", menu->addAction(icon("main/mimetypes/site"), tr("Get META keywords from site"), [this] { OnOwnKeywordsWanted(); }));
     named("acAddKeywordsFromFile", menu->addAction(icon("main/import_from_file"), tr("Load from file"), change([this] {
-        const QString file = QFileDialog::getOpenFileName(&m_window, tr("Load from file"), platform::dialogStart(), tr("Text files (*.txt);;All files (*)"));
+        const QString file = QFileDialog::getOpenFileName(&m_window, tr("Load from file"), platform::dialogStart(), tr("Text files (*.txt *.csv);;All files (*)"));
         if (!file.isEmpty())
             addParsed(ReadKeywordFile(file), tr("specified file"));
     })));

@@ -40,13 +40,13 @@ QList<TMailingRow> sitesOf(int projectId, int status)
             places[row.integer(0)] = rows.size();
             rows += TMailingRow{{row.integer(0), row.text(1), status, row.text(2)}, row.text(3), row.boolean(4)};
         });
-        Select("SELECT ID_SITE, DATE_ON, TEMPLATE_NAME, UNCONFIRMED, BY_TEMPLATE FROM LETTER WHERE ID_PROJECT = :P ORDER BY DATE_ON, ID",
+        Select("SELECT ID_SITE, DATE_ON, TEMPLATE_NAME, UNCONFIRMED, BY_TEMPLATE, SUBJECT FROM LETTER WHERE ID_PROJECT = :P ORDER BY DATE_ON, ID",
                {{"P", projectId}}, [&](const Query &letter) {
             if (!places.contains(letter.integer(0)))
                 return;
             TMailingRow &row = rows[places[letter.integer(0)]];
             ++row.LetterCount;
-            row.Last = {.Date = letter.dateTime(1), .TemplateName = letter.text(2), .Unconfirmed = letter.boolean(3)};
+            row.Last = {.Date = letter.dateTime(1), .TemplateName = letter.text(2), .Subject = letter.text(5), .Unconfirmed = letter.boolean(3)};
             if (letter.boolean(4)) {
                 ++row.StepsDone;
                 row.LastStep = row.Last.Date;
@@ -267,7 +267,8 @@ QString TMailingRow::LastLetterText() const
 {
     if (!LetterCount)
         return tr("No emails sent");
-    return Last.Unconfirmed ? tr("%1 (not confirmed)").arg(Last.TemplateName).trimmed() : Last.TemplateName;
+    const QString name = Last.TemplateName.isEmpty() ? Last.Subject : Last.TemplateName;
+    return Last.Unconfirmed ? tr("%1 (not confirmed)").arg(name).trimmed() : name;
 }
 
 QString TMailingRow::StateText() const

@@ -137,6 +137,7 @@ TEST_F(Contact, ALetterByHand)
         press(letter, QDialogButtonBox::Ok);
         wait(letter);
     });
+    EXPECT_EQ(cell(ssPersonal, 0, 4), "Чай"); // without a template
     write([&](QDialog &letter) {
         pick(letter, "cbTemplate", "Reminder");
         control<QLineEdit>(letter, "edSubject").setText("Changed");

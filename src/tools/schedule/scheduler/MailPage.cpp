@@ -145,6 +145,7 @@ QLayout *MailPage::fields()
     });
     m_copies = named("edEmailCopy", new QLineEdit);
     m_copies->setReadOnly(true);
+    m_copies->setPlaceholderText(tr("Click \"Cc:\" to add addresses"));
     auto *addCopy = named("btnAddEmailCopy", button(tr("Cc:"), [this] { editCopies(); }));
     addCopy->setAutoDefault(false);
     m_body = named("memMailBody", memo(m_mail.body));
@@ -235,9 +236,11 @@ void MailPage::editCopies()
 void MailPage::update()
 {
     m_fields->setEnabled(m_mail.enable);
-    m_body->setEnabled(m_mail.howToSend != HowToSend::Embedded);
+    const bool embedded = m_mail.howToSend == HowToSend::Embedded;
+    m_body->setEnabled(!embedded);
+    m_body->setPlaceholderText(embedded ? tr("The report is the message. To write one of your own, send the report attached.") : QString());
     if (m_reportCount > 1)
-        m_mailCount->setText((m_mail.howToSend == HowToSend::Embedded ? tr("%1 mails, one for each report") : tr("%1 reports in one mail")).arg(m_reportCount));
+        m_mailCount->setText((embedded ? tr("%1 mails, one for each report") : tr("%1 reports in one mail")).arg(m_reportCount));
     QStringList copies;
     if (!m_mail.cc.isEmpty())
         copies << tr("Cc: ") + m_mail.cc;

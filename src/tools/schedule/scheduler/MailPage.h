@@ -9,6 +9,7 @@ class QCheckBox;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class QPlainTextEdit;
 
 namespace scheduler {
 
@@ -48,7 +49,7 @@ private:
     QWidget *m_fields, *m_toolPanel;
     QComboBox *m_forms = nullptr, *m_accounts = nullptr;
     QLineEdit *m_copies = nullptr;
-    QWidget *m_body = nullptr;
+    QPlainTextEdit *m_body = nullptr;
     QLabel *m_noReport, *m_mailCount = nullptr;
     core::Subscription m_accountChanges;
 };
