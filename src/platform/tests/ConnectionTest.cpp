@@ -13,14 +13,26 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <csignal>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <resolv.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
 using namespace platform;
+
+static const char *s_network = "office";
+
+// The library gets it from here: the domain of the network that this computer is in.
+extern "C" int __res_ninit(res_state state)
+{
+    const int result = reinterpret_cast<decltype(&__res_ninit)>(dlsym(RTLD_NEXT, "__res_ninit"))(state);
+    qstrncpy(state->defdname, s_network, sizeof state->defdname);
+    return result;
+}
 
 namespace {
 
@@ -363,8 +375,7 @@ TEST(Connections, AskForTheScriptAnewInAnotherNetwork)
     WebServer server;
     const Connection connection{.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/moving.pac")};
     for (const char *place : {"office", "home"}) {
-        const auto restore = qScopeGuard([] { qunsetenv("LOCALDOMAIN"); });
-        qputenv("LOCALDOMAIN", QByteArray(place) + ".test");
+        s_network = place;
         server.set("/moving.pac", {.body = QByteArray("function FindProxyForURL() { return 'PROXY ") + place + ":1'; }"});
         EXPECT_EQ(proxyFor("http://a.test/", connection), QString(place) + ":1");
     }
