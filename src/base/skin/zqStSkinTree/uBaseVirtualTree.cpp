@@ -458,10 +458,11 @@ void TBaseVirtualTree::clear(TNode &parent)
         return Remove(parent.m_children);
     beginResetModel();
     m_grown.clear();
-    qDeleteAll(std::exchange(parent.m_children, {}));
+    const auto rows = std::exchange(parent.m_children, {});
     parent.m_shown = 0;
     parent.m_hasGroups = false;
     endResetModel();
+    qDeleteAll(rows); // last: tools are told that no row has the focus any more, and may still look at theirs
 }
 
 void TBaseVirtualTree::changed(const TNode &node)
