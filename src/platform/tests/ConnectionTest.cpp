@@ -1,5 +1,6 @@
 #include "WebServer.h"
 #include "child.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Http.h"
 #include "platform/network/Logins.h"
 #include "platform/system/Files.h"
@@ -268,8 +269,8 @@ TEST(Connections, DontLeadInsideByASitesOtherName)
 TEST(Connections, BelieveNoNameServerThatLies)
 {
     EXPECT_EQ(fetch({.url = "http://blocked.test/"}).error, 10049);
-    const auto askGone = [] { return fetch({.url = "http://gone.test/", .total = std::chrono::milliseconds(100)}).error; };
-    EXPECT_TRUE(QTest::qWaitFor([&] { return askGone() == 11001; }));
+    EXPECT_TRUE(QTest::qWaitFor([] { return leadsNowhere("203.0.113.9"); }));
+    EXPECT_EQ(fetch({.url = "http://gone.test/"}).error, 11001);
 }
 
 bool isInANetwork()
