@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <map>
 #include <netdb.h>
 #include <optional>
 
@@ -24,7 +25,7 @@ void QTest::qSleep(int ms)
 }
 
 // The libraries get it from here. No test asks a name server, which may take seconds: but for this machine only twofold.test exists, a host
-// with addresses of both kinds, and a public one of that name.
+// with addresses of both kinds, and a public one of that name. It lies as others do: of what is blocked, and of one kind of missing hosts.
 extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
 {
     static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
@@ -32,8 +33,12 @@ extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo
         return ask(name, service, wanted, found);
     addrinfo number = wanted ? *wanted : addrinfo{};
     number.ai_flags |= AI_NUMERICHOST;
+    static const std::map<QByteArray, const char *> known{{"www.twofold.test", "8.8.8.8"}, {"blocked.test", "0.0.0.0"},
+                                                          {"gone.test", "203.0.113.9"}, {"www.no-such-site.example.com.", "203.0.113.9"}};
+    if (const auto host = known.find(name); host != known.end())
+        name = host->second;
     if (qstrcmp(name, "twofold.test") != 0)
-        return ask(qstrcmp(name, "www.twofold.test") == 0 ? "8.8.8.8" : name, service, &number, found);
+        return ask(name, service, &number, found);
     ask("2001:db8::1", service, &number, found);
     return ask("10.1.2.3", service, &number, &(*found)->ai_next);
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
+#include <mutex>
 #include <netdb.h>
 #include <thread>
 
@@ -74,6 +75,29 @@ static HostLookup lookUp(const QByteArray &host)
     }
     freeaddrinfo(found);
     return answer;
+}
+
+bool leadsNowhere(const QString &number)
+{
+    struct Known
+    {
+        std::mutex mutex;
+        QStringList addresses;
+        QDeadlineTimer end{0};
+    };
+    static Known &known = *new Known; // the look-up may outlive us
+    const std::lock_guard lock(known.mutex);
+    if (known.end.hasExpired()) {
+        known.end.setRemainingTime(std::chrono::minutes(5)); // a laptop changes its network
+        std::thread([] {
+            // A network's log-in page has a private address. With the last dot no domain of this network is added.
+            QStringList addresses = lookUp("www.no-such-site.example.com.").addresses;
+            addresses.removeIf([](const QString &address) { return !isPublicAddress(address); });
+            const std::lock_guard lock(known.mutex);
+            known.addresses = addresses;
+        }).detach();
+    }
+    return known.addresses.contains(number);
 }
 
 HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::function<bool()> &stopped)

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include <cerrno>
 #include <cstring>
+#include <netdb.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 
@@ -84,6 +85,10 @@ HttpClient::HttpClient()
         client.isPrivate = client.m_exchange.onlyPublic && client.m_exchange.proxy.isEmpty() && !isPublicAddress(QString::fromLatin1(address));
         return client.isPrivate ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
     });
+    curl_easy_setopt(m_easy, CURLOPT_OPENSOCKETDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_OPENSOCKETFUNCTION, +[](void *self, curlsocktype, curl_sockaddr *address) -> curl_socket_t {
+        return static_cast<HttpClient *>(self)->open(*address);
+    });
     curl_easy_setopt(m_easy, CURLOPT_NOPROXY, ""); // the environment's is for who wants the desktop's settings
     curl_easy_setopt(m_easy, CURLOPT_ERRORBUFFER, m_errorText);
     curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
@@ -120,6 +125,7 @@ void HttpClient::start(const HttpExchange &exchange)
     head.lines.clear();
     body = {};
     headComplete = dropBody = limitReached = isPrivate = false;
+    m_falseAddress = 0;
     m_decoder.reset();
     m_result = 0;
     m_errorText[0] = 0;
@@ -170,6 +176,17 @@ void HttpClient::stop()
         s_connects += int(connects);
     else if (failed())
         ++s_failedConnects;
+}
+
+// Name servers lie: filters of advertisements give 0.0.0.0 for what they block, some providers their own page for hosts that don't exist.
+int HttpClient::open(const curl_sockaddr &address)
+{
+    char number[NI_MAXHOST] = "";
+    getnameinfo(&address.addr, address.addrlen, number, sizeof number, nullptr, 0, NI_NUMERICHOST);
+    const bool isNone = qstrcmp(number, "0.0.0.0") == 0 || qstrcmp(number, "::") == 0;
+    const bool isTyped = m_exchange.url.contains(number); // "http://0.0.0.0:8000/" is this computer
+    m_falseAddress = isTyped || !m_exchange.proxy.isEmpty() ? 0 : isNone ? 10049 : leadsNowhere(QString::fromLatin1(number)) ? 11001 : 0;
+    return m_falseAddress ? CURL_SOCKET_BAD : socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
 }
 
 void HttpClient::watch(int socket, int events)
@@ -289,6 +306,11 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
         {ETIMEDOUT, 10060}, {ECONNREFUSED, 10061}, {EHOSTDOWN, 10064}, {EHOSTUNREACH, 10065},
     };
     answer.outcome = HttpOutcome::NetworkError;
+    if (m_falseAddress && !connected()) {
+        answer.error = m_falseAddress;
+        answer.text = tr("A filter in this network, or on this computer, blocks the site");
+        return;
+    }
     long system = 0;
     switch (timedOut ? CURLE_OPERATION_TIMEDOUT : m_result) {
     case CURLE_PEER_FAILED_VERIFICATION:

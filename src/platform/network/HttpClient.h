@@ -5,6 +5,7 @@
 #include <vector>
 
 struct curl_slist;
+struct curl_sockaddr;
 
 namespace platform {
 
@@ -67,7 +68,10 @@ private:
     void readHead(QByteArrayView line);
     bool readBody(QByteArrayView bytes);
 
+    int open(const curl_sockaddr &address); // a socket to it, or none where it isn't the host's
+
     void *m_multi, *m_easy; // libcurl's
+    int m_falseAddress = 0; // the error that such a one means
     curl_slist *m_lines = nullptr;
     char m_errorText[256] = {};
     int m_result = 0;

@@ -140,15 +140,15 @@ struct LoadedScript
     }
 };
 
-// The first question loads it, for the rest of the process; if there was none, a later one tries again, since the network may not have
-// stood yet. On a thread of its own, since a wait may be nested in another's. Who may not ask for a log-in loads his own, and so never
-// waits for a password window.
+// The first question in a network loads it: a laptop comes home from the office, where there was a proxy. If there was none, a later one
+// tries again, since the network may not have stood yet. On a thread of its own, since a wait may be nested in another's. Who may not ask
+// for a log-in loads his own, and so never waits for a password window.
 std::shared_ptr<LoadedScript> scriptOf(const Connection &connection, bool askLogin)
 {
     static std::mutex mutex;
-    static std::map<std::tuple<bool, QString, bool>, std::shared_ptr<LoadedScript>> scripts;
+    static std::map<std::tuple<QString, bool, QString, bool>, std::shared_ptr<LoadedScript>> scripts;
     const std::lock_guard lock(mutex);
-    std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString(), askLogin}];
+    std::shared_ptr<LoadedScript> &script = scripts[{detectedAddress(), connection.detect, connection.useScript ? connection.script : QString(), askLogin}];
     if (!script || (script->ready.isSet() && !script->isThere() && Clock::now() >= script->again)) {
         const auto fresh = std::make_shared<LoadedScript>();
         std::thread([=] { fresh->load(connection, askLogin); }).detach(); // may fail, and then nobody would get it ready

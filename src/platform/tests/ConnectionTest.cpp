@@ -1,5 +1,6 @@
 #include "WebServer.h"
 #include "child.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Http.h"
 #include "platform/network/Logins.h"
 #include "platform/system/Files.h"
@@ -11,15 +12,28 @@
 #include <QFileInfo>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QTest>
 #include <csignal>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <resolv.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
 using namespace platform;
+
+static const char *s_network = "office";
+
+// The library gets it from here: the domain of the network that this computer is in.
+extern "C" int __res_ninit(res_state state)
+{
+    const int result = reinterpret_cast<decltype(&__res_ninit)>(dlsym(RTLD_NEXT, "__res_ninit"))(state);
+    qstrncpy(state->defdname, s_network, sizeof state->defdname);
+    return result;
+}
 
 namespace {
 
@@ -252,6 +266,13 @@ TEST(Connections, DontLeadInsideByASitesOtherName)
     EXPECT_EQ(fetch({.url = "http://twofold.test/", .total = std::chrono::seconds(5), .sentBy = "http://www.twofold.test/"}).error, 10013);
 }
 
+TEST(Connections, BelieveNoNameServerThatLies)
+{
+    EXPECT_EQ(fetch({.url = "http://blocked.test/"}).error, 10049);
+    EXPECT_TRUE(QTest::qWaitFor([] { return leadsNowhere("203.0.113.9"); }));
+    EXPECT_EQ(fetch({.url = "http://gone.test/"}).error, 11001);
+}
+
 bool isInANetwork()
 {
     ifaddrs *all = nullptr;
@@ -348,6 +369,17 @@ TEST(Connections, AskAScriptAgainWhoseProcessWasKilled)
     siginfo_t ended;
     waitid(P_PID, id_t(child.toInt()), &ended, WEXITED | WNOWAIT);
     EXPECT_EQ(proxyFor("http://a.test/", connection), u"only:1");
+}
+
+TEST(Connections, AskForTheScriptAnewInAnotherNetwork)
+{
+    WebServer server;
+    const Connection connection{.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/moving.pac")};
+    for (const char *place : {"office", "home"}) {
+        s_network = place;
+        server.set("/moving.pac", {.body = QByteArray("function FindProxyForURL() { return 'PROXY ") + place + ":1'; }"});
+        EXPECT_EQ(proxyFor("http://a.test/", connection), QString(place) + ":1");
+    }
 }
 
 TEST(Connections, StopWhileAScriptIsOnItsWay)

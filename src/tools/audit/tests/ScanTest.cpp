@@ -435,13 +435,13 @@ TEST(Scan, ClaimsNothingOfAPageThatAScriptFills)
     }
 }
 
-TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
+TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
 {
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
     server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
                                                          outside + "/guarded", outside + "/puzzle", outside + "/busy",
-                                                         outside + "/friends", outside + "/reviews"})}));
+                                                         outside + "/friends", outside + "/reviews", "http://blocked.test/ad.js"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});

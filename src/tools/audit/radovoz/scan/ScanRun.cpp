@@ -436,11 +436,14 @@ void TScanRun::leaveOtherSites()
     }
 }
 
-// Where the proxy refuses its log-in, the other site was never asked; and some tell a program nothing, however long it waits.
+// Where the proxy refuses its log-in, or a filter blocks advertisements, the other site was never asked; and some tell a program nothing,
+// however long it waits.
 void TScanRun::leaveRefused()
 {
+    constexpr int blocked = 10049;
     const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [this](const TPage &page) {
-        return page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID)));
+        return (page.ErrorSource == esLoader && page.RespCode == blocked)
+            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {
