@@ -65,7 +65,8 @@ QString HttpHead::location() const
 bool AdmitsOnlyBrowsers(const HttpHead &head)
 {
     return head.status() == 999 || head.value("cf-mitigated") == "challenge" || !head.value("x-amzn-waf-action").isEmpty()
-        || !head.value("sg-captcha").isEmpty();
+        || !head.value("sg-captcha").isEmpty() || (head.status() == 403 && !head.value("x-datadome").isEmpty())
+        || (head.status() == 400 && !head.value("x-fb-debug").isEmpty()); // Facebook, whatever the page
 }
 
 QString HttpHead::charset() const

@@ -11,7 +11,8 @@ struct HttpAuthorities
 };
 HttpAnswer fetch(const HttpRequest &request, const HttpAuthorities &trusted);
 
-// "999 Request denied", or a firewall's test that only a browser's scripts pass. `fetch` answers 403 where that came as if it were the page.
+// "999 Request denied" and the like, or a firewall's test that only a browser's scripts pass. `fetch` answers 403 where that came
+// as if it were the page.
 bool AdmitsOnlyBrowsers(const HttpHead &head);
 
 // Off: running requests end as stopped within a second, and new ones at once.

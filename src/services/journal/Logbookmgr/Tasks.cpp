@@ -51,11 +51,15 @@ private:
 };
 
 // "zarazi::12(Manual)"
-QString keyOf(const IJournalEventInfo &info)
+QString keyOf(const IJournalEventInfo &info, TaskType type)
 {
     const TJournalIdent ident(info);
     return QString("%1::%2(%3)").arg(ident.GetPluginName(), QString::number(ident.GetProjectId()),
-                                     std::array{"Unknown", "Manual", "Scheduled"}[ident.GetTaskType()]);
+                                     std::array{"Unknown", "Manual", "Scheduled"}[type]);
+}
+QString keyOf(const IJournalEventInfo &info)
+{
+    return keyOf(info, info.GetKind());
 }
 
 class TJournalTaskManager : public Object<IJournalTaskManager>
@@ -66,7 +70,7 @@ public:
         const QString key = keyOf(info);
         const auto task = std::make_shared<TJournalTask>(info, m_limits);
         const std::lock_guard lock(m_mutex);
-        if (!m_open.contains(key))
+        if (!m_open.contains(key) && !m_open.contains(keyOf(info, Manual))) // a window's own task is part of the work there
             m_open[key] = task;
     }
     void FinishTask(const IJournalEventInfo &info) override

@@ -87,6 +87,19 @@ TEST_F(Journal, RecordsTasksAroundTheirPauses)
     }
 }
 
+TEST_F(Journal, CountsATaskOfAnOpenWindowOnce)
+{
+    const auto window = ToolWindow::open("Audit", Alder);
+    for (const int project : {Alder, Birch}) {
+        const auto task = newTask("Audit", project);
+        task->Start();
+        pass(2000);
+        task->end();
+    }
+    window->close();
+    EXPECT_THAT(records(), ElementsAre("Audit 3 2 2000", "Audit 2 1 4000"));
+}
+
 TEST_F(Journal, TakesTheCommentsOfScheduledTasks)
 {
     const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");

@@ -440,13 +440,16 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyOrOfPrograms)
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
     server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
-                                                         outside + "/guarded", outside + "/puzzle", outside + "/busy"})}));
+                                                         outside + "/guarded", outside + "/puzzle", outside + "/busy",
+                                                         outside + "/friends", outside + "/reviews"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});
     other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     other.set("/puzzle", {.status = 405, .lines = {"x-amzn-waf-action: captcha"}});
     other.set("/busy", {.status = 429});
+    other.set("/friends", {.status = 400, .lines = {"x-fb-debug: a+b=="}});
+    other.set("/reviews", {.status = 403, .lines = {"x-datadome: protected"}});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";

@@ -20,19 +20,18 @@ constexpr int HelpContext = 1001;
 class TfrmKWAddKeywordManually : public QDialog
 {
 public:
-    TfrmKWAddKeywordManually(QWidget *window, TTypedKeywords &typed, bool canRefresh) : QDialog(window)
+    TfrmKWAddKeywordManually(QWidget *window, TTypedKeywords &typed, bool canRefresh)
+        : QDialog(window), m_lines(named("edKeyword", editor(typed.Lines)))
     {
         setWindowTitle(tr("Sorvane :: Manually Add Keyword to Basket"));
         setProperty("helpContext", HelpContext);
         QPlainTextEdit *lines = m_lines;
-        lines->setTabChangesFocus(true);
         QDialogButtonBox *buttons = okCancel(this);
         QPushButton *add = buttons->button(QDialogButtonBox::Ok);
         add->setText(tr("Add to Basket"));
         add->setToolTip(tr("Ctrl+Enter"));
         add->setEnabled(false);
         connect(lines, &QPlainTextEdit::textChanged, add, [=] { add->setEnabled(!lines->document()->isEmpty()); });
-        connect(this, &QDialog::accepted, this, [lines, &typed] { typed.Lines = lines->toPlainText().split(u'\n'); });
         new QShortcut(Qt::CTRL | Qt::Key_Return, this, add, &QPushButton::click);
 
         QList<LayoutItem> content{grow(field(tr("Enter keywords you want to add to your basket (each on a new line):"), grow(lines)))};
@@ -51,7 +50,7 @@ public:
     }
 
 private:
-    QPlainTextEdit *const m_lines = named("edKeyword", new QPlainTextEdit);
+    QPlainTextEdit *const m_lines;
 };
 
 class TfrmKWAskPassword : public QDialog
