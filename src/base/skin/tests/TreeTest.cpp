@@ -182,6 +182,16 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     EXPECT_EQ(countRows(tree), 0);
 }
 
+TEST_F(Tree, ToolsMayLookAtTheirRowsWhenTheseLoseTheFocus)
+{
+    const auto value = std::make_shared<int>();
+    tree.SetNodeFocused(tree.add({QVariant::fromValue(value)}));
+    long owners = 0;
+    QObject::connect(&tree, &TTree::OnNodeFocus, [&] { owners = value.use_count(); });
+    tree.Clear();
+    EXPECT_GT(owners, 1) << "the row was gone already";
+}
+
 TEST_F(Tree, TheFocusedRowStaysInSightWhenTheListGetsLower)
 {
     for (int i = 0; i < 20; ++i)

@@ -45,13 +45,13 @@ private:
     Ref<core::ISiteGeneric> m_project;
 };
 
-QString commentsOf(const Ref<core::ITask> &task)
+// None: a tool's window runs it.
+Ref<Timetabstub::ITaskDefinition> jobOf(const Ref<core::ITask> &task)
 {
     const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager());
     const auto jobs = scheduler ? scheduler->ScheduleManager() : nullptr;
     const int index = jobs ? jobs->IndexOfTask(task) : -1;
-    const auto job = index >= 0 ? jobs->ByIndex(index) : nullptr;
-    return job ? job->Comments() : QString();
+    return index >= 0 ? jobs->ByIndex(index) : nullptr;
 }
 
 // None when it is missing or damaged.
@@ -190,10 +190,23 @@ private:
         if (state == core::Stopped || state == core::StopPending || (state == core::PausePending && !m_ignoresPauses)) {
             handleEvent(task, RecordFinish);
         } else if (m_logsTasks && (state == core::StartPending || (state == core::ContinuePending && !m_ignoresPauses))) {
+            const auto job = jobOf(task);
+            if (!job && isWindowOpen(*task)) // whose record has this work already
+                return;
             handleEvent(task, RecordStart);
-            if (const QString comments = m_notesComments ? commentsOf(task) : QString(); !comments.trimmed().isEmpty())
+            if (const QString comments = job && m_notesComments ? job->Comments() : QString(); !comments.trimmed().isEmpty())
                 handleEvent(task, NoteGiven, comments);
         }
+    }
+
+    bool isWindowOpen(const core::ITask &task) const // of the same tool and project
+    {
+        const auto tool = task.GetPluginHelper();
+        const auto project = task.GetSite();
+        return std::ranges::any_of(m_tasks->GetTasks(), [&](const Ref<IJournalTask> &open) {
+            return open->GetTaskType() == Manual && tool && open->GetPluginName() == tool->Info().name
+                && open->GetProjectId() == (project ? project->GetId() : NoProject);
+        });
     }
 
     const Clock m_clock;

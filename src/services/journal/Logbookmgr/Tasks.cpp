@@ -51,15 +51,11 @@ private:
 };
 
 // "zarazi::12(Manual)"
-QString keyOf(const IJournalEventInfo &info, TaskType type)
+QString keyOf(const IJournalEventInfo &info)
 {
     const TJournalIdent ident(info);
     return QString("%1::%2(%3)").arg(ident.GetPluginName(), QString::number(ident.GetProjectId()),
-                                     std::array{"Unknown", "Manual", "Scheduled"}[type]);
-}
-QString keyOf(const IJournalEventInfo &info)
-{
-    return keyOf(info, info.GetKind());
+                                     std::array{"Unknown", "Manual", "Scheduled"}[ident.GetTaskType()]);
 }
 
 class TJournalTaskManager : public Object<IJournalTaskManager>
@@ -70,7 +66,7 @@ public:
         const QString key = keyOf(info);
         const auto task = std::make_shared<TJournalTask>(info, m_limits);
         const std::lock_guard lock(m_mutex);
-        if (!m_open.contains(key) && !m_open.contains(keyOf(info, Manual))) // a window's own task is part of the work there
+        if (!m_open.contains(key))
             m_open[key] = task;
     }
     void FinishTask(const IJournalEventInfo &info) override

@@ -104,9 +104,11 @@ TEST_F(Journal, TakesTheCommentsOfScheduledTasks)
 {
     const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
     const auto job = toys::addJob("nightly", "Audit", core::SiteManager()->ById(Birch));
+    const auto window = ToolWindow::open("Audit", Birch);
     const auto run = [&](const QString &comments) {
         job->SetComments(comments);
         job->Task()->Start();
+        pass(1000);
         toys::taskOf(job)->end();
     };
     run(" \n");
@@ -114,6 +116,7 @@ TEST_F(Journal, TakesTheCommentsOfScheduledTasks)
     JournalConfig{.use_task_comment = false}.write();
     run("Not wanted");
     EXPECT_THAT(select("SELECT PROJECT_ID || ' ' || TASK_TYPE || NOTE_DATA FROM JOB_NOTES"), ElementsAre("3 2 For the client "));
+    EXPECT_EQ(records(), QStringList(3, "Audit 3 2 1000")) << "though the tool's window is open";
     scheduler->Shutdown();
     core::Core()->Register("Timetabler", {});
 }

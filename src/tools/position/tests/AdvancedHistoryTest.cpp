@@ -136,9 +136,16 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
             QTest::keyClick(&list, Qt::Key_Space);
             control<QCheckBox>(picker, "cbCheckedOnly").click();
             EXPECT_EQ(ToolWindow::rows(list), QStringList{"Beta"});
+            auto &tabs = control<zqStSkinCtrls::ViewSwitch>(picker, "Tab");
+            tabs.button(hdKeywords)->click();
+            control<QPushButton>(picker, "btnCheckAll").click();
+            tabs.button(hdEngines)->click();
             press(picker, QDialogButtonBox::Ok);
         });
         control<QComboBox>(dialog, "cbSe").setCurrentText("Custom filter");
+        auto &keywords = control<QComboBox>(dialog, "cbKey");
+        EXPECT_EQ(keywords.currentText(), "Custom filter") << "was ticked too";
+        keywords.setCurrentText("all");
         control<TTree>(dialog, "Report").setColumnWidth(0, 333);
     });
     open([](QDialog &dialog) {
@@ -150,8 +157,8 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
         });
         control<QPushButton>(dialog, "lnkCustomFilter").click();
     });
-    expected = {"Beta", " black tea|1|1|1"};
-    open([](QDialog &dialog) { // what is ticked applies at once
+    expected = {"Beta", " green tea|9|8|-", " white tea|6|6"};
+    open([](QDialog &dialog) { // what is changed applies at once
         inDialog("Edit custom filter", [](QDialog &picker) {
             control<zqStSkinCtrls::ViewSwitch>(picker, "Tab").button(hdKeywords)->click();
             auto &list = control<TTree>(picker, "Tree");

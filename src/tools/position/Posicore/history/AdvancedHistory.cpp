@@ -143,19 +143,8 @@ private:
             return made;
         };
         m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));
-        const auto editCustom = [this] {
-            const THistoryFilters before = m_options.Filters;
-            if (!EditCustomFilter(this, m_options.Filters, m_custom))
-                return;
-            for (int i = hdEngines; i <= hdPages; ++i) { // who ticks something wants to see it
-                const QSet<int> checked = m_options.Filters[i].Checked;
-                if (!checked.isEmpty() && checked != before[i].Checked)
-                    m_boxes[i]->setCurrentIndex(m_boxes[i]->findData(THistoryFilter::Custom));
-            }
-            reloadReport();
-        };
         SetControls(row({grow(bar(tr("&SE:"), named("cbSe", filterBox(hdEngines)))), grow(bar(tr("&Keyword:"), named("cbKey", filterBox(hdKeywords)))),
-            named("lnkCustomFilter", link(tr("Edit custom filter"), editCustom)), named("btnOptions", menuButton(tr("&Options"), options))}));
+            named("lnkCustomFilter", link(tr("Edit custom filter"), [this] { editCustomFilter(); })), named("btnOptions", menuButton(tr("&Options"), options))}));
         SetControls(row({views, space(8), grow(m_pagesBar, 100), stretch}));
     }
 
@@ -172,14 +161,27 @@ private:
             box->addItem(filter.Names[id], id);
         box->setCurrentIndex(box->findData(filter.Chosen));
         connect(box, &QComboBox::currentIndexChanged, this, [this, box, dimension] {
+            m_options.Filters[dimension].Chosen = box->currentData().toInt();
             if (box->currentData() == THistoryFilter::Custom && m_custom.TabIndex < 0) {
                 m_custom.TabIndex = dimension;
-                std::ignore = EditCustomFilter(this, m_options.Filters, m_custom);
+                editCustomFilter();
             }
-            m_options.Filters[dimension].Chosen = box->currentData().toInt();
             reloadReport();
         });
         return box;
+    }
+
+    void editCustomFilter()
+    {
+        const THistoryFilters before = m_options.Filters;
+        if (!EditCustomFilter(this, m_options.Filters, m_custom))
+            return;
+        for (int i = hdEngines; i <= hdPages; ++i) { // who ticks something wants to see it
+            const QSet<int> checked = m_options.Filters[i].Checked;
+            if (!checked.isEmpty() && checked != before[i].Checked)
+                m_boxes[i]->setCurrentIndex(m_boxes[i]->findData(THistoryFilter::Custom));
+        }
+        reloadReport();
     }
 
     void addChoices(QMenu &menu, int &option, const Choices<int> &choices)
