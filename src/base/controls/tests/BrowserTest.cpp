@@ -74,6 +74,9 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_FALSE(browser.action(BrowserView::Back)->isEnabled());
 
     QString asked;
+    browser.mayFollow = [&](const QString &address) -> bool { asked = address; throw std::runtime_error("no program opens it"); };
+    browser.runScript("document.getElementById('x').click()");
+    ASSERT_TRUE(loaded.wait(20000)); // without the other page
     browser.mayFollow = [&](const QString &address) { return asked = address, true; };
     browser.runScript("document.getElementById('x').click()");
     ASSERT_TRUE(loaded.wait(20000));

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -207,7 +208,17 @@ public:
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
+    // What a tool throws can't pass through the engine and would end the program, so it is thrown again once that has returned.
     bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool isMainFrame) override
+    {
+        try {
+            return accepts(url, type, isMainFrame);
+        } catch (...) {
+            platform::postMain([error = std::current_exception()] { std::rethrow_exception(error); });
+            return false;
+        }
+    }
+    bool accepts(const QUrl &url, NavigationType type, bool isMainFrame)
     {
         const bool isOwnContent = url.scheme() == u"about" || (!isMainFrame && (url.scheme() == u"data" || url.scheme() == u"blob"));
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
