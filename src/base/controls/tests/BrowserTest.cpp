@@ -332,6 +332,8 @@ TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
     const auto isWhole = [](const QString &file) { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); };
     const QString first = folder.filePath("a.pdf"), second = folder.filePath("b.pdf");
     print(first);
+    for (const auto command : {BrowserView::Stop, BrowserView::Reload})
+        browser->action(command)->trigger();
     browser->load(folder.filePath("b.htm"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return browser->title() == "Second" && browser->action(BrowserView::Print)->isEnabled(); }, 60000));
     EXPECT_TRUE(isWhole(first));

@@ -184,6 +184,12 @@ public:
             load(*next);
     }
     bool isPrinting() const { return m_isPrinting; }
+    void triggerAction(WebAction action, bool checked) override
+    {
+        const bool leaves = action == Stop || action == Back || action == Forward || action == Reload || action == ReloadAndBypassCache;
+        if (!m_isPrinting || !leaves) // to stop a page that is being printed ends the program
+            QWebEnginePage::triggerAction(action, checked);
+    }
 
     void save(QWebEngineDownloadRequest &download)
     {
@@ -458,19 +464,21 @@ public:
                                       {text, 14 / m_view.zoomFactor()}), QWebEngineScript::ApplicationWorld);
         });
         QObject::connect(&m_page, &QWebEnginePage::windowCloseRequested, m_owner, &BrowserView::closeRequested);
-        QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
-        QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, &QAction::setEnabled);
+        QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { allowPrint(false); });
+        QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this](bool whole) { allowPrint(whole); });
         QObject::connect(&m_print, &QAction::triggered, m_owner, [this] {
             QPrintDialog dialog(printer(), m_owner);
             zqHtmlPreview::ProposePdf(dialog);
             if (dialog.exec() != QDialog::Accepted)
                 return;
-            if (printPage())
-                m_print.setEnabled(false); // the engine prints one thing at a time, and drops what comes meanwhile
+            if (!m_page.isLoading())
+                printPage();
+            else // another page is on its way since
+                QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this] { printPage(); }, Qt::SingleShotConnection);
         });
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
-            m_print.setEnabled(true);
             m_page.setPrinting(false);
+            allowPrint(m_isWhole);
         });
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print,
                          [this] { zqHtmlPreview::CheckPdf(m_madePrinter->outputFileName()); }, Qt::QueuedConnection); // it may throw
@@ -492,7 +500,7 @@ public:
         QObject::connect(&m_view, &QWebEngineView::urlChanged, m_owner, [this](const QUrl &url) { Q_EMIT m_owner->addressChanged(url.toString()); });
         QObject::connect(&m_page, &QWebEnginePage::linkHovered, m_owner, &BrowserView::statusChanged);
         QObject::connect(&m_page, &QWebEnginePage::renderProcessTerminated, m_owner, [this] {
-            m_print.setEnabled(false);
+            allowPrint(false);
             zqVaxoUtils::MessageToMeX(tr("Browser"), -1, tr("The page %1 has ended unexpectedly. Please load it again.").arg(address()), core::LogError);
         });
         Popup::guard(m_page, m_owner);
@@ -692,12 +700,19 @@ private:
         zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
         return m_madePrinter.get();
     }
-    // False: the page's process has ended, and to print it would end ours.
+    // The engine prints one thing at a time, and drops what comes meanwhile.
+    void allowPrint(bool isWhole)
+    {
+        m_isWhole = isWhole;
+        m_print.setEnabled(isWhole && !m_page.isPrinting());
+    }
+    // False: the page's process has ended, or another page is on its way. To print then would end the program.
     bool printPage()
     {
-        if (!m_page.renderProcessPid())
+        if (m_page.isLoading() || m_page.isPrinting() || !m_page.renderProcessPid())
             return false;
         m_page.setPrinting(true);
+        allowPrint(m_isWhole);
         m_view.print(m_madePrinter.get());
         return true;
     }
@@ -714,6 +729,7 @@ private:
     QPointer<QWebEnginePage> m_scout; // while it is under way,
     std::optional<QString> m_next;    // and the address that waits for it
     int m_pageWidth = 0;
+    bool m_isWhole = false; // the page is there
 };
 
 } // namespace
