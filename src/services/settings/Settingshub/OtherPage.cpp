@@ -39,7 +39,8 @@ public:
     void Save() override
     {
         Store("MinimizeOnClose", m_tray);
-        Store("OpenExportedReport", m_open);
+        if (m_open != Stored("OpenExportedReport", false)) // until it is chosen, each kind of export has a default of its own
+            Store("OpenExportedReport", m_open);
         core::Storage()->Section("KERNEL")->Write("Resume Last Session", m_restore);
         Coreforms::DSAIdentsSetState(Question, m_ask);
         for (const auto &[tool, full] : m_fullPaths)

@@ -321,6 +321,7 @@ TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
     EXPECT_EQ(notifications->Read("notify.keep_olders_days"), 70);
     EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Resume Last Session"), false);
     EXPECT_EQ(platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose"), true);
+    EXPECT_FALSE(platform::Registry::value(zqBase::RegDefaultProfileKey(), "OpenExportedReport").isValid()) << "nobody has chosen it";
 }
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)
