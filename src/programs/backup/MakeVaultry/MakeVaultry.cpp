@@ -39,7 +39,9 @@ public:
         if (!entity)
             return;
         const QString type = entity.GetAttrValue("TYPE");
-        addObject(entity, shippedAs, type, type == u"QDB" ? databaseTemplate(file) : platform::readFile(file));
+        if (type == u"QDB")
+            checkDatabase(file);
+        addObject(entity, shippedAs, type, platform::readFile(file));
         m_shipped << shippedAs;
     }
 
@@ -51,10 +53,10 @@ public:
         if (!m_updated.contains(database)) {
             m_updated << database;
             const QTemporaryDir work;
-            platform::Database::create(work.filePath("first"));
-            platform::Database(work.filePath("first")).executeScript(
-                QString::fromUtf8(platform::readFile(script.path() + "/../../" + script.dir().dirName() + ".sql")));
-            addObject(entityOf(database), database, u"FIRST"_s, databaseTemplate(work.filePath("first")));
+            const QString first = work.filePath("first");
+            platform::Database::create(first);
+            platform::Database(first).executeScript(QString::fromUtf8(platform::readFile(script.path() + "/../../" + script.dir().dirName() + ".sql")));
+            addObject(entityOf(database), database, u"FIRST"_s, platform::readFile(first));
         }
         addObject(entityOf(database), database, u"SQL"_s, platform::readFile(script.filePath()))->SetAttrValue("revision", script.baseName());
         ++m_revision;
@@ -91,12 +93,11 @@ private:
     }
 
     // Works on a copy: merely opening a database changes its file.
-    QByteArray databaseTemplate(const QString &file)
+    void checkDatabase(const QString &file)
     {
         const QTemporaryDir work;
-        const QString copy = work.filePath("database"), backup = work.filePath("backup");
+        const QString copy = work.filePath("database");
         QFile::copy(file, copy);
-        platform::Database::backup(copy, backup);
         platform::Database database(copy);
         platform::Transaction transaction(database);
         if (!platform::Query(transaction, "SELECT 1 FROM RDB$EXCEPTIONS WHERE RDB$EXCEPTION_NAME = 'IDENT'").next())
@@ -106,7 +107,6 @@ private:
             revision.execute();
             m_knowledgeRevision = revision.bytes(0);
         }
-        return platform::readFile(backup);
     }
 
     Ref<jxFactory::IzqArchiveObject> addObject(TXmlNode entity, const QString &shippedAs, const QString &type, QByteArray data)

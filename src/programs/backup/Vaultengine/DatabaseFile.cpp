@@ -144,16 +144,16 @@ void TdbmDatabaseFile::RestoreObject(const QString &file, IzqArchiveObject &obje
 {
     const bool isOld = ageOf(object.GetAttrValue("format")) < ageOf(m_format);
     ReplaceFile(file, [&](const QString &fresh) {
-        TdbmFirebirdDatabase database(*this, file);
-        std::optional<TempFile> copy(std::in_place, *this, file);
-        Extract(object, copy->name());
-        if (source == FromTemplates && !isOld) {
-            database.Restore(fresh, copy->name());
+        if (source == FromTemplates) { // ready for use
+            Extract(object, fresh);
             return LogOk();
         }
         const TempFile rows(*this, file);
-        database.RestoreRows(rows.name(), copy->name());
-        copy.reset();
+        {
+            const TempFile copy(*this, file);
+            Extract(object, copy.name());
+            TdbmFirebirdDatabase(*this, file).RestoreRows(rows.name(), copy.name());
+        }
         LogOk();
         isOld ? convert(file, rows.name(), fresh) : takeRows(file, rows.name(), fresh);
     });
@@ -172,11 +172,7 @@ void TdbmDatabaseFile::takeRows(const QString &file, const QString &rows, const 
     const auto empty = ((later.isEmpty() ? later : templatesOf(file, u"FIRST"_s)) << templatesOf(file, u"QDB"_s)).value(0);
     if (!empty)
         throw Exception(tr("Can't find template data (id \"%1\" file \"%2\")").arg(m_name, RelativeName(file)));
-    {
-        const TempFile copy(*this, file);
-        Extract(*empty, copy.name());
-        database.Restore(fresh, copy.name());
-    }
+    Extract(*empty, fresh);
     if (!updates.isEmpty())
         database.UpdateByScript(fresh, updates);
     database.TakeRows(fresh, rows, later);

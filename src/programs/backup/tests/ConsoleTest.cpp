@@ -250,8 +250,7 @@ TEST_F(Vault, ShippedDatabasesOfAnyAgeReachTodaysSchemaWithTheirData)
         if (first->GetAttrValue("item_type") != u"FIRST")
             continue;
         const QString name = first->GetAttrValue("filename");
-        first->SaveToFile(root.filePath("first"));
-        Database::restore(root.filePath("first"), data + u'/' + name);
+        first->SaveToFile(data + u'/' + name);
         queries[name] = fill(data + u'/' + name);
         entities += uR"(<ENTITY TYPE="QDB" NAME="%1" FILEMASK="@/%2" FORMAT="firebird"/>)"_s.arg(first->GetAttrValue("storage_objid"), name).toUtf8();
     }

@@ -151,7 +151,7 @@ TEST_F(Vault, ARestoreKeepsWhatHangsTogether)
         "CREATE TABLE A (ID INT PRIMARY KEY, B INT REFERENCES B ON DELETE CASCADE, T TIMESTAMP, C CHAR(5) CHARACTER SET ASCII,"
         " O VARCHAR(4) CHARACTER SET OCTETS, S VARCHAR(9), R REAL, TWICE COMPUTED BY (ID * 2)); SET TERM ^ ;"
         "CREATE TRIGGER A_NEW FOR A BEFORE INSERT AS BEGIN NEW.ID = GEN_ID(IDS, 1); END^ SET TERM ; ^ INSERT INTO B VALUES (1, NULL, 'shipped');";
-    const QByteArray empty = databaseBackup(tables + "INSERT INTO A (B) VALUES (1);");
+    const QByteArray empty = newDatabase(tables + "INSERT INTO A (B) VALUES (1);");
     addObject(templates, "Pairs", {{"item_type", "QDB"}, {"filename", "Pairs.qdb"}, {"format", "firebird"}}, empty);
     configure(R"(<ENTITY TYPE="QDB" NAME="Pairs" FILEMASK="@/Pairs.qdb" FORMAT="firebird"/>)");
     const QString pairs = data + "/Pairs.qdb", all = u"SELECT A.*, X, D FROM A JOIN B ON B.ID = A.B ORDER BY A.ID"_s;

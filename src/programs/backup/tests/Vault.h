@@ -48,12 +48,19 @@ inline QString rowsOf(const QString &file, const QString &sql = u"SELECT * FROM 
     return rowsOf(database, sql);
 }
 
-// What the database engine's backup makes of a new database with this script.
-inline QByteArray databaseBackup(const QString &script)
+inline QByteArray newDatabase(const QString &script)
 {
     const QTemporaryDir work;
     Database::create(work.filePath("a"));
     Database(work.filePath("a")).executeScript(script);
+    return readFile(work.filePath("a"));
+}
+
+// What the database engine's backup makes of it.
+inline QByteArray databaseBackup(const QString &script)
+{
+    const QTemporaryDir work;
+    writeFile(work.filePath("a"), newDatabase(script));
     Database::backup(work.filePath("a"), work.filePath("b"));
     return readFile(work.filePath("b"));
 }
@@ -88,17 +95,11 @@ protected:
 
     Vault()
     {
-        static const auto empty = [] {
-            const QTemporaryDir work;
-            const QByteArray backup = databaseBackup(SignedSchema + "CREATE TABLE NOTES (TEXT VARCHAR(100));");
-            writeFile(work.filePath("b"), backup);
-            Database::restore(work.filePath("b"), work.filePath("a"));
-            return std::pair(backup, readFile(work.filePath("a")));
-        }();
+        static const QByteArray empty = newDatabase(SignedSchema + "CREATE TABLE NOTES (TEXT VARCHAR(100));");
         QDir().mkpath(data);
         QFile::remove(platform::programFile("DB/Vaultry/backup.lst"));
-        writeFile(database, empty.second);
-        addObject(templates, "Notes", {{"item_type", "QDB"}, {"filename", "Notes.QDB"}, {"format", "firebird"}}, empty.first);
+        writeFile(database, empty);
+        addObject(templates, "Notes", {{"item_type", "QDB"}, {"filename", "Notes.QDB"}, {"format", "firebird"}}, empty);
         setRevision(100);
         configure(QByteArray(ListEntity) + DatabaseEntity);
         setData("saved");
