@@ -25,7 +25,7 @@ struct MailServerOptions
     QByteArray password{};     // asks for a login with it
     QByteArray wrongLogin{"535 Wrong password"};
     QByteArray refuses{};      // answers this recipient with 550
-    QByteArray hangsUpAfter{}; // this command
+    QByteArray hangsUpAfter{}; // this command; ".": a mail's text
     std::chrono::milliseconds thinks{}; // before it takes a mail
 };
 
@@ -121,6 +121,8 @@ private:
             } else if (command == "DATA") {
                 say("354 go on");
                 mail.text = readUntil("\r\n.\r\n").chopped(3).replace("\r\n..", "\r\n.");
+                if (m_options.hangsUpAfter == ".")
+                    return;
                 std::this_thread::sleep_for(m_options.thinks);
                 const std::lock_guard lock(m_mutex);
                 m_mails << mail;

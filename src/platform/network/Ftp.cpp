@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 namespace platform {
 
-constexpr qint64 LongestListing = 128 << 20;
+constexpr qint64 LongestListing = 128 << 20, LongFile = 1 << 20;
 constexpr long BufferSize = 64 << 10; // made anew for each file: a larger one would be mapped and unmapped each time
 
 struct FtpClient::Connection
@@ -218,9 +218,14 @@ bool FtpClient::upload(const QByteArray &fileName, const QByteArray &remote, qin
         return cannotRead(qt_error_string());
     if (struct stat state; fstat(file.handle(), &state) || !S_ISREG(state.st_mode))
         return cannotRead(tr("It is no file."));
-    if (file.seek(offset) && perform({.file = remote, .data = &file, .sends = true, .offset = offset, .where = whereOf(remote)}))
-        return true;
-    return file.error() != QFileDevice::NoError && cannotRead(file.errorString());
+    if (!file.seek(offset) || !perform({.file = remote, .data = &file, .sends = true, .offset = offset, .where = whereOf(remote)}))
+        return file.error() != QFileDevice::NoError && cannotRead(file.errorString());
+    // Where a firewall cuts off what is long, the server takes that for the file's end. To ask after each short file would take its time.
+    const qint64 sent = file.pos();
+    const auto progress = std::exchange(onProgress, {});
+    const qint64 arrived = sent > LongFile ? size(remote).value_or(sent) : sent;
+    onProgress = progress;
+    return arrived >= sent || fail(tr("Only %1 of %2 bytes have arrived. A firewall may cut off long files.").arg(arrived).arg(sent));
 }
 
 bool FtpClient::command(const QByteArrayList &lines, Where where)

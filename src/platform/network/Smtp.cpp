@@ -99,8 +99,12 @@ struct Source
         const qsizetype length = std::min(qsizetype(size), source.left.size());
         memcpy(buffer, source.left.data(), size_t(length));
         source.left = source.left.sliced(length);
-        if (source.left.isEmpty()) // the server may look for viruses before it answers (RFC 5321, 4.5.3.2.6)
+        if (source.left.isEmpty()) {
+            // The server may look for viruses before it answers (RFC 5321, 4.5.3.2.6).
             setPatience(source.easy, std::max<std::chrono::seconds>(source.mail.timeout, std::chrono::minutes(10)));
+            if (source.mail.onGiven)
+                source.mail.onGiven();
+        }
         return size_t(length);
     }
 

@@ -36,6 +36,7 @@ struct SmtpMail
     // Both on any thread: a step begins, as the one before it has succeeded; true ends the exchange with an Abort.
     std::function<void(Step)> onStep{};
     std::function<bool()> stopped{};
+    std::function<void()> onGiven{}; // on any thread: the whole message is on its way, so from now on it may arrive
     std::function<void(const QString &why)> onRefused{}; // a recipient; with it the others get the mail all the same
 };
 
@@ -61,7 +62,7 @@ public:
 };
 
 // Any thread; serves messages while it waits. Gives the login that the server took, if it asked for one. Throws the server's or the network's reason;
-// then nobody got the mail, unless the step Message had begun and it is no SmtpRefusal: only the server's last word may be missing.
+// then nobody got the mail, unless onGiven() had come and it is no SmtpRefusal: only the server's last word may be missing.
 std::optional<SmtpLogin> sendMail(const SmtpMail &mail);
 
 } // namespace platform

@@ -90,6 +90,16 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_EQ(readFile(remote.filePath("a b/50% #1.htm")), "one\ntwo three");
     EXPECT_EQ(client.size("50% #1.htm"), 13);
 
+    writeFile(file, QByteArray(2 << 20, 'x'));
+    server.intercept([&](FtpServer::Session &s) {
+        return s.verb == "STOR" && s.transfer([&] { writeFile(remote.filePath("a b/long"), FtpServer::receive(s.data).first(1 << 20)); });
+    });
+    EXPECT_FALSE(client.upload(name, "long"));
+    EXPECT_EQ(client.replyText(), "Only 1048576 of 2097152 bytes have arrived. A firewall may cut off long files.");
+    EXPECT_TRUE(client.uploadBegan() && client.upload(name, "long", 1 << 20));
+    EXPECT_EQ(client.size("long"), 2 << 20);
+    server.intercept({});
+
     // A new connection whose first transfer had a whole path still lists the folder that is asked for.
     client.close();
     EXPECT_FALSE(client.isOpen());

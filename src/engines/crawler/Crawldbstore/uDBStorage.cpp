@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QSet>
 #include <QStringBuilder>
+#include <malloc.h>
 
 namespace Crawldbstore {
 
@@ -166,6 +167,7 @@ public:
         const std::scoped_lock lock(m_guard, m_writing);
         drop();
         m_links.clear();
+        malloc_trim(0); // or the next crawl's memory would come on top
         m_transaction.execute("DELETE FROM WEBPAGES WHERE SITE_ID = :SITE", m_site);
     }
     void SaveData() override

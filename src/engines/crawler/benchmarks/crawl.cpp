@@ -49,14 +49,14 @@ int crawl(const QString &url, bool sql, bool listed)
     scanner->Start();
     platform::waitFor(end->ended);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
 
     if (listed)
         list(*store);
     qsizetype links = 0;
     for (const int id : store->GetAllPageIDs())
         links += store->GetRecord(id)->GetOutLinkIDs().size();
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
     const int pages = store->GetCheckedPageCount();
     std::fprintf(stderr, "%d pages, %lld links, %.2f seconds (%.0f pages a second), %ld MB\n", pages, static_cast<long long>(links), seconds,
         pages / seconds, usage.ru_maxrss / 1024);

@@ -252,7 +252,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
     } else if (!why.isEmpty()) {
         const bool isUnknown = why.contains("ERR_NAME_NOT_RESOLVED") || why.contains("ERR_INTERNET_DISCONNECTED");
         m_answer.outcome = HttpOutcome::NetworkError;
-        m_answer.error = isUnknown ? 11001 : 10061;
+        m_answer.error = isUnknown ? 11001 : why.contains("ERR_CERT_") ? 1002 : 10061;
         m_answer.text = isUnknown ? platform::unknownHostText(QUrl(request.url).host()) : tr("The search engine's page can't be shown: %1").arg(why);
     } else {
         m_answer.outcome = HttpOutcome::TimedOut;

@@ -29,7 +29,7 @@ struct Lane
 {
     QList<int> tasks{}; // the first one is being worked on
     bool isBegun = false;
-    int pages = 0; // that came in this run
+    int pages = 0, failures = 0; // pages that came in this run, and connections that failed before
     bool isDoubtful = false; // its last page seemed to answer another question
     std::shared_ptr<PageRequest> request{};
     bool isSent = false;
@@ -307,7 +307,9 @@ void Run::receive(Lane &lane, PageRequest &request)
         // After a refusal the server isn't asked again: a ban would hit the user's own browser too. A first answer to another question may
         // be a mistake of ours, which would come back each night.
         const bool isRefusal = request.page.refused && (!request.page.offTopic || std::exchange(lane.isDoubtful, true));
-        const bool isNowhere = lane.pages == 0 && platform::isUnknownHost(request.code); // later on it is a short break
+        constexpr int firstConnectionFailure = 1000, mostFailures = 3; // a silent network takes its time for each
+        const bool isNowhere = lane.pages == 0 && request.code >= firstConnectionFailure // later on it is a short break
+            && (platform::isUnknownHost(request.code) || ++lane.failures == mostFailures);
         const QList<int> failed = lane.tasks.first(isRefusal || isNowhere ? lane.tasks.size() : 1);
         setState(failed, tsFailed, {request.code, request.error, request.detail});
         lane.tasks.remove(0, failed.size());

@@ -222,6 +222,11 @@ TEST(Job, LeavesAServerThatRefusesAlone)
     EXPECT_EQ(tool.arrived, 4);
     EXPECT_EQ(engines.requests(), 5) << "asked for another country's edition after it had refused";
     EXPECT_EQ(engines.mostAtOnce(), 1);
+
+    engines.special = [](const QString &, int) { return WebAnswer{.raw = "\r\n"}; };
+    tool.run(phrases(9, {Plain}));
+    EXPECT_EQ(engines.requests(), 8) << "in a network that lets nobody out, each phrase may take minutes";
+    EXPECT_EQ(tool.open(tsFailed).size(), 9);
 }
 
 TEST(Job, AsksInTheEndAlsoWhatARefusalKeptBack)

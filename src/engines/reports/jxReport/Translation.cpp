@@ -47,7 +47,7 @@ private:
         };
         for (quint32 i = 0, count = number(8); i < count; ++i) {
             const QByteArray original = text(number(12), i); // with its plural behind a NUL
-            m_texts[QString::fromUtf8(original.left(original.indexOf('\0')))] = QString::fromUtf8(text(number(16), i)).split(QChar(u'\0'));
+            m_texts[QString::fromUtf8(original.constData())] = QString::fromUtf8(text(number(16), i)).split(QChar(u'\0'));
         }
     }
 

@@ -119,20 +119,23 @@ TEST(Templates, ScriptsFillInAttributes)
 
 TEST(Templates, TextsAreTranslated)
 {
-    // One entry with two forms, and the header with the rule for them.
-    const QByteArray texts[] = {"", "Plural-Forms: nplurals=2; plural=n%10==1 ? 0 : 1;\n", QByteArray("link\0links", 10),
-                                QByteArray("Verweis\0Verweise", 16)};
+    // The header with the rule for plurals, an entry with two forms, and one without.
+    const QByteArray texts[][2] = {{"", "Plural-Forms: nplurals=2; plural=n%10==1 ? 0 : 1;\n"},
+                                   {QByteArray("link\0links", 10), QByteArray("Verweis\0Verweise", 16)},
+                                   {"page", "Seite"}};
     QByteArray file, strings;
     const auto number = [&](qsizetype n) {
         const quint32 value = quint32(n);
         file.append(reinterpret_cast<const char *>(&value), 4);
     };
-    for (const qsizetype n : {qsizetype(0x950412DE), qsizetype(0), qsizetype(2), qsizetype(28), qsizetype(44), qsizetype(0), qsizetype(0)})
+    for (const qsizetype n : {qsizetype(0x950412DE), qsizetype(0), qsizetype(3), qsizetype(28), qsizetype(52), qsizetype(0), qsizetype(0)})
         number(n);
-    for (const int i : {0, 2, 1, 3}) {
-        number(texts[i].size());
-        number(60 + strings.size());
-        strings += texts[i] + '\0';
+    for (const int side : {0, 1}) {
+        for (const auto &text : texts) {
+            number(text[side].size());
+            number(76 + strings.size());
+            strings += text[side] + '\0';
+        }
     }
     const QString folder = platform::programFolder() + "/Locale/xx/LC_MESSAGES";
     QDir().mkpath(folder);
@@ -141,6 +144,7 @@ TEST(Templates, TextsAreTranslated)
     EXPECT_EQ(translation->GetText("link"), "Verweis");
     EXPECT_EQ(translation->GetText("link", 21), "Verweis");
     EXPECT_EQ(translation->GetText("link", 12), "Verweise");
+    EXPECT_EQ(translation->GetText("page"), "Seite");
     EXPECT_EQ(translation->GetText("other"), "other");
     EXPECT_EQ(translation->GetText(""), "");
     EXPECT_EQ(NewGnuGettextInstance(0)->GetLanguage(), "en");

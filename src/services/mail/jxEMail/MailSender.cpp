@@ -136,10 +136,9 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     const auto unconfirmed = [](const QString &why) {
         return EEMailUnconfirmed(tr("%1. It may have arrived all the same.").arg(why.endsWith(u'.') ? why.chopped(1) : why));
     };
-    mail.onStep = [&](SmtpMail::Step step) {
+    mail.onGiven = [&] {
         const std::lock_guard lock(guard);
-        if (step == SmtpMail::Message)
-            handedOver.emplace(std::chrono::milliseconds(600));
+        handedOver.emplace(std::chrono::milliseconds(600));
     };
     mail.stopped = [&] {
         const std::lock_guard lock(guard);

@@ -134,8 +134,8 @@ TEST(Mail, TellsWhyItFailed)
         const char *reason;
     } cases[] = {
         {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
-        {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, "The server has closed the connection."},
-        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "It may have arrived all the same."},
+        {"breaks before the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "The server has closed the connection."},
+        {"breaks behind the text", {.hangsUpAfter = "."}, jxEMailAccounts::Plain, "The server has closed the connection."},
         {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
     };
     for (const auto &c : cases) {
@@ -143,7 +143,7 @@ TEST(Mail, TellsWhyItFailed)
         const Account me(server, c.security);
         const std::string told = failureOf(newMail(me, {{"cc", "carl@d.test"}}));
         EXPECT_THAT(told, HasSubstr(c.reason)) << c.what;
-        EXPECT_NE(told, "sent") << c.what;
+        EXPECT_EQ(told.ends_with("It may have arrived all the same."), c.server.hangsUpAfter == ".") << c.what;
         EXPECT_THAT(told, Not(HasSubstr("secret"))) << c.what;
         EXPECT_TRUE(server.mails().isEmpty()) << c.what;
         EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty())

@@ -48,6 +48,7 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
         {"wrong key", key, {.status = 403}, 2, "403"},
         {"server's error", key, {.status = 500, .body = "Thank you"}, 2, "500"},
         {"broken off", key, {.body = "Thank you very much", .breakAfter = 9}, 1, "Network error"},
+        {"a firewall's page", key, {.body = "\n<html>Blocked</html>"}, 1, "lacks the engine's confirmation"},
         {"received", key, {.status = 202}, 1, "HTTP/1.1 202"},
     };
     for (const auto &c : cases) {
