@@ -141,7 +141,7 @@ QByteArray address(const SmtpMail &mail)
     return url.toEncoded();
 }
 
-void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<SmtpLogin> &login, Result &result)
+void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<SmtpLogin> &login, const char *ways, Result &result)
 {
     Source source{mail, result}; // asked until the handle is gone, which still says its farewell
     const std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
@@ -159,10 +159,7 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, result.error);
     curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
     if (login) {
-        // All that take a password. With Kerberos, which many servers of companies offer, the library would try nothing else.
-        const bool isHidden = mail.hidesPassword && mail.security == SmtpMail::Plain;
-        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, isHidden ? "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM"
-                                                                 : "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN");
+        curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, ways);
         text(CURLOPT_USERNAME, login->user);
         text(CURLOPT_PASSWORD, login->password);
     }
@@ -231,16 +228,22 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
 {
     const QByteArray url = address(mail);
     if (mail.recipients.isEmpty())
-        throw Exception(tr("The mail has no recipient."));
+        throw SmtpRefusal(tr("The mail has no recipient."));
     static RefusedLogins refusedLogins;
     if (mail.sparesAccount && refusedLogins.has(mail))
         throw SmtpLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check the "
                                   "account's settings."));
     std::optional<SmtpLogin> login = mail.login;
     const QString mailbox = login && !login->user.isEmpty() ? login->user : mail.sender; // a server has many, each with its own log-in
+    // Not Kerberos, which many servers of companies offer: the library would try nothing else.
+    constexpr const char *bare = "AUTH=PLAIN;AUTH=LOGIN", *hidden = "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM",
+                         *any = "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM;AUTH=PLAIN;AUTH=LOGIN";
+    // Many servers offer hidden ways and can't check them, since they keep no readable passwords.
+    const bool isEncrypted = mail.security != SmtpMail::Plain;
+    const char *ways = mail.hidesPassword ? (isEncrypted ? any : hidden) : isEncrypted ? bare : any;
     for (;;) {
         Result result;
-        Worker worker([&](Worker &) { exchange(mail, url, login, result); });
+        Worker worker([&](Worker &) { exchange(mail, url, login, ways, result); });
         bool isCut = false;
         while (!worker.wait(std::chrono::milliseconds(100), Serve::Messages)) {
             if (mail.stopped && mail.stopped()) {
@@ -249,8 +252,11 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             }
         }
         worker.finish();
-        if (result.code == CURLE_LOGIN_DENIED && result.refusal.isEmpty())
-            throw Exception(mail.hidesPassword && mail.security == SmtpMail::Plain
+        const bool isNoWayOffered = result.code == CURLE_LOGIN_DENIED && result.refusal.isEmpty();
+        if (isNoWayOffered && std::exchange(ways, any) == bare)
+            continue;
+        if (isNoWayOffered)
+            throw Exception(mail.hidesPassword && !isEncrypted
                 ? tr("Nothing was sent: over this connection the mail server takes only passwords that anybody on the way could read. Please choose "
                      "StartTls or SSL in the account's settings.")
                 : tr("The mail server offers no way to log on with a user name and password."));

@@ -312,13 +312,13 @@ void TPickframeControl::organizeFavorites()
     });
     dialog.resize(option<int>("fav.formwidth"), option<int>("fav.formheight"));
     const bool accepted = dialog.exec();
-    raise<FavAction>(TFavoriteAction{.kind = accepted ? TFavoriteAction::Accepted : TFavoriteAction::Cancelled});
     if (accepted)
         m_favorites = dialog.favorites();
     SetValue(u"option://fav.formwidth"_s, dialog.width());
     SetValue(u"option://fav.formheight"_s, dialog.height());
     queryItems(); // the rows and their check marks are this list's again
     changed();
+    raise<FavAction>(TFavoriteAction{.kind = accepted ? TFavoriteAction::Accepted : TFavoriteAction::Cancelled});
 }
 
 } // namespace Pickframe

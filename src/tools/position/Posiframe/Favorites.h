@@ -9,7 +9,6 @@ struct TFavorite
     QString Name{};
     QList<int> Engines{};
     QMap<int, TEngineLocations> Locations{}; // of the engines for which they were set
-    bool operator==(const TFavorite &) const = default;
 };
 
 class TFavorites
@@ -24,8 +23,6 @@ public:
     // The favourites as the list of engines has them: "Main=-1604,-1381". Favourites that the lines lack are removed.
     QStringList Lines() const;
     void SetLines(const QStringList &lines);
-
-    bool operator==(const TFavorites &) const = default;
 
 private:
     QList<TFavorite> m_all;

@@ -57,14 +57,14 @@ private:
     const TSetupParams m_params;
     const Ref<IIdStore> m_engines;
     QMap<int, TEngineChoice> m_choice; // the check marks are the list's
-    TFavorites m_stored, m_favorites, m_organized;
+    TFavorites m_favorites = TFavorites::Load(), m_organized;
     Pickframe::IPickframe *m_list;
     QMap<int, IFrameItem *> m_rows;
     QString m_firstGroup;
 };
 
 TSEFrame::TSEFrame(const TSetupParams &params)
-    : m_params(params), m_engines(JXSECmn::getSesPlug(params.SePluginId)), m_stored(TFavorites::Load()), m_favorites(m_stored),
+    : m_params(params), m_engines(JXSECmn::getSesPlug(params.SePluginId)),
       m_list(core::manager<Pickframe::IPickframeFactory>(u"Pickframe"_s)->CreateFrame())
 {
     if (params.Profile)
@@ -200,7 +200,11 @@ void TSEFrame::favoriteAction(const TFavoriteAction &action)
 {
     switch (action.kind) {
     case TFavoriteAction::Opened: m_organized = m_favorites; break;
-    case TFavoriteAction::Accepted: m_favorites = m_organized; break;
+    case TFavoriteAction::Accepted: // they are no part of the profile: cancelling that doesn't lose them
+        m_favorites = m_organized;
+        m_favorites.SetLines(m_list->GetFavorites());
+        m_favorites.Save();
+        break;
     case TFavoriteAction::Cancelled: break;
     case TFavoriteAction::Renamed: m_organized[action.name].Name = action.newName; break;
     case TFavoriteAction::Deleted: m_organized.Remove(action.name); break;
@@ -221,11 +225,6 @@ void TSEFrame::favoriteAction(const TFavoriteAction &action)
 
 void TSEFrame::Save(Posicore::TProfileDocument &, const Ref<IIdStore> &profile)
 {
-    m_favorites.SetLines(m_list->GetFavorites());
-    if (m_favorites != m_stored) {
-        m_favorites.Save();
-        m_stored = m_favorites;
-    }
     QMap<int, TEngineChoice> choice; // with the engines that just now aren't offered
     if (!m_params.OneEngine)
         choice = m_choice;

@@ -556,6 +556,14 @@ TEST(FavoriteEngines, ComeFromTheOlderFormAndBringTheirLocations)
     menu->actions().first()->trigger();
     EXPECT_THAT(page->CheckedNames(), ElementsAre("Google", "Duck in Oslo"));
 
+    inDialog("Favorites", [](QDialog &dialog) {
+        answer("Confirmation", QDialogButtonBox::Yes);
+        control<QPushButton>(dialog, "btnDeleteFavorite").click();
+        press(dialog, Ok);
+    });
+    menu->actions().last()->trigger();
+    EXPECT_THAT(Posiframe::TFavorites::Load().Lines(), ElementsAre("One=-1381")); // though the profile isn't saved
+
     Posiframe::TFavorites().Save();
     EXPECT_TRUE(Posiframe::TFavorites::Load().Lines().isEmpty());
 }
