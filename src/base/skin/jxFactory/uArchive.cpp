@@ -60,6 +60,8 @@ public:
         if (mode == ReadWrite && m_file->open(QIODevice::ReadWrite)) { // makes a missing one
             m_file->close();
             m_lock = locked(fileName);
+        } else {
+            m_takesWholeFiles = mode == ReadWrite && errno == EOPNOTSUPP;
         }
         if (!m_file->open(QIODevice::ReadOnly))
             throw Exception(tr("Cannot open %1: %2").arg(fileName, m_file->errorString()));
@@ -75,10 +77,12 @@ public:
     {
         if (m_copy)
             return *m_copy;
-        if (!m_fileName.isEmpty() && !m_lock) // it could only be opened for reading
+        if (!m_fileName.isEmpty() && !m_lock && !m_takesWholeFiles) // it could only be opened for reading
             throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(EACCES)));
         std::shared_ptr<QIODevice> copy = std::make_shared<QBuffer>();
-        if (!m_fileName.isEmpty())
+        if (m_takesWholeFiles)
+            copy = std::make_shared<QTemporaryFile>();
+        else if (!m_fileName.isEmpty())
             copy = std::make_shared<QTemporaryFile>(QFileInfo(m_fileName).canonicalFilePath() + QLatin1StringView(".XXXXXX"));
         if (!copy->open(QIODevice::ReadWrite | QIODevice::Unbuffered)) // so that a full disk is noticed where it matters
             cannotWrite(*copy, m_fileName);
@@ -95,6 +99,15 @@ public:
             move(*m_copy, 0, m_copy->size(), *m_file, 0);
             cut(*m_file, m_copy->size());
             m_copy.reset();
+            return;
+        }
+        if (m_takesWholeFiles) {
+            QFile whole(m_fileName);
+            if (!whole.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+                cannotWrite(whole, m_fileName);
+            move(*m_copy, 0, m_copy->size(), whole, 0);
+            platform::syncToDisk(m_fileName);
+            m_file = std::move(m_copy);
             return;
         }
         auto &copy = static_cast<QTemporaryFile &>(*m_copy);
@@ -126,6 +139,7 @@ private:
     }
 
     QString m_fileName; // empty for a stream
+    bool m_takesWholeFiles = false; // as a share does that was opened in GNOME's file manager
     std::unique_ptr<platform::LockFile> m_lock;
     std::shared_ptr<QIODevice> m_file, m_copy;
 };
