@@ -77,6 +77,7 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     browser.mayFollow = [&](const QString &address) -> bool { asked = address; throw std::runtime_error("no program opens it"); };
     browser.runScript("document.getElementById('x').click()");
     ASSERT_TRUE(loaded.wait(20000)); // without the other page
+    EXPECT_TRUE(browser.action(BrowserView::Print)->isEnabled()) << "the page is still there";
     browser.mayFollow = [&](const QString &address) { return asked = address, true; };
     browser.runScript("document.getElementById('x').click()");
     ASSERT_TRUE(loaded.wait(20000));

@@ -464,8 +464,9 @@ public:
                                       {text, 14 / m_view.zoomFactor()}), QWebEngineScript::ApplicationWorld);
         });
         QObject::connect(&m_page, &QWebEnginePage::windowCloseRequested, m_owner, &BrowserView::closeRequested);
-        QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { allowPrint(false); });
-        QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this](bool whole) { allowPrint(whole); });
+        QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
+        // After a link that leads to a download, or to another program, the page is still there.
+        QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this](bool whole) { allowPrint(whole || m_isWhole); });
         QObject::connect(&m_print, &QAction::triggered, m_owner, [this] {
             QPrintDialog dialog(printer(), m_owner);
             zqHtmlPreview::ProposePdf(dialog);

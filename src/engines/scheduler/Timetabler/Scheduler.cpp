@@ -32,14 +32,15 @@ static bool isInstalling() // new data for the tools
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
 }
 
-// It last ran while the clock was days ahead, and would wait for that day.
+// It last ran while the clock was days ahead, and would wait for that day. Within a day the clock may have gone back with a traveller, and
+// what has run doesn't run again.
 static bool isPutOff(const TaskDefinition &definition)
 {
-    const TimeStamp next = definition.NextRunDateTime();
+    const TimeStamp next = definition.NextRunDateTime(), now = TimeStamp::now();
     if (!definition.Enabled() || next.isNull() || definition.isEdited())
         return false;
-    const TimeStamp scheduled = Timetabstub::EstimatedRunDateTimeFromNow(definition);
-    return !scheduled.isNull() && scheduled.date.addDays(1) < next.date;
+    const TimeStamp scheduled = Timetabstub::nextStart(definition.GetSchedule(), {now.date.addDays(1), now.time});
+    return !scheduled.isNull() && scheduled < next;
 }
 
 static void followLink(const QString &link)
@@ -101,14 +102,14 @@ void Scheduler::load()
     QHash<int, Ref<core::ISiteGeneric>> sites; // ById() would read the projects anew for each deleted one
     for (const auto &site : core::SiteManager()->Projects())
         sites.insert(site->GetId(), site);
-    for (Job job : m_store->jobs()) {
-        // One start with the clock ahead has put it off until that day.
-        if (const TimeStamp next = Timetabstub::nextStart(job.schedule, TimeStamp::now()); !next.isNull() && next < job.nextRun)
-            job.nextRun = next;
+    for (const Job &job : m_store->jobs()) {
         const auto helper = core::PluginManager()->ByName(job.plugin);
         const auto site = sites.value(job.site);
-        if (helper && helper->HasExtension(core::ITask::iid) && (site || !job.site))
-            m_definitions.append(std::make_shared<TaskDefinition>(m_store, helper, site, job));
+        if (!helper || !helper->HasExtension(core::ITask::iid) || (job.site && !site))
+            continue;
+        const auto &definition = m_definitions.emplace_back(std::make_shared<TaskDefinition>(m_store, helper, site, job));
+        if (isPutOff(*definition))
+            definition->SetEnabled(true);
     }
 }
 

@@ -66,7 +66,7 @@ TZoneDescriptor DescribeZone(const QTimeZone &zone, const QDateTime &now)
 {
     if (!zone.isValid())
         return {};
-    const auto changes = zone.transitions(now, now.addYears(1));
+    const auto changes = zone.transitions(now, now.addMonths(13)); // in some years the last Sunday comes a week later
     if (changes.size() < 2)
         return {-zone.offsetFromUtc(now) / 60, "0,0,0,0,0,0,0,0,0,0"};
     const auto [winter, summer] = std::minmax(changes[0], changes[1], [](const auto &a, const auto &b) { return a.offsetFromUtc < b.offsetFromUtc; });

@@ -189,7 +189,7 @@ std::optional<QString> EditScriptLocation(const QString &location, const QString
     return dialog.exec() ? std::optional(dialog.GetLocation().folder) : std::nullopt;
 }
 
-void ShowScript(const QString &caption, const QString &text)
+void ShowScript(const QString &caption, const QString &text, const QString &remark)
 {
     QDialog dialog(QApplication::activeModalWidget());
     dialog.setWindowTitle(caption);
@@ -199,7 +199,10 @@ void ShowScript(const QString &caption, const QString &text)
     view->setLineWrapMode(QPlainTextEdit::NoWrap);
     view->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     const auto copy = [view, text] { view->textCursor().hasSelection() ? view->copy() : QApplication::clipboard()->setText(text); };
-    dialog.setLayout(dialogLayout(nullptr, column({view}), {button(tr("Copy to Clipboard"), copy), stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Cancel, 20008)}));
+    QList<LayoutItem> items{grow(view)};
+    if (!remark.isEmpty())
+        items.prepend(notice(Notice::Information, remark));
+    dialog.setLayout(dialogLayout(nullptr, column(items), {button(tr("Copy to Clipboard"), copy), stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Cancel, 20008)}));
     dialog.resize(760, 440);
     zqUtils::storePlacement(&dialog, "Core\\UI\\TfrmScriptView");
     dialog.exec();

@@ -131,7 +131,16 @@ private:
 
     void viewCode()
     {
-        m_wizard.Run([this] { hasTemplates() ? ShowScript(tr("Tracking JavaScript"), QString::fromUtf8(m_site.scripts.body.text.toLatin1())) : void(); });
+        m_wizard.Run([this] {
+            if (!hasTemplates())
+                return;
+            const auto pages = m_grid->SelectedPages();
+            const bool isTracked = pages.size() == 1 && (pages[0]->CarriesId() || pages[0]->script == FramesetInserted);
+            const TTemplate &code = isTracked && pages[0]->script == FramesetInserted ? m_site.scripts.frameset : m_site.scripts.body;
+            const QString text = isTracked ? BuildTrackingCode(code, m_site.Id(), pages[0]->id, pages[0]->file, m_site.ScriptLocation().url) : code.text;
+            ShowScript(tr("Tracking JavaScript"), QString::fromUtf8(text.toLatin1()),
+                       isTracked ? QString() : tr("This is only the pattern. For code that counts, select one page into which it has been inserted."));
+        });
     }
 
     void viewSource()

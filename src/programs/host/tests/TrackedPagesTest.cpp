@@ -316,11 +316,15 @@ TEST(TrackingSettings, AreWrittenAsTheServiceReadsThem)
     EXPECT_TRUE(filter.SameFilter("9,3232235790-3232235778,3232235777"));
     EXPECT_FALSE(filter.SameFilter("9,3232235777"));
 
-    const QDateTime now({2026, 1, 10}, {}, Qt::UTC);
-    const auto zone = [&](const char *name) { return QString("%1 %2").arg(DescribeZone(QTimeZone(name), now).bias).arg(DescribeZone(QTimeZone(name), now).info); };
-    EXPECT_EQ(zone("Europe/Berlin"), "-60 0,10,5,0,3,-60,3,5,0,2");
-    EXPECT_EQ(zone("America/New_York"), "300 0,11,1,0,2,-60,3,2,0,2");
-    EXPECT_EQ(zone("Asia/Tokyo"), "-540 0,0,0,0,0,0,0,0,0,0");
+    for (const QDate day : {QDate(2026, 1, 10), QDate(2026, 10, 26)}) { // the clock changes on 25 October, and in the next year on the 31st
+        const auto zone = [now = day.startOfDay(Qt::UTC)](const char *name) {
+            const TZoneDescriptor told = DescribeZone(QTimeZone(name), now);
+            return QString("%1 %2").arg(told.bias).arg(told.info);
+        };
+        EXPECT_EQ(zone("Europe/Berlin"), "-60 0,10,5,0,3,-60,3,5,0,2") << day.month();
+        EXPECT_EQ(zone("America/New_York"), "300 0,11,1,0,2,-60,3,2,0,2") << day.month();
+        EXPECT_EQ(zone("Asia/Tokyo"), "-540 0,0,0,0,0,0,0,0,0,0") << day.month();
+    }
 
     QStringList masks;
     for (const TUrlMask &each : DefaultMasks("http://WWW.Tea.test/shop/") + DefaultMasks("https://a.test"))

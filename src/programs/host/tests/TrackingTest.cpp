@@ -17,6 +17,7 @@
 #include <QListView>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QRadioButton>
 #include <QTabWidget>
 #include <QTemporaryDir>
@@ -183,6 +184,13 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         control<TTree>(wizard, "GridPages").clearSelection();
         shoot(wizard, "tracking-pages");
         inDialog("Tracking JavaScript", [](QDialog &view) { shoot(view, "tracking-script"), view.reject(); });
+        click(wizard, "acViewCode");
+        control<TTree>(wizard, "GridPages").SetNodeFocused(control<TTree>(wizard, "GridPages").Root()->shown()[1]);
+        inDialog("Tracking JavaScript", [&](QDialog &view) {
+            const QString code = control<QPlainTextEdit>(view, "Memo").toPlainText();
+            EXPECT_TRUE(code.contains("501") && readFile(copy.filePath("index.html")).replace("\r\n", "\n").contains(code.toUtf8())) << code;
+            view.reject();
+        });
         click(wizard, "acViewCode");
 
         const auto addName = [&](const char *manager, const char *title, const QString &name) {

@@ -16,6 +16,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <gmock/gmock.h>
@@ -59,6 +60,13 @@ void inDialog(Act act)
 void press(QWidget &dialog, QDialogButtonBox::StandardButton button)
 {
     dialog.findChild<QDialogButtonBox *>()->button(button)->click();
+}
+
+QString checkedRadio(const QWidget &dialog)
+{
+    const auto radios = dialog.findChildren<QRadioButton *>();
+    const auto checked = std::ranges::find_if(radios, &QRadioButton::isChecked);
+    return checked == radios.end() ? QString() : (*checked)->text();
 }
 
 WebAnswer page(const QByteArray &body)
@@ -121,8 +129,13 @@ TEST(PageLists, ShowTheSiteToScanAsPeopleTypeIt)
 
     QWidget window;
     const auto frame = factory()->NewListFrame();
-    fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, list.root}});
+    fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, list.root}, {u"c_attr_level"_s, 0}});
     frame->CreateListFrame(&window);
+    inDialog([](QWidget &scan) {
+        EXPECT_EQ(checkedRadio(scan), u"Scan entire site"_s);
+        press(scan, QDialogButtonBox::Cancel);
+    });
+    window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions().first()->trigger();
     inDialog([](QWidget &manual) {
         auto &lines = *manual.findChild<QPlainTextEdit *>();
         EXPECT_EQ(lines.toPlainText(), u"http://müller.test/"_s);

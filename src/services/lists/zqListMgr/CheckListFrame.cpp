@@ -108,6 +108,7 @@ TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<
     if (const QString site = Param(*params, "c_attr_resourceurl", QString()); m_entries.kind != TEntries::Files && !site.isEmpty())
         m_entries.root = platform::canonicalUrl(withSlash(site));
     m_scan.url = m_entries.resolves ? m_entries.root : QString();
+    m_scan.level = Param(*params, "c_attr_level", m_scan.level);
 
     build();
     if (data)

@@ -141,7 +141,7 @@ void TSitemapPages::manageList()
     const std::pair<const char *, QVariant> params[] = {
         {"data_type", "projecturls"}, {"project_id", m_project.id}, {"c_attr_resourceurl", m_project.url}, {"c_attr_pluginname", m_plugin},
         {"c_attr_shortpath", false}, {"c_attr_maindlg_helpcontext", 2017}, {"c_attr_manualdlg_helpcontext", 2019},
-        {"c_attr_scandlg_helpcontext", 2018}, {"c_attr_need_disallow_filtering", true},
+        {"c_attr_scandlg_helpcontext", 2018}, {"c_attr_need_disallow_filtering", true}, {"c_attr_level", 0}, // the whole site
     };
     for (const auto &[name, value] : params)
         dialog->GetListParams()->SetValue(name, value);
