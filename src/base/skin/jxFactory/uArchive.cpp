@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
+#include "platform/system/WriteAll.h"
 #include "zqxml/XmlUtils.h"
 #include <QBuffer>
 #include <QDir>
@@ -34,7 +35,7 @@ void move(QIODevice &source, qint64 from, qint64 end, QIODevice &target, qint64 
         source.seek(from);
         const QByteArray bytes = source.read(qMin(chunk, end - from));
         target.seek(to);
-        if (bytes.isEmpty() || target.write(bytes) != bytes.size())
+        if (bytes.isEmpty() || !platform::writeAll(target, bytes))
             throw Exception(tr("Cannot copy the data of an archive: %1").arg((bytes.isEmpty() ? source : target).errorString()));
         from += bytes.size();
         to += bytes.size();
@@ -423,7 +424,7 @@ void TzqArchive::changed()
     copy.seek(main.dataEnd);
     const quint32_le start(quint32(main.dataEnd));
     const QByteArray tail = m_header.SaveToDoc(9) + QByteArray(reinterpret_cast<const char *>(&start), 4);
-    if (copy.write(tail) != tail.size())
+    if (!platform::writeAll(copy, tail))
         cannotWrite(copy, m_fileName);
     cut(copy, copy.pos());
     // The main file last: it says what the others hold.

@@ -202,7 +202,10 @@ TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
     getrlimit(RLIMIT_FSIZE, &former);
     const rlimit small{rlim_t(before.size() + 1000), former.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_THROW(put(archive->FindObject("a"), large), Exception);
+    for (const char *password : {"secret", ""}) {
+        archive->SetPassword(password);
+        EXPECT_EQ(errorOf([&] { put(archive->FindObject("a"), large); }).section(": ", -1), "File too large") << password;
+    }
     EXPECT_EQ(readFile(path("a.dat")), before);
     EXPECT_EQ(archive->FindObject("a")->GetData(), "old");
     setrlimit(RLIMIT_FSIZE, &former);
