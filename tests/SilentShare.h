@@ -18,12 +18,12 @@
 class SilentShare
 {
 public:
-    SilentShare()
+    explicit SilentShare(const char *kind = "fuse.sshfs")
     {
         platform::longestPatience = std::chrono::milliseconds(500);
         const QByteArray options = "fd=" + QByteArray::number(m_connection) + ",rootmode=40000,user_id=0,group_id=0";
         isMounted = !unshare(CLONE_NEWNS) && !mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr)
-            && !mount("nas:", "/mnt", "fuse.sshfs", 0, options.constData());
+            && !mount("nas:", "/mnt", kind, 0, options.constData());
     }
     ~SilentShare()
     {

@@ -228,7 +228,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
 {
     const QByteArray url = address(mail);
     if (mail.recipients.isEmpty())
-        throw Exception(tr("The mail has no recipient."));
+        throw SmtpRefusal(tr("The mail has no recipient."));
     static RefusedLogins refusedLogins;
     if (mail.sparesAccount && refusedLogins.has(mail))
         throw SmtpLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check the "

@@ -47,7 +47,7 @@ public:
     using Exception::Exception;
 };
 
-// The server has said no.
+// The server has said no to this mail, or would.
 class SmtpRefusal : public Exception
 {
 public:

@@ -132,6 +132,10 @@ QString libraryFile(const QString &name)
 
 QStringList updateProgramFolder(const QString &shipped)
 {
+    for (const QString &moved : {programFolder(), programFile(QStringLiteral("DB"))}) { // to another disk, which isn't there now
+        if (const QFileInfo link(moved); link.isSymLink() && !link.exists())
+            throw Exception(tr("The folder %1 is gone. Perhaps its drive was removed, or its network isn't connected.").arg(link.symLinkTarget()));
+    }
     // A new one is for this user's eyes only: not every file in it has such rights of its own.
     QDir().mkpath(QFileInfo(programFolder()).path());
     mkdir(QFile::encodeName(programFolder()).constData(), S_IRWXU);

@@ -196,6 +196,21 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
     EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5", "5", "5"));
 }
 
+TEST(ProgramFolder, TellsThatTheDiskToWhichTheDataWasMovedIsAway)
+{
+    const QString data = inFolder("DB"), before = inFolder("before");
+    const bool hadData = QDir().rename(data, before);
+    ASSERT_TRUE(QFile::link("/mnt/away/DB", data));
+    try {
+        ship(QTemporaryDir(), {"DB/work.qdb"}, "empty");
+        ADD_FAILURE();
+    } catch (const Exception &error) {
+        EXPECT_TRUE(error.text().startsWith("The folder /mnt/away/DB is gone.")) << error.text().toStdString();
+    }
+    QFile::remove(data);
+    EXPECT_TRUE(!hadData || QDir().rename(before, data));
+}
+
 TEST(ProgramFolder, TellsWhichDataHasGone)
 {
     const QTemporaryDir shipped;

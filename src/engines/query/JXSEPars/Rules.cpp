@@ -318,7 +318,7 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {
         if (isCommonRobotCheck(page))
             return refusal;
-        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
+        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed, or this network shows a page of its own instead."));
     }
     if (d->offTopic > 0 && natural >= d->offTopic && !mayAnswer(data.Results, question.phrase)) {
         refusal.offTopic = true;

@@ -1,6 +1,7 @@
 // The suite as it ships, with whatever tools are installed: a new one is tested here without a line being added.
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Listeners.h"
 #include "platform/threads/Sync.h"
 #include "print.h"
 #include "zqBase/uPrograms.h"
@@ -52,6 +53,23 @@ TEST(Suite, StartsOnceTheOneThatEndsIsGone)
     EXPECT_TRUE(QTest::qWaitFor([&] { return platform::NamedMutex::exists(zqBase::HostSignature); }, 20000));
     host.kill();
     host.waitForFinished();
+}
+
+TEST(Suite, MovesToTheDesktopOfALaterLogIn)
+{
+    const auto start = [](QProcess &host, const QString &desktop, const QStringList &more = {}) {
+        host.setEnvironment(QProcess::systemEnvironment() + more << "DISPLAY=" + desktop);
+        host.start(QCoreApplication::applicationDirPath() + "/zqVaxoKrnl", {"-debug"});
+    };
+    QProcess first, later;
+    start(first, ":5101");
+    ASSERT_TRUE(QTest::qWaitFor(platform::hasListeners, 60'000));
+    start(later, ":5102", {"LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so", "UPDATE_ANSWERS=Yes"});
+    EXPECT_TRUE(first.waitForFinished(60'000) && first.exitStatus() == QProcess::NormalExit && first.exitCode() == 0);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return platform::hasListeners() || later.state() == QProcess::NotRunning; }, 60'000));
+    EXPECT_EQ(later.state(), QProcess::Running);
+    later.kill();
+    later.waitForFinished();
 }
 
 // A longer page is torn when the program is killed while it writes.

@@ -12,6 +12,7 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
@@ -48,6 +49,7 @@
 #include <QHBoxLayout>
 #include <QMdiSubWindow>
 #include <QScreen>
+#include <QSessionManager>
 #include <QTimer>
 
 namespace zqVaxoKrnl {
@@ -139,6 +141,8 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
             OpenHostLink(link.toString());
     });
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
+    // A desktop that opens again what was open at the log-out would start this program, without due backups and the check after a crash.
+    connect(qApp, &QGuiApplication::saveStateRequest, [](QSessionManager &session) { session.setRestartCommand(zqBase::StartCommand()); });
 
     m_log = new TMessagesLog(*this);
     QAction *log = m_log->toggleViewAction();

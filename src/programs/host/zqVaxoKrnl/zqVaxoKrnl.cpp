@@ -31,8 +31,10 @@
 #include <QDir>
 #include <QLabel>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QThread>
 #include <QTimer>
+#include <csignal>
 #include <unistd.h>
 
 using namespace zqVaxoKrnl;
@@ -110,6 +112,34 @@ static void prepareNextStart()
         platform::exported<void()>("Dbprobe", "CheckDbIdentAhead")();
 }
 
+static QString desktop()
+{
+    return qEnvironmentVariable("DISPLAY").remove(QRegularExpression("\\.\\d+$")); // without the screen
+}
+
+// On another desktop of the same user, as over remote desktop, the one that runs can't come forward.
+static bool runsOnOtherDesktop()
+{
+    const QString other = platform::Registry::value(zqBase::RegEmergencyKey(), "Desktop", desktop()).toString();
+    return other != desktop() && platform::hasListeners();
+}
+
+static bool endsOther(platform::NamedMutex &running)
+{
+    if (platform::hasSwitch("hidetotray") // nobody asked for it
+        || QMessageBox::question(nullptr, "Sorvane",
+                                 tr("Sorvane is running already where you have logged in before, as at the computer's own screen.\n\nDo you want to "
+                                    "close it there and go on here? Tasks that run there stop, and what isn't saved in its windows is lost."),
+                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No)
+               != QMessageBox::Yes)
+        return false;
+    platform::broadcast(zqBase::HostSignature, zqBase::EndForDesktop);
+    if (running.lock(std::chrono::minutes(1)))
+        return true;
+    QMessageBox::warning(nullptr, "Sorvane", tr("Sorvane hasn't ended there yet. Please start it again in a minute."));
+    return false;
+}
+
 // The one that runs comes forward, as soon as it can if it still starts.
 static void showRunning()
 {
@@ -130,16 +160,18 @@ int main(int argc, char **argv)
     platform::Application application(argc, argv);
     if (Patchcommon::GetLoaderMode() == Patchcommon::lmUpdating)
         return becomeLoader(argv);
+    // In the tray there is no last window: a dialog that closes must not end the program, and "Exit" has to.
+    QApplication::setQuitOnLastWindowClosed(false);
     // Held from the window's end to the program's. Who starts the suite anew in that time gets it, and not the silence of one that ends.
     const QString endSignature = zqBase::HostSignature + " ends";
     platform::NamedMutex running(zqBase::HostSignature), ending(endSignature);
     if (!platform::hasSwitch("mi") && !running.tryLock()
         && !(platform::NamedMutex::exists(endSignature) && running.lock(std::chrono::seconds(30)))) {
-        showRunning();
-        return 0;
+        if (!runsOnOtherDesktop())
+            return showRunning(), 0;
+        if (!endsOther(running))
+            return 0;
     }
-    // In the tray there is no last window: a dialog that closes must not end the program, and "Exit" has to.
-    QApplication::setQuitOnLastWindowClosed(false);
     if (!loadSkin())
         return 1;
     QLabel *logo = nullptr;
@@ -157,6 +189,7 @@ int main(int argc, char **argv)
             QApplication::setFont(font);
         }
         platform::Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
+        platform::Registry::setValue(zqBase::RegEmergencyKey(), "Desktop", desktop());
         platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
         RegisterExceptionExtras();
         if (platform::hasSwitch("trafflog"))
@@ -168,6 +201,8 @@ int main(int argc, char **argv)
         THostForm form;
         QObject::connect(&form, &THostForm::Closed, [] { QCoreApplication::exit(); });
         platform::listen(&form, zqBase::HostSignature, [&](qintptr request, qintptr) {
+            if (request == zqBase::EndForDesktop)
+                return void(std::raise(SIGTERM)); // as when the user logs off here
             ShowFromTray();
             if (request == zqBase::EndForUpdate)
                 form.close();

@@ -15,6 +15,8 @@
 #include "zqBase/uPrograms.h"
 #include "zqdlgs/LoginDialog.h"
 #include <QApplication>
+#include <QDeadlineTimer>
+#include <QThread>
 
 using platform::hasSwitch, platform::NamedMutex, platform::Registry;
 using namespace Patchcommon;
@@ -97,6 +99,20 @@ bool mayRunElsewhere()
                                    "would damage your data. Is it closed now?").arg(computer, platform::programFolder()));
 }
 
+// The one that starts may be at work on another desktop, or ask something behind other windows.
+void tellIsStarting(const QString &loading)
+{
+    const QDeadlineTimer patience(std::chrono::seconds(5));
+    while (NamedMutex::exists(UpdateSignature) || NamedMutex::exists(loading)) {
+        if (patience.hasExpired()) {
+            Say(QMessageBox::Information, "Sorvane", tr("Sorvane is being started already. It may still make a backup or install an update, or wait for "
+                                                        "an answer: in a window behind others, or at another screen where you have logged in."));
+            return;
+        }
+        QThread::msleep(100);
+    }
+}
+
 Outcome startUp()
 {
     const TLoaderMode mode = pendingWork();
@@ -104,9 +120,13 @@ Outcome startUp()
     if (mode == lmDownload && hasSwitch("downloadonly") && !RunsFromLibraryCopy())
         return outcomeOf(DoDownload(ask && !IsDownloadPromptOff()));
     // Of two loaders the second leaves it to the first.
-    NamedMutex loading("SORVANEDESK:LOADER");
-    if (NamedMutex::exists(UpdateSignature) || !loading.tryLock())
+    const QString signature = "SORVANEDESK:LOADER";
+    NamedMutex loading(signature);
+    if (NamedMutex::exists(UpdateSignature) || !loading.tryLock()) {
+        if (ask && !hasSwitch("hidetotray"))
+            tellIsStarting(signature);
         return Ended;
+    }
     if (mode == lmUpdating)
         return outcomeOf(DoUpdate(ask));
     if (RunsFromLibraryCopy())

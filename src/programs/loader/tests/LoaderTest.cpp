@@ -132,6 +132,17 @@ TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
     EXPECT_FALSE(told.contains("zqVaxoKrnl"));
 }
 
+TEST_F(Starting, TellsThatAnotherStartIsStillAtWork)
+{
+    platform::NamedMutex loading("SORVANEDESK:LOADER");
+    ASSERT_TRUE(loading.tryLock());
+    const QStringList user{"LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"};
+    const QString told = start({}, user);
+    EXPECT_TRUE(told.startsWith("box: Sorvane is being started already.")) << told.toStdString();
+    EXPECT_FALSE(told.contains("zqVaxoKrnl"));
+    EXPECT_FALSE(start({"-hidetotray"}, user).contains("box")) << "nobody has asked for that one";
+}
+
 TEST_F(Starting, RollsBackWhatACheckHasLeftBeforeTheHostStarts)
 {
     const QString log = platform::programFile("DB/Vaultry/Vaultconsole.tl");

@@ -11,6 +11,8 @@ namespace Allycore {
 
 void TZQEMailSend::Start(const TZQEMailSendConfig &config)
 {
+    constexpr int mostUnreached = 3; // in a row
+    int unreached = 0;
     for (int i = 0; i < config.Letters.size(); ++i) {
         if (!m_sleep(std::max(0ms, ceil<milliseconds>(m_next - steady_clock::now()))))
             return;
@@ -27,10 +29,14 @@ void TZQEMailSend::Start(const TZQEMailSendConfig &config)
         TLetterStatus status = lsFailed;
         try {
             status = deliver(letter, config.Interactive, error);
-        } catch (const jxEMail::EEMailLoginRefused &) {
-            EndLetter(*entry, false);
-            OnProgress(i, lsFailed, {});
-            throw;
+            unreached = 0;
+        } catch (const jxEMail::EEMailSendException &failure) {
+            if (dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure) || ++unreached == mostUnreached) {
+                EndLetter(*entry, false);
+                OnProgress(i, lsFailed, {});
+                throw;
+            }
+            error = failure.text();
         }
         if (status != lsUnconfirmed)
             EndLetter(*entry, status == lsSent);
@@ -66,7 +72,10 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
     } catch (const jxEMail::EEMailPartlySent &failure) {
         error = failure.text();
         return lsUnconfirmed;
-    } catch (const jxEMail::EEMailLoginRefused &) {
+    } catch (const jxEMail::EEMailRefused &failure) {
+        error = failure.text();
+        return lsFailed;
+    } catch (const jxEMail::EEMailSendException &) {
         throw;
     } catch (const Exception &failure) {
         error = failure.text();

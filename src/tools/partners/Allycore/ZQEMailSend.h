@@ -40,12 +40,12 @@ public:
 
     std::function<void(int letter, TLetterStatus status, const QString &error)> OnProgress;
 
-    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws, and so does
-    // a refused log-in: the other letters would only have the account locked.
+    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws, and so do
+    // a refused log-in, as the other letters would only have the account locked, and a server that isn't reached, as each would take a minute.
     void Start(const TZQEMailSendConfig &config);
 
 private:
-    TLetterStatus deliver(const TLetter &letter, bool interactive, QString &error) const; // throws when the log-in is refused
+    TLetterStatus deliver(const TLetter &letter, bool interactive, QString &error) const; // throws when the server takes no log-in, or isn't reached
 
     const int m_project;
     const std::stop_token m_stop;

@@ -186,6 +186,19 @@ TEST_F(Cycle, EndsWithTheFirstRefusedLogin)
     EXPECT_TRUE(history("a.test").isEmpty());
 }
 
+TEST_F(Cycle, EndsWhereTheMailServerIsNotReached)
+{
+    const auto account = GetEmailAccountManager()->GetDefault();
+    jxEMailAccounts::EmailAccount blocked = account->Get();
+    blocked.Port = 1;
+    account->Set(blocked);
+    useCycle(project.Id, 1);
+    for (const QString site : {"a.test", "b.test", "c.test", "d.test", "e.test"})
+        addAddressee(project.Id, site, "ann@" + site);
+    EXPECT_EQ(run()->Messages().size(), 3) << "each may take a minute";
+    EXPECT_TRUE(history("a.test").isEmpty() && history("c.test").isEmpty());
+}
+
 TEST_F(Cycle, StoppedInMidSendCountsOnlyWhatMayHaveArrived)
 {
     useCycle(project.Id, 1);

@@ -1,9 +1,8 @@
 #include "scheduler/Autostart.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include <QCoreApplication>
+#include "zqBase/uPrograms.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QStandardPaths>
@@ -24,9 +23,9 @@ static QString quoted(QString argument)
 
 static QString startCommand()
 {
-    const QString loader = QCoreApplication::applicationDirPath() + "/Sorvane";
-    const QString command = quoted(QFileInfo(loader).isExecutable() ? loader : QCoreApplication::applicationFilePath()) + " -hidetotray";
-    return qEnvironmentVariableIsEmpty("SORVANE_HOME") ? command : "env " + quoted("SORVANE_HOME=" + platform::programFolder()) + ' ' + command;
+    QStringList command = zqBase::StartCommand();
+    std::ranges::transform(command, command.begin(), quoted);
+    return command.join(' ') + " -hidetotray";
 }
 
 bool startsWithSession()

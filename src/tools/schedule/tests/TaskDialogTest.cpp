@@ -256,7 +256,7 @@ TEST_F(TaskDialog, SettingsReachTheEngineAndTheDesktop)
     EXPECT_EQ(fresh()->GetSchedule().activeStart.time, QTime(6, 15));
     EXPECT_EQ(SchedulerConfig::read().show_expired, 0);
     EXPECT_FALSE(Coreforms::DSAIdentsGetState("scheduler_auto_reset_filter"));
-    EXPECT_THAT(platform::readFile(entry).toStdString(), testing::ContainsRegex("\nExec=env \"SORVANE_HOME=/[^\"]+\" \"/[^\"]+\" -hidetotray\n"));
+    EXPECT_THAT(platform::readFile(entry).toStdString(), testing::ContainsRegex("\nExec=\"env\" \"SORVANE_HOME=/[^\"]+\" \"/[^\"]+\" -hidetotray\n"));
 
     settings->Load();
     for (const char *box : {"cbWindowsStartup", "cbClearFilters"})

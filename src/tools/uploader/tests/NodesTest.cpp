@@ -68,7 +68,7 @@ TEST_F(Nodes, AreReadAgainThoughTheirShareIsAwayByNow)
 {
     ASSERT_TRUE(GoNodeFromPath(localRoot, "/mnt"));
     const TVNode *const folder = here();
-    const SilentShare share;
+    const SilentShare share("fuse.gvfsd-fuse");
     if (!share.isMounted)
         GTEST_SKIP() << "only root can mount";
     answers = {"OK"};

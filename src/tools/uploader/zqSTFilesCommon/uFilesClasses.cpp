@@ -24,7 +24,8 @@ namespace {
 // Folders of other machines, or disks of this one.
 QStringList mounts(bool shares)
 {
-    static const QByteArrayList remote{"autofs", "nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs"};
+    static const QByteArrayList remote{"autofs", "nfs", "nfs4", "cifs", "smb3", "smbfs", "9p", "afs", "ceph", "davfs", "fuse.sshfs", "fuse.rclone", "fuse.glusterfs",
+                                       "fuse.gvfsd-fuse", "fuse.kio-fuse", "fuse.smbnetfs"}; // the first two: whatever GNOME's and KDE's file managers open
     static const QByteArrayList systems{"tmpfs", "devtmpfs", "ramfs", "squashfs", "overlay", "efivarfs"};
     QStringList paths;
     const std::unique_ptr<FILE, int (*)(FILE *)> table(setmntent("/proc/self/mounts", "re"), endmntent);
