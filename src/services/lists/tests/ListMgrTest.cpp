@@ -315,22 +315,22 @@ TEST(PageLists, AreBuiltInTheDialog)
 {
     const auto dialog = factory()->NewListDialog();
     fill(*dialog, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}}, {{u"http://a.test/1"_s, false}});
-    const auto add = [](const QString &lines, QDialogButtonBox::StandardButton end) {
-        return [lines, end](QWidget &list) {
-            inDialog([lines](QWidget &manual) {
-                auto *memo = manual.findChild<QPlainTextEdit *>(u"URLsMem"_s);
-                EXPECT_EQ(memo->toPlainText(), u"http://a.test/"_s);
-                memo->setPlainText(u" "_s);
-                EXPECT_FALSE(manual.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
-                memo->setPlainText(lines);
-                press(manual, QDialogButtonBox::Ok);
-            });
-            list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
-            list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
-            press(list, end);
-        };
+    const auto add = [](QWidget &list, const QString &lines) {
+        inDialog([lines](QWidget &manual) {
+            auto *memo = manual.findChild<QPlainTextEdit *>(u"URLsMem"_s);
+            EXPECT_EQ(memo->toPlainText(), u"http://a.test/"_s);
+            memo->setPlainText(u" "_s);
+            EXPECT_FALSE(manual.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
+            memo->setPlainText(lines);
+            press(manual, QDialogButtonBox::Ok);
+        });
+        list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
     };
-    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s, QDialogButtonBox::Ok)); // two of them typed behind the offered address
+    inDialog([&](QWidget &list) {
+        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s); // two of them typed behind the offered address
+        list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
+        press(list, QDialogButtonBox::Ok);
+    });
     ASSERT_TRUE(dialog->ExecuteListDialog());
     EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/three"_s, true},
                                                                            {u"http://a.test/two"_s, true}}));
@@ -343,8 +343,9 @@ TEST(PageLists, AreBuiltInTheDialog)
     EXPECT_EQ(dialog->GetListResult(), before);
 
     inDialog([&](QWidget &list) {
+        add(list, u"five"_s);
         inDialog([](QWidget &question) { dynamic_cast<QMessageBox &>(question).button(QMessageBox::No)->click(); });
-        add(u"five"_s, QDialogButtonBox::Cancel)(list);
+        press(list, QDialogButtonBox::Cancel);
         press(list, QDialogButtonBox::Ok);
     });
     EXPECT_TRUE(dialog->ExecuteListDialog());
