@@ -36,7 +36,7 @@ TShowErrors::TShowErrors(const QString &advice, std::vector<zqStSkinTree::TColum
     columns.push_back({.caption = tr("Code"), .width = 70, .align = Qt::AlignRight});
     columns.push_back({.caption = tr("Error"), .stretch = true});
     m_tree->setColumns(columns);
-    m_tree->setEmptyText(tr("There were no errors."));
+    m_tree->setEmptyText(tr("There are no errors at present."));
     auto detail = named("Detail", new QPlainTextEdit);
     detail->setReadOnly(true);
     connect(m_tree, &TTree::OnNodeFocus, detail, [this, detail](TNode *node) {

@@ -212,8 +212,8 @@ void THostForm::addCommands()
     }
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) {
-        ResumeLastSession();
-        ShowTips();
+        if (!ResumeLastSession()) // one window before the work is enough
+            ShowTips();
         ShowQuickLaunchAgain();
     });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {

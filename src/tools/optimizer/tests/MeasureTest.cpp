@@ -69,6 +69,12 @@ TEST(Figures, LinksMayWriteTheSitesUmlautsEitherWay)
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
 }
 
+TEST(Figures, CountPicturesOnceThatLoadLate)
+{
+    const auto values = measured("<img alt=Tea src=data:,><noscript><img alt=Tea src=tea.jpg></noscript><img alt=Tea src=pot.jpg>", "tea");
+    EXPECT_EQ(values["IMG_NUMALT"], "2");
+}
+
 TEST(HiddenText, IsReportedOnlyWhereItIsSure)
 {
     const struct { const char *what, *css, *body; bool hidden, tiny = false; } cases[] = {

@@ -92,6 +92,15 @@ struct TBlock
         return found;
     }
 
+    QString whyWithoutScore(QDate day, std::stop_token stop) const
+    {
+        if (selection.Report != repScore)
+            return {};
+        TScoreData scores(*store, selection);
+        scores.LoadDay(day, stop);
+        return scores.WhyWithoutScore();
+    }
+
     const Ref<jxFactory::IjxData> data;
     std::optional<TProjectStore> store;
     TSelection selection;
@@ -137,6 +146,9 @@ public:
             return;
         if (days.isEmpty())
             throw core::ENoData();
+        const bool isWorthless = std::ranges::all_of(days, [](const TFigures &figures) { return std::ranges::all_of(figures, [](qint64 figure) { return figure == 0; }); });
+        if (const QString why = isWorthless ? block.whyWithoutScore(days.lastKey(), stop) : QString(); !why.isEmpty())
+            throw core::ENotConfigured(why);
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();
             row->SetValue("column", column);

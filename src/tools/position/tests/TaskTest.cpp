@@ -186,6 +186,11 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     shop.storeThreeDays();
     EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
+    QList<int> engines{TeaShop::Beta};
+    const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };
+    shop.changeProfile(repScore, exchange);
+    EXPECT_THROW(block("dash_Score", {}), core::ENotConfigured) << "an unknown score isn't 0";
+    shop.changeProfile(repScore, exchange);
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "Position"; });
     EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "29 120"}));
     EXPECT_THROW(block("dash_Score", {}, 77), core::ENotConfigured) << "a deleted profile's place is taken by none";

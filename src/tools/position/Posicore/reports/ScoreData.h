@@ -62,8 +62,7 @@ public:
 
     const QList<TDetail> &Details() const { return m_details; } // for each query, and within it for each site
     const TPubData &Pub() const { return m_pub; }               // without the queries that a running scan has yet to answer
-    // Names of the engines whose finds of the last scan are worth nothing only because they tell no total.
-    QStringList EnginesWithoutTotal() const;
+    QString WhyWithoutScore() const; // a text when finds of the last scan are worth nothing only because their engine tells no total
 
 private:
     void clear() override;
