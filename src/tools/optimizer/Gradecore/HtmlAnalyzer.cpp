@@ -188,6 +188,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
     QHash<QStringView, int> late;
     for (const Node *image : tags(u"img"))
         late[image->GetParam(u"alt")] += image->InNoscript;
+    late.remove(u""); // visitor counters, which have no placeholders
     for (Node *image : tags(u"img")) {
         if (int &copies = late[image->GetParam(u"alt")]; !image->InNoscript && copies > 0 && copies--)
             image->Detach();

@@ -61,7 +61,7 @@ struct TBlock
         return all;
     }
 
-    // What wasn't looked for on that day is missing.
+    // What wasn't looked for on that day is missing, and so is a score that can't be worked out.
     TFound foundOn(QDate day, std::stop_token stop) const
     {
         TFound found;
@@ -69,7 +69,7 @@ struct TBlock
             TScoreData scores(*store, selection);
             scores.LoadDay(day, stop);
             for (const TDetail &detail : scores.Details()) {
-                if (detail.Last.Day.isValid())
+                if (detail.Last.Day.isValid() && !scores.HasNoScore(detail))
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
             }
             return found;

@@ -196,6 +196,15 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     EXPECT_THROW(block("dash_Score", {}, 77), core::ENotConfigured) << "a deleted profile's place is taken by none";
 }
 
+TEST_F(ScheduledCheck, DashboardKeepsAScoreWhileTheEngineTellsNoTotal)
+{
+    for (const auto &[day, total] : {std::pair(shop.first, 1'000'000), {shop.second, 0}})
+        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, total, {TeaShop::Rival}, {TeaShop::hit(1, {}, TeaShop::Rival)}}});
+    const QStringList scores = block("dash_Score", {"site1"});
+    EXPECT_GT(scores.value(0).toInt(), 0);
+    EXPECT_EQ(scores.value(1), scores.value(0));
+}
+
 TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)
 {
     constexpr int withdrawn = -999999;
