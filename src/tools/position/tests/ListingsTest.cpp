@@ -137,16 +137,21 @@ TEST_F(Listings, WhatAnEngineNeverTellsIsUnknownAndNotMissing)
 
 TEST_F(Listings, PagesOfOtherSitesAnswerNothing)
 {
-    engines.otherwise = [](int, const QString &) {
+    QString listed = "http://other.test/%1";
+    engines.otherwise = [&](int, const QString &) {
         FakeEngines::Results others;
         for (int place = 1; place <= 30; ++place)
-            others[place] = QString("http://other%1.test/").arg(place);
+            others[place] = QString(listed).replace("%1", QString::number(place));
         return others;
     };
     for (const int report : {repIndexed, repCompetitorsIndexed}) {
         EXPECT_EQ(scan(report, shop.today), soQueriesFailed) << report;
         EXPECT_THAT(load(report).Days(), testing::IsEmpty()) << report;
     }
+    listed = "hidden"; // but how many there are is told
+    engines.tellNoTotal(Beta);
+    engines.show(Alpha, "green tea", {}); // empties the cache
+    EXPECT_EQ(scan(repCompetitorsIndexed, shop.today), soDone);
 }
 
 TEST_F(Listings, CountsAreComparedAsAsked)

@@ -81,7 +81,8 @@ bool TResultReader::isOfSites(const JXSEJobCmn::TSEResult &result) const
 bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
 {
     // Some overlook that only one site was asked for, when they know none of its pages or take us for a robot.
-    if (ReportToPluginId(m_report) == toolIndexation && !query.Seen && !page.Results.isEmpty()
+    const auto isOther = [this](const auto &result) { return result.Kind == 'n' && !result.Url.isEmpty() && !isOfSites(result); };
+    if (ReportToPluginId(m_report) == toolIndexation && !query.Seen && std::ranges::any_of(page.Results, isOther)
         && std::ranges::none_of(page.Results, [this](const auto &result) { return isOfSites(result); }))
         throw Exception(tr("The search engine lists pages of other sites instead."));
     if (page.Total > 0)
