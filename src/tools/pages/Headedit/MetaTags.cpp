@@ -277,8 +277,8 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
         return insert(head.start, -1);
     if (last)
         return insert(last->to, last->from);
-    // What it includes may bring the head. Laravel's pages begin with "@extends('layout')".
-    static const QRegularExpression includes("<!--#include|^\\s*@(?:extends|section|include|component)\\s*\\(",
+    // What it includes may bring the head. Laravel's pages begin with "@extends('layout')", WordPress puts its own around blocks.
+    static const QRegularExpression includes("<!--#include|<!-- wp:|^\\s*@(?:extends|section|include|component)\\s*\\(",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
     if (head.markup != text || text.contains(includes))
         return false;
