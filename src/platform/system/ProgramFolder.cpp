@@ -8,6 +8,7 @@
 #include "platform/system/IniFile.h"
 #include "platform/system/LockFile.h"
 #include "platform/system/Registry.h"
+#include "platform/system/WriteAll.h"
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFile>
@@ -79,7 +80,7 @@ void copyFile(const QString &from, const QString &to)
     // By hand, since on some encrypted disks the system can't copy between files.
     char part[64 << 10];
     for (qint64 size; isWritten && (size = source.read(part, sizeof part)) > 0;)
-        isWritten = target.write(part, size) == size;
+        isWritten = writeAll(target, {part, size});
     if (!isWritten)
         throw Exception(tr("Cannot write %1: %2").arg(to, target.errorString()));
     if (source.error())

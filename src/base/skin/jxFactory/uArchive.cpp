@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
+#include "platform/system/WriteAll.h"
 #include "zqxml/XmlUtils.h"
 #include <QBuffer>
 #include <QDir>
@@ -34,7 +35,7 @@ void move(QIODevice &source, qint64 from, qint64 end, QIODevice &target, qint64 
         source.seek(from);
         const QByteArray bytes = source.read(qMin(chunk, end - from));
         target.seek(to);
-        if (bytes.isEmpty() || target.write(bytes) != bytes.size())
+        if (bytes.isEmpty() || !platform::writeAll(target, bytes))
             throw Exception(tr("Cannot copy the data of an archive: %1").arg((bytes.isEmpty() ? source : target).errorString()));
         from += bytes.size();
         to += bytes.size();
@@ -60,6 +61,8 @@ public:
         if (mode == ReadWrite && m_file->open(QIODevice::ReadWrite)) { // makes a missing one
             m_file->close();
             m_lock = locked(fileName);
+        } else {
+            m_takesWholeFiles = mode == ReadWrite && errno == EOPNOTSUPP;
         }
         if (!m_file->open(QIODevice::ReadOnly))
             throw Exception(tr("Cannot open %1: %2").arg(fileName, m_file->errorString()));
@@ -75,10 +78,12 @@ public:
     {
         if (m_copy)
             return *m_copy;
-        if (!m_fileName.isEmpty() && !m_lock) // it could only be opened for reading
+        if (!m_fileName.isEmpty() && !m_lock && !m_takesWholeFiles) // it could only be opened for reading
             throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(EACCES)));
         std::shared_ptr<QIODevice> copy = std::make_shared<QBuffer>();
-        if (!m_fileName.isEmpty())
+        if (m_takesWholeFiles)
+            copy = std::make_shared<QTemporaryFile>();
+        else if (!m_fileName.isEmpty())
             copy = std::make_shared<QTemporaryFile>(QFileInfo(m_fileName).canonicalFilePath() + QLatin1StringView(".XXXXXX"));
         if (!copy->open(QIODevice::ReadWrite | QIODevice::Unbuffered)) // so that a full disk is noticed where it matters
             cannotWrite(*copy, m_fileName);
@@ -95,6 +100,15 @@ public:
             move(*m_copy, 0, m_copy->size(), *m_file, 0);
             cut(*m_file, m_copy->size());
             m_copy.reset();
+            return;
+        }
+        if (m_takesWholeFiles) {
+            QFile whole(m_fileName);
+            if (!whole.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+                cannotWrite(whole, m_fileName);
+            move(*m_copy, 0, m_copy->size(), whole, 0);
+            platform::syncToDisk(m_fileName);
+            m_file = std::move(m_copy);
             return;
         }
         auto &copy = static_cast<QTemporaryFile &>(*m_copy);
@@ -126,6 +140,7 @@ private:
     }
 
     QString m_fileName; // empty for a stream
+    bool m_takesWholeFiles = false; // as a share does that was opened in GNOME's file manager
     std::unique_ptr<platform::LockFile> m_lock;
     std::shared_ptr<QIODevice> m_file, m_copy;
 };
@@ -409,7 +424,7 @@ void TzqArchive::changed()
     copy.seek(main.dataEnd);
     const quint32_le start(quint32(main.dataEnd));
     const QByteArray tail = m_header.SaveToDoc(9) + QByteArray(reinterpret_cast<const char *>(&start), 4);
-    if (copy.write(tail) != tail.size())
+    if (!platform::writeAll(copy, tail))
         cannotWrite(copy, m_fileName);
     cut(copy, copy.pos());
     // The main file last: it says what the others hold.

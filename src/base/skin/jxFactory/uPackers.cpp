@@ -1,6 +1,7 @@
 #include "jxFactory/uPackers.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/WriteAll.h"
 #include "zqUtils/CRC32.h"
 #include <QCryptographicHash>
 #include <QDataStream>
@@ -36,7 +37,7 @@ struct Numbers : QDataStream
 
 void write(QIODevice &stream, const char *data, qint64 size)
 {
-    if (stream.write(data, size) != size)
+    if (!platform::writeAll(stream, {data, size}))
         throw Exception(tr("Cannot write the packed data: %1").arg(stream.errorString()));
 }
 
@@ -264,13 +265,17 @@ qint64 TzqEncryptedStreamAdapter::writeData(const char *data, qint64 size)
         m_stream.seek(m_start);
         Numbers header(m_stream);
         header << regionMarker << m_size << m_size << usualBlock;
-        if (header.status() != QDataStream::Ok)
+        if (header.status() != QDataStream::Ok) {
+            setErrorString(m_stream.errorString());
             return -1;
+        }
     }
     QByteArray bytes(data, size);
     apply(bytes.data(), size);
     m_stream.seek(m_start + headerSize + pos());
-    return m_stream.write(bytes);
+    const bool isWritten = platform::writeAll(m_stream, bytes);
+    setErrorString(m_stream.errorString());
+    return isWritten ? size : -1;
 }
 
 } // namespace jxFactory

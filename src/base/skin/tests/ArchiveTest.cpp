@@ -10,8 +10,14 @@
 #include <QTemporaryDir>
 #include <QtEndian>
 #include <csignal>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <thread>
 
 using namespace jxFactory;
 using platform::readFile;
@@ -196,7 +202,10 @@ TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
     getrlimit(RLIMIT_FSIZE, &former);
     const rlimit small{rlim_t(before.size() + 1000), former.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_THROW(put(archive->FindObject("a"), large), Exception);
+    for (const char *password : {"secret", ""}) {
+        archive->SetPassword(password);
+        EXPECT_EQ(errorOf([&] { put(archive->FindObject("a"), large); }).section(": ", -1), "File too large") << password;
+    }
     EXPECT_EQ(readFile(path("a.dat")), before);
     EXPECT_EQ(archive->FindObject("a")->GetData(), "old");
     setrlimit(RLIMIT_FSIZE, &former);
@@ -290,3 +299,26 @@ TEST(EncryptedStream, ChangesOnlyWhatIsWritten)
 }
 
 } // namespace
+
+// A share that was opened in GNOME's file manager lets nobody change a part of a file.
+TEST_F(Archive, IsWrittenWhereFilesAreTakenOnlyWhole)
+{
+    platform::writeFile(path("backup"), {});
+    std::thread([&] { // the filter ends with it
+        sock_filter refuse[] = {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 4),
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+            BPF_STMT(BPF_ALU | BPF_AND | BPF_K, O_RDWR | O_EXCL),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, O_RDWR, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EOPNOTSUPP),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        };
+        const sock_fprog filter{std::size(refuse), refuse};
+        ASSERT_TRUE(!prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) && !prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter));
+        const auto archive = NewArchive(path("backup"), ReadWrite);
+        EXPECT_NO_THROW(put(archive->AddObject("a"), "first"));
+        EXPECT_NO_THROW(put(archive->AddObject("b"), "second"));
+    }).join();
+    EXPECT_EQ(contents(*NewArchive(path("backup"), ReadOnly)), "a=first;b=second;");
+}

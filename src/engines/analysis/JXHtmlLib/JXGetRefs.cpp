@@ -158,15 +158,17 @@ void TjxWideFormattedRefs::log() const
 LinkContent::LinkContent(const TjxWideTagNode &link)
 {
     for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
-        if (node->NodeType == ntPCData)
-            text += OptimizeStr(node->Text) + u' ';
+        if (node->NodeType == ntPCData) {
+            const TjxWideTagNode *next = node->Next(); // React puts a comment between "Teas" and "!"
+            text += node->Text;
+            text += next && next->NodeType == ntComment ? u"" : u" ";
+        }
         for (const auto &[name, first] : {std::pair(u"img", &image), {u"object", &object}, {u"applet", &applet}, {u"svg", &drawing}}) {
             if (!*first && node->Is(name))
                 *first = node;
         }
     }
-    while (text.endsWith(u' '))
-        text.chop(1);
+    text = OptimizeStr(text);
 }
 
 QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl)
@@ -225,6 +227,8 @@ bool IsFilledByScript(const TjxWideTagNode &page)
         hasScript |= node->Is(u"script");
         if (node->InScript || node->InNoscript || node->InDrawing)
             continue;
+        if (node->Is(u"iframe") && node->GetParam(u"src").contains(u"_Incapsula_Resource")) // a firewall's test for browsers, with status 200
+            return true;
         if (std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
             return false;
         if (node->NodeType == ntPCData && !node->GetParent()->Is(u"title") && !node->GetParent()->Is(u"style"))

@@ -96,7 +96,7 @@ TPageAnalysis Analyze(const QString &page, const QString &pageUrl, const platfor
     addEmbedded(parser.Root, pageUrl, links);
 
     TPageAnalysis analysis{headOf(parser.Root)};
-    analysis.IsFilledByScript = links.empty() && IsFilledByScript(parser.Root);
+    analysis.IsFilledByScript = IsFilledByScript(parser.Root);
     const QString site = siteOf(pageUrl);
     const bool followsNone = forbidsToFollow(parser.Root, answer);
     for (const TjxWideRecordOfRef &link : links) {

@@ -243,7 +243,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
         parts->path = path;
         url = platform::joinUrl(*parts);
     }
-    const QString bare = withoutSession(*url);
+    static const QRegularExpression otherOrder(QStringLiteral("\\?C=[NMSD];O=[AD]$")); // of the files that Apache lists for a folder
+    const QString bare = withoutSession(*url).remove(otherOrder);
     return bare == *url || isSiteUrl(*url) ? bare : url; // of other sites only the link's own address is known
 }
 

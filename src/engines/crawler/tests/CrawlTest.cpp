@@ -306,6 +306,16 @@ TEST(Crawl, TakesNoRandomArticleForASession)
     EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /article?id=1"}));
 }
 
+TEST(Crawl, ReadsTheListingOfAFolderInOneOrder)
+{
+    WebServer server;
+    server.set("/", page("<a href='?C=N;O=D'>Name</a> <a href='?C=M;O=A'>Last modified</a> <a href='/tea/?C=S;O=A'>Size</a>"));
+    server.set("/tea/", page("x"));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /tea/"}));
+}
+
 TEST(Crawl, GetsThroughCookieTests)
 {
     const auto hasCookie = [](const WebRequest &request) { return request.value("Cookie").contains("seen=1"); };

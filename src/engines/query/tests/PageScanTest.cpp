@@ -33,11 +33,11 @@ TEST_F(PageScan, FindsEveryKindOfLink)
         <b>&amp; good</b></A><a href="/"><img src=x.png alt="Banner"></a><a href="/"><img src=x.png> Both</a><a href="/"></a>
         <map><area href="/map" alt="North"></map><iframe src="/frame" title="Offer"></iframe><object data="/film.swf"></object>
         <a href="mailto:a@shop.test">Mail</a><a href="http://other.test/">Other</a><!-- <a href="/">Old</a> -->
-        <script>document.write('<a href="/">Written</a>')</script><img src="/picture.png"><a href="/1">One<a href="/2">Two</a>)";
+        <script>document.write('<a href="/">Written</a>')</script><img src="/picture.png"><a href="/1">One<!-- -->!<a href="/2">Two</a>)";
     QStringList links;
     for (const TPageLink &link : FindPageLinks(html, "https://blog.test/", [](const QString &url) { return !url.contains("other"); }))
         links += QString("%1 %2 %3").arg(link.Url.mid(17)).arg(link.Kind).arg(link.Text).trimmed();
-    EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7", "/1 1 One", "/2 1 Two"));
+    EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7", "/1 1 One!", "/2 1 Two"));
 }
 
 TEST_F(PageScan, WaitsAsLongAsTheUserHasChosen)
@@ -166,6 +166,10 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukWork)->SetValue(6, url("a", "/away"));
     server.set("/app", {.body = "<div id=app></div><script src=app.js></script>"});
     request->GetChild(ukWork)->SetValue(7, url("a", "/app"));
+    const QString gate = url("consent", "/ask?next=http%3A%2F%2FA.localhost%2Fnews");
+    server.set("/news", {.status = 302, .lines = {"Location: " + gate.toUtf8()}});
+    server.set("/ask?next=http%3A%2F%2FA.localhost%2Fnews", {.body = "<a href=/accept>Accept all cookies</a>"});
+    request->GetChild(ukWork)->SetValue(8, url("a", "/news"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -176,6 +180,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_FALSE(pages->GetChild(6)->IsChild(ukTargets)) << "they are the site's own";
     EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageError), "");
     EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageDetail), "A script fills the page in the visitor's browser.");
+    EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageDetail), "");
+    EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
+#include <QUrl>
 #include <condition_variable>
 #include <deque>
 #include <thread>
@@ -194,6 +195,17 @@ private:
 QString TextOfPage(const platform::HttpAnswer &answer)
 {
     return zqUTF::PageToUnicode(answer.body, answer.head.charset());
+}
+
+QString WhyUnread(const TFetchedPage &page)
+{
+    if (JXHtmlLib::IsFilledByScript(page.Html))
+        return tr("A script fills the page in the visitor's browser.");
+    // The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
+    const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
+    const bool isGate = asked && arrived && !page.Url.endsWith(arrived->extra)
+        && QUrl::fromPercentEncoding(arrived->extra.toUtf8()).contains("://" + asked->host.toString(), Qt::CaseInsensitive);
+    return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
 }
 
 TFetchSettings UserFetchSettings()

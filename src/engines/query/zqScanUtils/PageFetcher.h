@@ -43,6 +43,9 @@ struct TFetchedPage
     platform::HttpHead Head{};
 };
 
+// For a page on which nothing was found: why its visitors may see more than has come. Empty: they don't.
+QString WhyUnread(const TFetchedPage &page);
+
 // `read` runs on the loading threads, several at a time; the function that it returns, if any, then runs on the caller's. Returns
 // when every address has had its turn, or soon after the stop, which is no page's error. What either throws ends all, and is passed on.
 using TReadPage = std::function<std::function<void()>(const TFetchedPage &)>;

@@ -1,5 +1,4 @@
 #include "zqScanUtils/UrlApi.h"
-#include "JXHtmlLib/JXGetRefs.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
@@ -40,8 +39,8 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
         return ids;
     };
     const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); });
-    if (links.isEmpty() && page.Error.isEmpty() && JXHtmlLib::IsFilledByScript(page.Html))
-        item->SetValue(ukPageDetail, tr("A script fills the page in the visitor's browser."));
+    if (links.isEmpty() && page.Error.isEmpty())
+        item->SetValue(ukPageDetail, WhyUnread(page));
     for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();

@@ -170,8 +170,10 @@ void JobStore::closeLeftOpen()
 void JobStore::dropOld(const SchedulerConfig &config)
 {
     write([&](Transaction &transaction) {
-        if (config.clear_P) {
-            transaction.execute("DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND START_DATE < :DAY", TimeStamp::now().day() - config.clear_P_value);
+        if (config.clear_P) { // the clock may be ahead just now, so ages count from the last day before
+            transaction.execute("DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND START_DATE <="
+                                " (SELECT MAX(START_DATE) FROM JOBSESSIONS WHERE START_DATE < :TODAY) - :DAYS",
+                                TimeStamp::now().day(), config.clear_P_value);
         }
         if (config.clear_Q) {
             transaction.execute("DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND SESSION_ID <="

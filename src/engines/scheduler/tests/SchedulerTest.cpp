@@ -262,11 +262,9 @@ TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
     const int job = add("killed")->JobId(), today = TimeStamp::now().day();
     execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE) VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2)")
                 .arg(job).arg(today));
-    execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, EXIT_CODE)"
-                    " VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2, 1)").arg(job).arg(today - 61));
     restart();
     EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_LEVEL, S.END_DATE FROM JOBSESSIONS S LEFT JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"),
-              QStringList("4 2 0")); // and the old one is gone
+              QStringList("4 2 0"));
     EXPECT_EQ(m_jobs->ByJobId(job)->LastExitCode(), core::FailedOrCancelled);
 
     for (int i = 0; i < 3; ++i) {
@@ -278,6 +276,18 @@ TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
     setConfig("clear_Q", true);
     EXPECT_EQ(rows("SELECT EXIT_CODE FROM JOBSESSIONS"), QStringList({"1", "1"}));
     setConfig("clear_Q", false);
+}
+
+TEST_F(Scheduling, KeepsItsHistoryWhileTheClockIsAhead)
+{
+    const int job = add("old")->JobId(), today = TimeStamp::now().day();
+    const struct { int day; QStringList kept; } cases[] = {{today - 61, {"61"}}, {today, {"0", "61"}}, {today - 1, {"0", "1"}}};
+    for (const auto &c : cases) {
+        execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, EXIT_CODE)"
+                        " VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2, 1)").arg(job).arg(c.day));
+        restart();
+        EXPECT_EQ(rows(QString("SELECT %1 - START_DATE FROM JOBSESSIONS ORDER BY START_DATE DESC").arg(today)), c.kept);
+    }
 }
 
 TEST_F(Scheduling, ForgetsJobsOfDeletedProjects)

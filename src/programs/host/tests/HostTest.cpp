@@ -377,6 +377,21 @@ TEST_F(Host, OpensTheToolsOfTheLastSession)
     EXPECT_EQ(opened[0]->GetLock()->GetSite(), m_projects[1]);
 }
 
+TEST_F(Host, ShowsNoTipAfterItsQuestionAboutTheLastSession)
+{
+    open({0});
+    SaveLastSession();
+    m_form.reset();
+    m_form = std::make_unique<THostForm>();
+    Coreforms::DSAIdentsSetState("confirmation_last_session", true);
+    QAction *tips = m_form->Command("miShowTips");
+    tips->setChecked(true);
+    inDialog("Confirmation", [](QDialog &question) { question.reject(); });
+    inDialog("Did you know", [](QDialog &tip) { ADD_FAILURE(), tip.reject(); });
+    m_form->RunCommand("acResumeLastSession");
+    tips->setChecked(false);
+}
+
 TEST_F(Host, HasTheToolInFrontThatWasThereInTheLastSession)
 {
     open({0, 1})[0]->GetButton()->click();

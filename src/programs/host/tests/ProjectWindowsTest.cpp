@@ -241,6 +241,10 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderAdd"); }); },
         type("edName", "Teas"), press(Qt::Key_Return),
         expectIn("grFolders", {"Main", "Shops", "Teas"}), // the filter would hide it
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderEdit"); }); },
+        type("edName", "shops"), press(Qt::Key_Return), // there is one
+        type("edName", "teas"), press(Qt::Key_Return),
+        expectIn("grFolders", {"Main", "Shops", "teas"}),
         press(Qt::Key_Escape),
     });
     m_form.RunCommand("acShowRes");

@@ -212,8 +212,8 @@ void THostForm::addCommands()
     }
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) {
-        ResumeLastSession();
-        ShowTips();
+        if (!ResumeLastSession()) // one window before the work is enough
+            ShowTips();
         ShowQuickLaunchAgain();
     });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {
@@ -329,7 +329,7 @@ void THostForm::StartServices()
 void THostForm::firstPainted()
 {
     StartServices();
-    if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
+    if (const QSize desktop = screen()->size() * screen()->devicePixelRatio(); desktop.width() < 1024 || desktop.height() < 768) {
         Coreforms::DSAMessage(
             "DesktopResolution", QMessageBox::Information, "Sorvane",
             tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "

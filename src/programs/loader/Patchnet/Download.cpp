@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/IniFile.h"
 #include "platform/system/Sha256.h"
+#include "platform/system/WriteAll.h"
 #include "platform/threads/Worker.h"
 #include "zqUtils/CRC32.h"
 #include "zqUtils/uCompileTime.h"
@@ -109,7 +110,7 @@ public:
     }
     void Append(QByteArrayView bytes)
     {
-        if (m_file.write(bytes.data(), bytes.size()) != bytes.size())
+        if (!platform::writeAll(m_file, bytes))
             fail(m_file.errorString());
         m_size += bytes.size();
     }

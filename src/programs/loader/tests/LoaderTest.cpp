@@ -69,7 +69,7 @@ TEST_F(Starting, ReliesOnACheckMadeAheadOnlyWhileNoDatabaseIsTouched)
     const auto isChecked = platform::exported<bool()>("Dbprobe", "IsDbIdentChecked");
     const QString database = platform::programFile("DB/journal.qdb");
     checkAhead();
-    const QByteArray earlier = platform::readFile(database);
+    const QByteArray earlier = platform::readFile(database), earlierScans = platform::readFile(platform::programFile("DB/Scanner_radovoz.qdb"));
     checkAhead();
     const QVariant given = identity();
     EXPECT_EQ(start({}), "zqVaxoKrnl /slave");
@@ -84,6 +84,12 @@ TEST_F(Starting, ReliesOnACheckMadeAheadOnlyWhileNoDatabaseIsTouched)
     platform::writeFile(database, own);
     EXPECT_EQ(start({}), "zqVaxoKrnl /slave");
     EXPECT_NE(identity(), given);
+
+    const QString conflict = platform::programFile("DB/Scanner_radovoz (conflicted copy).qdb"); // of a synchronised folder
+    platform::writeFile(conflict, earlierScans);
+    checkAhead();
+    EXPECT_TRUE(isChecked());
+    QFile::remove(conflict);
 }
 
 TEST_F(Starting, MakesOneBackupADayThatHasSucceeded)

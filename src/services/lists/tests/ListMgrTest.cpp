@@ -14,6 +14,7 @@
 #include <QDir>
 #include <QLayout>
 #include <QMenu>
+#include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -314,22 +315,22 @@ TEST(PageLists, AreBuiltInTheDialog)
 {
     const auto dialog = factory()->NewListDialog();
     fill(*dialog, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}}, {{u"http://a.test/1"_s, false}});
-    const auto add = [](const QString &lines) {
-        return [lines](QWidget &list) {
-            inDialog([lines](QWidget &manual) {
-                auto *memo = manual.findChild<QPlainTextEdit *>(u"URLsMem"_s);
-                EXPECT_EQ(memo->toPlainText(), u"http://a.test/"_s);
-                memo->setPlainText(u" "_s);
-                EXPECT_FALSE(manual.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
-                memo->setPlainText(lines);
-                press(manual, QDialogButtonBox::Ok);
-            });
-            list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
-            list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
-            press(list, QDialogButtonBox::Ok);
-        };
+    const auto add = [](QWidget &list, const QString &lines) {
+        inDialog([lines](QWidget &manual) {
+            auto *memo = manual.findChild<QPlainTextEdit *>(u"URLsMem"_s);
+            EXPECT_EQ(memo->toPlainText(), u"http://a.test/"_s);
+            memo->setPlainText(u" "_s);
+            EXPECT_FALSE(manual.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
+            memo->setPlainText(lines);
+            press(manual, QDialogButtonBox::Ok);
+        });
+        list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
     };
-    inDialog(add(u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s)); // two of them typed behind the offered address
+    inDialog([&](QWidget &list) {
+        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s); // two of them typed behind the offered address
+        list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
+        press(list, QDialogButtonBox::Ok);
+    });
     ASSERT_TRUE(dialog->ExecuteListDialog());
     EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/three"_s, true},
                                                                            {u"http://a.test/two"_s, true}}));
@@ -340,6 +341,14 @@ TEST(PageLists, AreBuiltInTheDialog)
     inDialog([](QWidget &list) { press(list, QDialogButtonBox::Cancel); });
     EXPECT_FALSE(dialog->ExecuteListDialog());
     EXPECT_EQ(dialog->GetListResult(), before);
+
+    inDialog([&](QWidget &list) {
+        add(list, u"five"_s);
+        inDialog([](QWidget &question) { dynamic_cast<QMessageBox &>(question).button(QMessageBox::No)->click(); });
+        press(list, QDialogButtonBox::Cancel);
+        press(list, QDialogButtonBox::Ok);
+    });
+    EXPECT_TRUE(dialog->ExecuteListDialog());
 }
 
 TEST(SiteScans, CountWhatRobotsMayNotIndex)

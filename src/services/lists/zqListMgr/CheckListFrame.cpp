@@ -113,6 +113,7 @@ TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<
     build();
     if (data)
         load(*data, m_entries.kind == TEntries::Files && areAllMissing(*data));
+    m_atFirst = m_rows.size();
     limitChecked();
     ShowChecked();
 }

@@ -27,6 +27,7 @@ public:
     Ref<jxFactory::IjxData> GetResult() const;
     void ShowChecked(); // applies c_attr_checkedonly
     bool StopWork();    // false: there was none
+    bool HasGrown() const { return m_rows.size() > m_atFirst; }
 
 private:
     using TNode = zqStSkinTree::TNode;
@@ -66,6 +67,7 @@ private:
     const Ref<core::InamedValues> m_params;
     TEntries m_entries;
     std::map<QString, TNode *> m_rows; // by entry; a row's data points to its key
+    size_t m_atFirst = 0;
     TScanChoice m_scan;
     const int m_most; // rows that can be checked
 

@@ -3,6 +3,7 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqdlgs/Dialogs.h"
+#include <QMessageBox>
 #include <QPointer>
 
 using namespace Qt::StringLiterals;
@@ -32,10 +33,14 @@ public:
     }
     Ref<IjxData> list() const { return m_frame->GetResult(); }
 
-    // What the list is doing ends first.
+    // What the list is doing ends first. A scan may have taken an hour.
     void reject() override
     {
-        if (!m_frame->StopWork())
+        if (m_frame->StopWork())
+            return;
+        if (!m_frame->HasGrown()
+            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to discard the pages that have been added to the list?"),
+                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
             TdlgSimple3::reject();
     }
 

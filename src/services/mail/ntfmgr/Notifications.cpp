@@ -101,8 +101,11 @@ private:
 
     void removeOld(platform::Transaction &transaction)
     {
-        if (const int days = m_options.value("option://keep.olders", -1).toInt(); days >= 0)
-            transaction.execute("DELETE FROM MESSAGES WHERE CREATE_DATE < :DAY", TimeStamp::now().day() - days);
+        if (const int days = m_options.value("option://keep.olders", -1).toInt(); days >= 0) { // the clock may be ahead just now, so
+            transaction.execute("DELETE FROM MESSAGES WHERE CREATE_DATE <="                     // ages count from the last day before
+                                " (SELECT MAX(CREATE_DATE) FROM MESSAGES WHERE CREATE_DATE < :TODAY) - :DAYS",
+                                TimeStamp::now().day(), days);
+        }
         if (const int limit = m_options.value("option://messages.limit", -1).toInt(); limit >= 0) {
             transaction.execute("DELETE FROM MESSAGES WHERE ID <= (SELECT FIRST 1 SKIP (:LIMIT) ID FROM MESSAGES ORDER BY ID DESC)", limit);
         }

@@ -196,6 +196,17 @@ TEST_F(Notifications, WaitForTheNextWriteWhenOneFails)
     EXPECT_EQ(count(), 2);
 }
 
+TEST_F(Notifications, AreKeptWhileTheClockIsAhead)
+{
+    m_manager->SetValue("option://keep.olders", 30);
+    for (const int daysAgo : {365, 1}) { // the last one before, and then the next day
+        tell("earlier", core::LogWarning);
+        platform::execute(m_manager->History(), QString("UPDATE MESSAGES SET CREATE_DATE = CREATE_DATE - %1").arg(daysAgo));
+        tell("now", core::LogWarning);
+        EXPECT_EQ(count(), daysAgo == 1 ? 3 : 2);
+    }
+}
+
 TEST_F(Notifications, AreKept)
 {
     m_manager->SetValue("option://messages.limit", 3);

@@ -344,11 +344,17 @@ public:
     }
     bool MayBeSaved() override
     {
+        // Without address or port the program would connect directly, and show the address that the proxy hides.
         const size_t count = m_mode != Connection::Manual ? 0 : m_same ? 1 : m_proxies.size();
+        size_t empty = 0;
         for (size_t i = 0; i < count; ++i) {
-            // Without it the program would connect directly, and show the address that the proxy hides.
-            if (const Proxy &proxy = m_proxies[i]; proxy.text().isEmpty() && !proxy.address.trimmed().isEmpty()) {
-                QMessageBox::warning(this, tr("Warning"), tr("Please enter the port of the proxy server %1.").arg(proxy.address));
+            const Proxy &proxy = m_proxies[i];
+            if (!proxy.text().isEmpty())
+                continue;
+            const bool hasAddress = !proxy.address.trimmed().isEmpty();
+            if (hasAddress || ++empty == count) {
+                QMessageBox::warning(this, tr("Warning"), hasAddress ? tr("Please enter the port of the proxy server %1.").arg(proxy.address)
+                                                                     : tr("Please enter the address of the proxy server."));
                 return false;
             }
         }

@@ -194,9 +194,11 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_THROW(m_settings->Save(), Abort);
     logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
-    find("proxy", "edProxyHTTP")->setText("http://anna:secret@proxy.test/");
-    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
-    EXPECT_THROW(m_settings->Save(), Abort);
+    for (const char *withoutPort : {" ", "http://anna:secret@proxy.test/"}) {
+        find("proxy", "edProxyHTTP")->setText(withoutPort);
+        QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); });
+        EXPECT_THROW(m_settings->Save(), Abort) << withoutPort;
+    }
     for (const auto &[typed, port] : {std::pair("fd00::a:1", ""), {"http://anna:secret@proxy.test:8080/", "8080"}}) { // the second as it is copied
         find("proxy", "edProxyHTTP")->setText(typed);
         Q_EMIT find("proxy", "edProxyHTTP")->editingFinished();

@@ -184,6 +184,16 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
     dropBelow(u"svg", {u"title", u"desc"});
     dropBelow(u"noscript", {u"meta", u"link", u"style"});
 
+    // Pictures that load late stand there twice: a placeholder, and in <noscript> the picture itself.
+    QHash<QStringView, int> late;
+    for (const Node *image : tags(u"img"))
+        late[image->GetParam(u"alt")] += image->InNoscript;
+    late.remove(u""); // visitor counters, which have no placeholders
+    for (Node *image : tags(u"img")) {
+        if (int &copies = late[image->GetParam(u"alt")]; !image->InNoscript && copies > 0 && copies--)
+            image->Detach();
+    }
+
     bool isFirst = true, hasBase = false;
     TjxWideTagNodeList noText;
     for (Node *node = root.Following(&root); node; node = node->Following(&root)) {

@@ -69,6 +69,14 @@ TEST(Figures, LinksMayWriteTheSitesUmlautsEitherWay)
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
 }
 
+TEST(Figures, CountPicturesOnceThatLoadLate)
+{
+    const auto values = measured("<img alt=Tea src=data:,><noscript><img alt=Tea src=tea.jpg></noscript><img alt=Tea src=pot.jpg>", "tea");
+    EXPECT_EQ(values["IMG_NUMALT"], "2");
+    const TPageSource counted{.URL = "https://shop.test/", .Source = "<img src=pot.jpg><noscript><img src=//counter.test/1.gif></noscript>"};
+    EXPECT_EQ(THTMLAnaliser(counted).GetImageList().at(0).Address, "pot.jpg");
+}
+
 TEST(HiddenText, IsReportedOnlyWhereItIsSure)
 {
     const struct { const char *what, *css, *body; bool hidden, tiny = false; } cases[] = {

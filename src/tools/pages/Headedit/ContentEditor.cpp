@@ -198,9 +198,10 @@ void ContentEditor::countKeywords()
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(zqUTF::MarkupOf(m_source->text(), u' '));
-    zqwtool::WideDeleteFromTree(parser.Root, u"script");
-    const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
-    const QString text = body ? body->GetPCData() : QString();
+    for (const QStringView unseen : {u"title", u"script", u"style", u"template"})
+        zqwtool::WideDeleteFromTree(parser.Root, unseen);
+    const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body"); // its tag may be left out
+    const QString text = (body ? body : &parser.Root)->GetPCData();
     m_words->setText(QString::number(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
     m_repeats->setVisible(m_counts->count(m_keywords, text));
 }

@@ -2,6 +2,7 @@
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/ServerCode.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QShortcut>
@@ -175,8 +176,11 @@ void DetailsPage::countKeywords(const QStringList &keywords, const JXHtmlLib::Tj
         rows.push_back({keyword, double(found.occurrences), share, found.density, false, false, found.repeated});
     }
     m_repeats->setVisible(m_all->setRows(rows));
-    if (m_first)
-        m_firstRepeats->setVisible(m_first->count(keywords, m_details.empty() ? QString() : m_details.front().text));
+    if (m_first) {
+        JXHtmlLib::TjxWideHTMLParser first;
+        first.Parse(m_details.empty() ? QString() : zqUTF::MarkupOf(m_details.front().text, u' '));
+        m_firstRepeats->setVisible(m_first->count(keywords, first.Root.GetPCData()));
+    }
 }
 
 } // namespace Headedit

@@ -29,6 +29,7 @@ struct Tag
     QString name; // in lower case; of a meta tag what it tells
     int from, to; // a title ends behind its end tag
     QString value;
+    QString others; // attributes that aren't the editor's: 'property="og:description"' serves social networks with the same text
     int part = 0; // how often server code stands before it, which may choose among the tags
 };
 
@@ -40,6 +41,21 @@ struct Head
     int html = -1;         // behind that one
 };
 
+QString otherAttributes(const QString &text, const TjxWideTagNode &node)
+{
+    static const QStringList own{"name", "http-equiv", "content", "charset"};
+    QString others;
+    for (const JXHtmlLib::TjxWideParam &param : node.Params) {
+        if (own.contains(param.Name, Qt::CaseInsensitive))
+            continue;
+        others += ' ' + AsWritten(text, node, param.Name);
+        const QString quote = param.Value.contains(u'"') ? "'" : "\"";
+        if (!param.Value.isNull())
+            others += '=' + quote + AsWritten(text, node, param.Value) + quote;
+    }
+    return others;
+}
+
 Tag titleTag(const QString &text, const QString &markup, const TjxWideTagNode &node)
 {
     const int from = EndOfTag(markup, node);
@@ -49,12 +65,13 @@ Tag titleTag(const QString &text, const QString &markup, const TjxWideTagNode &n
         end = int(markup.indexOf(u'<', from));
     else
         end = int(markup.indexOf(u'>', end)) + 1;
-    return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from)};
+    return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from),
+        otherAttributes(text, node)};
 }
 
 Tag metaTag(const QString &text, const QString &markup, const TjxWideTagNode &node)
 {
-    Tag tag{{}, node.Position - 1, EndOfTag(markup, node), AsWritten(text, node, node.GetParam(u"content"))};
+    Tag tag{{}, node.Position - 1, EndOfTag(markup, node), AsWritten(text, node, node.GetParam(u"content")), otherAttributes(text, node)};
     for (const char16_t *param : {u"name", u"http-equiv"}) {
         if (tag.name.isEmpty())
             tag.name = node.GetParam(param).trimmed().toString().toLower();
@@ -226,11 +243,14 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     };
     if (!same.empty()) {
         const Tag &old = same.front();
-        close(text[old.to - 2] == u'/');
-        if (tag.isEmpty())
+        if (tag.isEmpty()) {
             removeTag(text, old);
-        else
-            text.replace(old.from, old.to - old.from, tag);
+            return true;
+        }
+        close(text[old.to - 2] == u'/');
+        static const QRegularExpression element("^<\\w+");
+        tag.insert(element.match(tag).capturedLength(), old.others);
+        text.replace(old.from, old.to - old.from, tag);
         return true;
     }
     if (tag.isEmpty())

@@ -1,4 +1,5 @@
 #include "Headedit/ContentEditor.h"
+#include "Headedit/DetailsPage.h"
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
@@ -10,6 +11,7 @@
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QDateEdit>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTest>
 #include <QTextBlock>
@@ -106,6 +108,33 @@ TEST(ContentEditor, MayGoWhileItsMenuIsOpen)
     Q_EMIT editor->source()->customContextMenuRequested({});
     QCoreApplication::processEvents();
     EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+TEST(KeywordCounts, TakeWhatVisitorsRead)
+{
+    Downloads downloads;
+    ContentEditor editor(&downloads);
+    editor.show();
+    const struct { const char *page, *words; } cases[] = {
+        {"<title>Teas</title><body>Tea <b>shop</b><style>.tea { color: red }</style><script>tea()</script><template>tea</template>", "2"},
+        {"<!doctype html><title>Teas</title><meta charset=utf-8><p>Tea shop", "2"},
+    };
+    for (const auto &c : cases) {
+        editor.source()->setSource(c.page);
+        editor.setKeywords({"tea"});
+        EXPECT_EQ(editor.findChild<QLabel *>("lbWordsInBody")->text(), c.words) << c.page;
+    }
+
+    const QString heading = "<h1><span class='tea big-tea'>Tea</span></h1>";
+    DetailsPage headings(DetailsPage::Headings);
+    headings.show(AnalysePage(heading));
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(heading);
+    headings.countKeywords({"tea"}, parser);
+    for (const char *name : {"dbgrOptimizationHeadings1", "dbgrOptimizationHeadings2"}) {
+        const auto *table = headings.findChild<KeywordTable *>(name);
+        EXPECT_EQ(table->Items().cell(*table->Root()->children()[0], 1).value, 1) << name;
+    }
 }
 
 TEST(Preview, LoadsThroughTheUsersProxy)

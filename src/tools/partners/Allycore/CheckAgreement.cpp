@@ -3,6 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
+#include <QRegularExpression>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -27,6 +28,13 @@ bool hasAnswered(const TFetchedPage &page)
 QString pageKey(const QString &url)
 {
     return UrlNormW(WithScheme(url.trimmed()), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+}
+
+// Many blogs let each link say where its visitors come from.
+QString withoutSource(QString url)
+{
+    static const QRegularExpression sources(R"(([?&])(?:(?:utm_\w+|ref)=[^&#]*(?:&|(?=#|$)))+)"), empty("[?&](?=#|$)");
+    return url.replace(sources, "\\1").remove(empty);
 }
 
 } // namespace
@@ -182,34 +190,33 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     }
 }
 
-std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(const TFetchedPage &page, TFact &isThere)
+std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place, const TFetchedPage &page, const TjxPartnerLink &like, TFact &isThere)
 {
     isThere = exists(page);
     m_sitesByEnd[hasAnswered(page) ? GetSiteDomain(page.FinalUrl) : QString()].insert(GetSiteDomain(page.Url));
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    if (!analysis.IsFilledByScript)
+    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
+    if (reason.isEmpty())
         return analysis;
     isThere = Unknown;
     if (m_failed.insert(page.Url).second)
-        Message(tr("The links of %1 could not be checked: a script fills the page in the visitor's browser.").arg(page.Url));
+        Message(tr("The links of %1 could not be checked.").arg(page.Url) + u' ' + reason);
     return {};
 }
 
 void TCheckAgreement::checkMyUrl(size_t place, const TFetchedPage &page)
 {
-    if (const auto analysis = read(page, m_agreements[place].CheckData.first().MyPageIs))
-        addLinks(place, *analysis, {.MyLink = true});
+    read(place, page, {.MyLink = true}, m_agreements[place].CheckData.first().MyPageIs);
 }
 
 void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
 {
     TjxPartnerCheckData &seen = m_agreements[place].CheckData[agent];
-    if (const auto analysis = read(page, seen.PartnerPageIs)) {
+    if (const auto analysis = read(place, page, {.AgentId = seen.Agent.Id}, seen.PartnerPageIs)) {
         seen.PartnerPageTitle = analysis->Title;
         seen.OutboundLinks = analysis->OutboundCount();
-        addLinks(place, *analysis, {.AgentId = seen.Agent.Id});
     }
     // The file of the host where the page really lies, once that has answered.
     if (agent == 0 && hasAnswered(page) && m_agreements[place].Terms.CheckRobots) {
@@ -218,20 +225,23 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
     }
 }
 
-// Those that lead where they should.
-void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like)
+// Those that lead where they should; false: none.
+bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
-    for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
+    int count = 0;
+    for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
+        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(withoutSource(ref.Url)) == wanted;
+        if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
+    return count > 0;
 }
 
 void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimeProgress &progress)

@@ -37,10 +37,11 @@ private:
     void connectParts();
     void addRow(Allyfetch::TSimplyScanner &loader, const TRow &row, const Allyfetch::TPageRequest &request);
     void receive(TRow row, const TFetchedPage &page);
-    std::optional<jxHtmlAnalyzer::TPageAnalysis> read(const TFetchedPage &page, TFact &isThere); // none: its links are unknown
+    // None: its links are unknown.
+    std::optional<jxHtmlAnalyzer::TPageAnalysis> read(size_t place, const TFetchedPage &page, const TjxPartnerLink &like, TFact &isThere);
     void checkMyUrl(size_t place, const TFetchedPage &page);
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
-    void addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);
+    bool addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
     std::array<Allyfetch::jxIPartnerProcess *, 4> parts() { return {&m_rank, &m_index, &m_pages, &m_scanner}; }

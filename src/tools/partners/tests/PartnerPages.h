@@ -89,7 +89,7 @@ public:
             {"denied", forSpiders("denied", {.status = 404}), "000011004"},
             {"guarded", forSpiders("guarded", {.status = 429}), "000011002"},
             {"forbidden", agree("forbidden", {.status = 403}), "222211202"},
-            {"app", agree("app", pageWith("<div id=app></div><script src=app.js></script>")), "222211202"},
+            {"app", agree("app", pageWith("<noscript><iframe src='http://tags.test/'></iframe></noscript><div id=app></div><script src=app.js></script>")), "222211202"},
             {"mute", agree("mute", {.raw = "\r\n"}), "222211222"},
         };
     }

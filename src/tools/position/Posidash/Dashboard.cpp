@@ -61,7 +61,7 @@ struct TBlock
         return all;
     }
 
-    // What wasn't looked for on that day is missing.
+    // What wasn't looked for on that day is missing, and so is a score that can't be worked out.
     TFound foundOn(QDate day, std::stop_token stop) const
     {
         TFound found;
@@ -69,7 +69,7 @@ struct TBlock
             TScoreData scores(*store, selection);
             scores.LoadDay(day, stop);
             for (const TDetail &detail : scores.Details()) {
-                if (detail.Last.Day.isValid())
+                if (detail.Last.Day.isValid() && !scores.HasNoScore(detail))
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
             }
             return found;
@@ -90,6 +90,15 @@ struct TBlock
                 figures[topColumn(level)] = position > std::exchange(above, level) && position <= level;
         }
         return found;
+    }
+
+    QString whyWithoutScore(QDate day, std::stop_token stop) const
+    {
+        if (selection.Report != repScore)
+            return {};
+        TScoreData scores(*store, selection);
+        scores.LoadDay(day, stop);
+        return scores.WhyWithoutScore();
     }
 
     const Ref<jxFactory::IjxData> data;
@@ -137,6 +146,9 @@ public:
             return;
         if (days.isEmpty())
             throw core::ENoData();
+        const bool isWorthless = std::ranges::all_of(days, [](const TFigures &figures) { return std::ranges::all_of(figures, [](qint64 figure) { return figure == 0; }); });
+        if (const QString why = isWorthless ? block.whyWithoutScore(days.lastKey(), stop) : QString(); !why.isEmpty())
+            throw core::ENotConfigured(why);
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();
             row->SetValue("column", column);

@@ -47,7 +47,7 @@ TEST(Score, EqualsATableWorkedOutByHand)
         {"no comparison", loaded(shop, JXSECmn::rcNone).Pub().Sum[0].Score, {130, NotCounted}}};
     for (const auto &c : cases)
         EXPECT_EQ(std::pair(c.is.Last, c.is.Compared), std::pair(c.expected.Last, c.expected.Compared)) << c.what;
-    EXPECT_EQ(data.EnginesWithoutTotal(), QStringList{"Beta"});
+    EXPECT_TRUE(data.WhyWithoutScore().startsWith("Positions on Beta score 0"));
 }
 
 TEST(Score, WhatWasNotScannedIsNoLoss)
@@ -86,7 +86,7 @@ TEST(Score, FollowsTheProfile)
     });
     EXPECT_EQ(loaded(shop).Pub().Sum[0].Score.Last, 2 * 90) << "the first result only, weighted like its engine";
     EXPECT_EQ(loaded(shop).Pub().Sum[1].NotRanked.Last, NotCounted) << "nobody looked for Leaf";
-    EXPECT_TRUE(loaded(shop).EnginesWithoutTotal().isEmpty());
+    EXPECT_EQ(loaded(shop).WhyWithoutScore(), "");
 
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = profile.CumulativeRanges = false; });
     const TSumData all = loaded(shop).Pub().Sum[0];

@@ -186,9 +186,23 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     shop.storeThreeDays();
     EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
+    QList<int> engines{TeaShop::Beta};
+    const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };
+    shop.changeProfile(repScore, exchange);
+    EXPECT_THROW(block("dash_Score", {}), core::ENotConfigured) << "an unknown score isn't 0";
+    shop.changeProfile(repScore, exchange);
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "Position"; });
     EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "29 120"}));
     EXPECT_THROW(block("dash_Score", {}, 77), core::ENotConfigured) << "a deleted profile's place is taken by none";
+}
+
+TEST_F(ScheduledCheck, DashboardKeepsAScoreWhileTheEngineTellsNoTotal)
+{
+    for (const auto &[day, total] : {std::pair(shop.first, 1'000'000), {shop.second, 0}})
+        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, total, {TeaShop::Rival}, {TeaShop::hit(1, {}, TeaShop::Rival)}}});
+    const QStringList scores = block("dash_Score", {"site1"});
+    EXPECT_GT(scores.value(0).toInt(), 0);
+    EXPECT_EQ(scores.value(1), scores.value(0));
 }
 
 TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)

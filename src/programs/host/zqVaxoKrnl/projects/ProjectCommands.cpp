@@ -28,18 +28,22 @@ namespace zqVaxoKrnl {
 
 using platform::Query, platform::Transaction;
 
-int AddFolder()
+static std::optional<QString> askFolderName(const QString &caption, const QString &prompt, const QString &proposal, int renamed = 0)
 {
-    const QList<TFolder> folders = ReadFolders();
-    const auto name = AskName(tr("New Folder"), tr("Enter the name for the new folder:"),
-                              QString("Folder%1").arg(folders.size() + 1, 2, 10, QChar('0')), MaxFolderName, [&](const QString &typed) {
+    return AskName(caption, prompt, proposal, MaxFolderName, [renamed](const QString &typed) {
         if (typed.isEmpty())
             return tr("Please name this folder");
-        const bool known = std::any_of(folders.begin(), folders.end(), [&](const TFolder &folder) {
-            return folder.name.compare(typed, Qt::CaseInsensitive) == 0;
+        const bool known = std::ranges::any_of(ReadFolders(), [&](const TFolder &folder) {
+            return folder.id != renamed && folder.name.compare(typed, Qt::CaseInsensitive) == 0;
         });
         return known ? tr("This folder already exists in the folders list") : QString();
     });
+}
+
+int AddFolder()
+{
+    const auto name = askFolderName(tr("New Folder"), tr("Enter the name for the new folder:"),
+                                    QString("Folder%1").arg(ReadFolders().size() + 1, 2, 10, QChar('0')));
     if (!name)
         return 0;
     int folder = 0;
@@ -62,8 +66,7 @@ static QString folderName(int wanted)
 
 static void renameFolder(int folder)
 {
-    const auto name = AskName(tr("Folder"), tr("New Name"), folderName(folder), MaxFolderName,
-                              [](const QString &typed) { return typed.isEmpty() ? tr("Please name this folder") : QString(); });
+    const auto name = askFolderName(tr("Folder"), tr("New Name"), folderName(folder), folder);
     if (!name)
         return;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {

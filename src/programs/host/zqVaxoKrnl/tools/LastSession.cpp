@@ -115,20 +115,21 @@ private:
     QCheckBox *const m_always = named("cbAuto", new QCheckBox(tr("Always restore tools without asking me")));
 };
 
-void ResumeLastSession()
+bool ResumeLastSession()
 {
     s_wasOffered = true;
     QList<Tool> tools = lastTools();
     if (tools.isEmpty())
-        return;
-    if (Coreforms::DSAIdentsGetState(Dialog)) {
+        return false;
+    const bool asks = Coreforms::DSAIdentsGetState(Dialog);
+    if (asks) {
         TfrmLastSessionCfm dialog(tools, HostForm());
         const int result = dialog.exec();
         s_wasOffered = !platform::isEnding();
         if (result == TfrmLastSessionCfm::Never)
             storage()->Write("Resume Last Session", false);
         if (result != QDialog::Accepted)
-            return;
+            return true;
         Coreforms::DSAIdentsSetState(Dialog, !dialog.always());
         for (int i = int(tools.size()) - 1; i >= 0; --i) {
             if (!dialog.isChosen(i))
@@ -147,6 +148,7 @@ void ResumeLastSession()
         if (tool.inFront && window)
             core::PluginFormManager()->ActivateForm(window->GetForm()->GetWindow());
     }
+    return asks;
 }
 
 } // namespace zqVaxoKrnl

@@ -4,6 +4,6 @@ namespace zqVaxoKrnl {
 
 void SaveLastSession();        // while the tools' windows are still open
 bool CheckResumeLastSession(); // true: their restoring has been posted
-void ResumeLastSession();      // asks which tools to open again
+bool ResumeLastSession();      // true: it has asked the user which tools to open again
 
 } // namespace zqVaxoKrnl

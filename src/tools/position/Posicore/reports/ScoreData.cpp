@@ -1,5 +1,6 @@
 #include "Posicore/ScoreFormulaUnit.h"
 #include "Posicore/reports/ScoreData.h"
+#include "platform/objects/Text.h"
 
 namespace Posicore {
 namespace {
@@ -181,20 +182,22 @@ void TScoreData::build()
         countVisibility(m_pub.Sum[i % sites].VisibleKw, m_pub.Sum[i % sites].InvisibleKw, m_pub.ByKey[i]);
 }
 
-QStringList TScoreData::EnginesWithoutTotal() const
+bool TScoreData::HasNoScore(const TDetail &detail) const
+{
+    const QString &formula = Selection().Profile.Formula;
+    return detail.Last.Competition == 0 && detail.Last.Score == 0 && !detail.Last.Hits.isEmpty()
+        && (formula.trimmed().isEmpty() || formula.contains("Competition", Qt::CaseInsensitive));
+}
+
+QString TScoreData::WhyWithoutScore() const
 {
     QStringList names;
-    const QString &formula = Selection().Profile.Formula;
-    if (!formula.trimmed().isEmpty() && !formula.contains("Competition", Qt::CaseInsensitive))
-        return names;
     for (const TEngine &engine : Selection().Engines) {
-        const auto lacksTotal = [&](const TDetail &detail) {
-            return detail.Engine == engine.Id && detail.Last.Competition == 0 && detail.Last.Score == 0 && !detail.Last.Hits.isEmpty();
-        };
-        if (std::ranges::any_of(m_details, lacksTotal))
+        if (std::ranges::any_of(m_details, [&](const TDetail &detail) { return detail.Engine == engine.Id && HasNoScore(detail); }))
             names += engine.Name;
     }
-    return names;
+    return names.isEmpty() ? QString() : tr("Positions on %1 score 0: no total number of results was given there, and the formula uses Competition. "
+                                            "You can change the formula in the profile.").arg(names.join(", "));
 }
 
 } // namespace Posicore

@@ -62,8 +62,8 @@ public:
 
     const QList<TDetail> &Details() const { return m_details; } // for each query, and within it for each site
     const TPubData &Pub() const { return m_pub; }               // without the queries that a running scan has yet to answer
-    // Names of the engines whose finds of the last scan are worth nothing only because they tell no total.
-    QStringList EnginesWithoutTotal() const;
+    bool HasNoScore(const TDetail &detail) const; // its last finds are worth nothing only because the engine told no total
+    QString WhyWithoutScore() const;              // a text when there are such
 
 private:
     void clear() override;

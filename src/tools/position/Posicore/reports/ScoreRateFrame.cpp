@@ -127,10 +127,9 @@ private:
         } else if (m_scanTable) {
             m_scanTable->Repaint();
         }
-        const QStringList engines = Data<TScoreData>().EnginesWithoutTotal();
-        m_noTotal->tell(Notice::Information, tr("Positions on %1 score 0: no total number of results was given there, and the formula uses "
-                                                "Competition. You can change the formula in the profile.").arg(plain(engines.join(", "))));
-        m_noTotal->setVisible(!engines.isEmpty());
+        const QString why = Data<TScoreData>().WhyWithoutScore();
+        m_noTotal->tell(Notice::Information, plain(why));
+        m_noTotal->setVisible(!why.isEmpty());
         TRankDocframe::ReportShown();
     }
 
