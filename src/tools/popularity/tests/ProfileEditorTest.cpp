@@ -73,6 +73,8 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
     for (const auto &c : cases)
         EXPECT_EQ(Refprofile::NormalizePage(c.project, c.entered), c.expected) << c.project << ' ' << c.entered;
     EXPECT_EQ(Refprofile::NormalizePage("http://a.test/", u'/' + QString(300, u'x')), "") << "it would be stored cut";
+    const QString title(50, u'ч');
+    EXPECT_EQ(Refprofile::NormalizePage("http://a.test/", "http://a.test/" + QString("%D1%87").repeated(50) + "/?a=1%262"), u'/' + title + "/?a=1%262");
 }
 
 TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
