@@ -470,6 +470,20 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
     }
 }
 
+TEST_F(Skins, ADropDownFieldHasRoomForEachOfItsTexts)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    for (const char *text : {"User default", "Deutsch", "All sites", "Every month", "11", "1 h", "\"l\"", "'", "(i)", "Hi!"}) {
+        QComboBox box;
+        box.addItem(text);
+        box.resize(box.sizeHint());
+        QStyleOptionComboBox option;
+        option.initFrom(&box);
+        const QRect field = box.style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &box);
+        EXPECT_GE(field.width(), box.fontMetrics().size(Qt::TextSingleLine, text).width()) << text;
+    }
+}
+
 TEST_F(Skins, TypedTextIsNotMadeAnEarlierOne)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
