@@ -35,10 +35,15 @@ void LimitLength(QPlainTextEdit *memo, int most)
     });
 }
 
-void ShowStored(QPlainTextEdit *memo, const QString &text)
+QTextOption::WrapMode WrapModeFor(const QString &text)
 {
     const auto huge = std::search_n(text.begin(), text.end(), 10'000, QChar(u' '), [](QChar c, QChar) { return !c.isSpace(); });
-    memo->setWordWrapMode(huge == text.end() ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WrapAnywhere);
+    return huge == text.end() ? QTextOption::WrapAtWordBoundaryOrAnywhere : QTextOption::WrapAnywhere;
+}
+
+void ShowStored(QPlainTextEdit *memo, const QString &text)
+{
+    memo->setWordWrapMode(WrapModeFor(text));
     memo->setPlainText(text);
 }
 

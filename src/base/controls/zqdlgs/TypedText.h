@@ -1,7 +1,8 @@
 #pragma once
 // Long texts that the user types.
+#include <QTextOption>
+
 class QPlainTextEdit;
-class QString;
 class QWidget;
 
 namespace zqdlgs {
@@ -20,7 +21,10 @@ namespace zqdlgs {
 // tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.
 void LimitLength(QPlainTextEdit *memo, int most = 50'000);
 
-// For a stored text, which may be older than the limit: one with such a line is broken anywhere, which is soon done.
+// A text with such a line is broken anywhere, which is soon done.
+QTextOption::WrapMode WrapModeFor(const QString &text);
+
+// For a stored text, which may be older than the limit.
 void ShowStored(QPlainTextEdit *memo, const QString &text);
 
 } // namespace zqdlgs

@@ -7,6 +7,7 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QMenuBar>
@@ -63,7 +64,6 @@ void print(const QPlainTextEdit &text, QPrinter &printer)
                              .adjusted(margin, margin, -margin, -margin);
     const int linesOnPage = std::max(int(paper.height() / lineHeight), 1);
     QTextOption wrapping;
-    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     wrapping.setTabStopDistance(QFontMetricsF(font, &printer).horizontalAdvance(u' ') * 4);
     QTextBlock laidOut;
     std::unique_ptr<QTextLayout> layout; // kept, as one line can fill many pages
@@ -73,6 +73,7 @@ void print(const QPlainTextEdit &text, QPrinter &printer)
         laidOut = block;
         layout = std::make_unique<QTextLayout>(block.text(), font, &printer);
         layout->setFormats(block.layout()->formats());
+        wrapping.setWrapMode(zqdlgs::WrapModeFor(block.text()));
         layout->setTextOption(wrapping);
         layout->beginLayout();
         for (QTextLine line = layout->createLine(); line.isValid(); line = layout->createLine())
