@@ -108,6 +108,15 @@ TEST_F(Skins, TheShippedOneIsWhole)
     names.addItem(QString(5000, u'x'));
     names.ensurePolished();
     EXPECT_LT(names.minimumSizeHint().width(), 600) << "no name makes a window wider than the screen";
+    for (const char *longest : {"Except other clients' sites", "User default", "jj"}) {
+        QComboBox box;
+        box.addItem(longest);
+        box.resize(box.sizeHint());
+        QStyleOptionComboBox option;
+        option.initFrom(&box);
+        const QRect place = box.style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, &box);
+        EXPECT_GE(place.width(), box.fontMetrics().size(0, longest).width()) << longest << " is cut";
+    }
     EXPECT_EQ(QApplication::palette().color(QPalette::Window), SkinManager().getColor("window"));
 }
 

@@ -273,7 +273,8 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_ComboBox:
         if (const TCustomSkin *found = skin("combobox", widget)) { // whose entries may be texts of any length
             constexpr int longest = 480;
-            return atLeast(QSize(std::min(size.width(), longest) + sides(*found) + 20, size.height() + 4), *found);
+            constexpr int unmeasured = 6; // Qt counts the ink alone, and less between picture and text
+            return atLeast(QSize(std::min(size.width(), longest) + unmeasured + sides(*found) + 20, size.height() + 4), *found);
         }
         break;
     case CT_SpinBox:
