@@ -4,8 +4,8 @@
 //     engines.show(FakeEngines::Alpha, "green tea", {{1, "ad http://shop.test/offer"}, {14, "http://shop.test/green"}});
 //     engines.refuse(FakeEngines::Beta, 2);
 //
-// All other places are taken by sites of no interest. All of them take locations except "Nowhere"; Beta tells no total, the others
-// only on their first page.
+// All other places are taken by sites of no interest, or by pages of the one site that was asked for. All of them take locations except
+// "Nowhere"; Beta tells no total, the others only on their first page.
 #pragma once
 #include "JXSEJob/PageCache.h"
 #include "WebServer.h"
@@ -121,7 +121,7 @@ private:
         if (engine != Beta && page == 1)
             html += QString("<p>About %1 results</p>").arg(Total);
         for (int place = page * 10 - 9; place <= page * 10; ++place) {
-            const QString result = results.value(place, QString("http://other%1.test/").arg(place));
+            const QString result = results.value(place, QString(phrase.contains('.') ? "http://" + phrase + "/%1" : "http://other%1.test/").arg(place));
             const char *form = result.startsWith("ad ") ? "<b id=\"%1\">Result %2</b>"
                 : result.startsWith("site ")            ? "<u id=\"%1\">Result %2</u>"
                 : result.startsWith("video ")           ? "<i id=\"%1\">Result %2</i>"

@@ -78,8 +78,12 @@ std::vector<Code> codeIn(const QString &page)
 {
     // "<?xml" begins an XML page.
     static const QRegularExpression start("<\\?(?!xml)(php\\b)?|<%|\\{\\{|\\{%", QRegularExpression::CaseInsensitiveOption);
+    // Site generators such as Jekyll and Hugo take a page's title and layout from its first lines, between two of dashes or pluses.
+    static const QRegularExpression frontMatter(R"(^(---|\+\+\+)[ \t]*\R(?:.*?\R)?\1[ \t]*(?=\R|$))", QRegularExpression::DotMatchesEverythingOption);
     Next php(page, u"?>"), asp(page, u"%>"), value(page, u"}}"), command(page, u"%}"), endTag(page, u"</");
     std::vector<Code> all;
+    if (const auto match = frontMatter.match(page); match.hasMatch())
+        all.push_back({0, match.capturedEnd()});
     bool isPhp = true; // else it only looks so, and the first end has to do
     for (const QRegularExpressionMatch &match : start.globalMatch(page)) {
         const qsizetype at = match.capturedStart(), from = match.capturedEnd();

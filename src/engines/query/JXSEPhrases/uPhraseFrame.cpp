@@ -7,6 +7,7 @@
 #include "platform/system/Responds.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/Csv.h"
 #include <QApplication>
@@ -75,7 +76,7 @@ TPhraseFrame::TPhraseFrame(TPhraseFrameConfig config)
 void TPhraseFrame::buildTree()
 {
     std::vector<zqStSkinTree::TColumn> columns{{.caption = m_config.ColumName, .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
-        cell.text = phrase(row).Text;
+        cell.text = m_config.AreAddresses ? zqUTF::ReadableUrl(phrase(row).Text) : phrase(row).Text;
         if (const QIcon mark = JXSECmn::ImageToConfig(phrase(row).Mark); !mark.isNull())
             cell.pictures = {mark};
     }}};

@@ -389,6 +389,8 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
         exitCode = qMax(exitCode, int(core::Failed));
     }
     run->definition->setLastExitCode(exitCode);
+    if (run->phase == Run::Sending && m_sending.stop_requested() && !delivery->sent.result) // nobody has got a report
+        attempt([&] { run->definition->stayDue(); });
     const bool stored = !run->definition->IsTransient();
     if (stored) {
         attempt([&] {

@@ -88,6 +88,7 @@ TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
 {
     const WebServer silent; // it waits for a request, and the mail for a greeting
     const auto job = mailing(silent, HowToSend::Embedded);
+    makeDue(job);
     EXPECT_EQ(run(job, [&] {
         taskOf(job)->end();
         QTest::qWait(300);
@@ -96,6 +97,7 @@ TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
         m_scheduler->StopSending();
     }), "3 0");
     EXPECT_THAT(errors(), testing::AnyOf(HasSubstr("Sending was stopped"), HasSubstr("or the program ended")));
+    EXPECT_TRUE(isDue(*job)) << "the next start offers it again";
 }
 
 TEST_F(Delivery, StopsForOneTask)

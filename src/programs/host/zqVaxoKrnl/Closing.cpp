@@ -1,11 +1,10 @@
 // How the main window closes.
 #include "Coreforms/Plugform.h"
-#include "Timetabstub/Scheduler.h"
+#include "Timetabstub/Schedulerutils.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/EndInOrder.h"
 #include "platform/system/Remember.h"
-#include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/Main.h"
@@ -95,10 +94,25 @@ bool THostForm::goOnClosing()
         }
         if (!running || running->State() == IScheduler::OffIdle)
             m_closeStage = ReadyToClose;
+        else if (m_sessionEnds)
+            m_mailIsSlow.start(std::chrono::seconds(10)); // anew for each task whose reports are sent
         else
-            m_mailIsSlow.start(std::chrono::seconds(10)); // anew for each report that is sent
+            tellMailing(*running);
     }
+    if (m_closeStage == ReadyToClose)
+        m_mailing.reset();
     return m_closeStage == ReadyToClose;
+}
+
+// The audits of a Monday may have hundreds of reports to send.
+void THostForm::tellMailing(IScheduler &running)
+{
+    const auto tasks = Timetabstub::definitions(*running.ScheduleManager());
+    const auto left = std::ranges::count_if(tasks, [](const auto &task) { return task->IsQueued(); });
+    if (left && !m_mailing)
+        m_mailing.emplace(QString(), tr("Close Now"), [&running] { running.StopSending(); }, this);
+    if (m_mailing)
+        m_mailing->setText(tr("Reports are mailed before Sorvane closes. Tasks left: %1").arg(left));
 }
 
 // What it waited for has ended.
@@ -115,6 +129,7 @@ void THostForm::abortClosing()
 {
     m_closeStage = NotClosing;
     m_mailIsSlow.stop();
+    m_mailing.reset();
     RegisterExceptionExtras();
     if (m_resumeScheduler)
         ResumeScheduler();

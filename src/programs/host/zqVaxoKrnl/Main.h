@@ -8,6 +8,7 @@
 // parts run a command by its name, with a text: RunCommand("acZaraziStart", "7").
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include <QGuiApplication>
 #include <QMainWindow>
 #include <QTimer>
@@ -16,6 +17,10 @@
 
 class QActionGroup;
 class QMdiArea;
+
+namespace Timetabstub {
+class IScheduler;
+}
 
 namespace zqVaxoKrnl {
 
@@ -78,6 +83,7 @@ private:
     bool goOnClosing();
     void continueClosing();
     void abortClosing();
+    void tellMailing(Timetabstub::IScheduler &running);
 
     struct Entry
     {
@@ -96,6 +102,7 @@ private:
     core::Subscription m_schedulerStatus, m_links;
     std::atomic<CloseStage> m_closeStage = NotClosing;
     QTimer m_mailIsSlow;
+    std::optional<zqDialogUtils::Splash> m_mailing;
     std::atomic<bool> m_sessionEnds = false;
     bool m_resumeScheduler = false; // when the closing is called off
     bool m_wasPainted = false;

@@ -177,7 +177,8 @@ void TReportQueue::RequestRescan(int block, TRescan mode)
     if (m_refreshes.contains(block))
         return;
     m_followed.remove(block);
-    m_refreshes[block] = TRefresh::Start(dataOf(block), mode, eventsOf(block));
+    const bool isMissing = m_blocks[block].LastRefresh.ExitCode > core::Fine; // even if what the tool had before is recent
+    m_refreshes[block] = TRefresh::Start(dataOf(block), isMissing ? TRescan::Always : mode, eventsOf(block));
     setState(block, TBlockReport::Started);
     tellBusy();
 }

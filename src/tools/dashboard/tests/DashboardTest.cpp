@@ -363,6 +363,14 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
     EXPECT_EQ(status(first), "");
     EXPECT_EQ(status(1 - first), "The last refresh failed. The site does not answer.");
     EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
+
+    button().click(); // leaves out what is recent, but not what has failed
+    const auto again = running(1);
+    ASSERT_EQ(again.size(), 1);
+    EXPECT_EQ(again[0]->GetSite()->GetId(), 13 - first);
+    again[0]->end();
+    settle();
+    EXPECT_EQ(status(1 - first), "");
 }
 
 TEST_F(Dashboard, ClickOnWhatHasJustTurnedToCancelStillRescans)

@@ -1,11 +1,11 @@
 #include "Gradecore/CompareThread.h"
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecore/ReportText.h"
-#include "JXHtmlLib/JXGetRefs.h"
 #include "core/Log.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Responds.h"
+#include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
 
 using namespace Gradecommon;
@@ -81,7 +81,7 @@ void TCompareThread::Execute()
         phase(75, others.size(), [&] { Load(others); });
         phase(95, LoadedPages().size(), [&] {
             Post(OnAnalysing);
-            warnOfScripts();
+            warnOfUnread();
             Analyse();
         });
     }
@@ -120,11 +120,12 @@ void TCompareThread::queryTopResults()
         m_results = AskEngine(*this, question);
 }
 
-void TCompareThread::warnOfScripts()
+void TCompareThread::warnOfUnread()
 {
     for (const TPageSource *page : LoadedPages()) {
-        if (JXHtmlLib::IsFilledByScript(page->Source))
-            Log(tr("A script fills %1 in the visitor's browser. Only the few lines that the server sends were analyzed.").arg(page->URL), core::LogWarning);
+        const QString reason = zqScanUtils::WhyUnread({.Url = page->URL, .FinalUrl = page->LoadedURL, .Html = page->Source});
+        if (!reason.isEmpty())
+            Log(tr("Of %1, only what the server sends at first was analyzed. %2").arg(page->URL, reason), core::LogWarning);
     }
 }
 

@@ -63,7 +63,7 @@ private:
     void Execute() final;
     void checkFiles() const;
     void queryTopResults();
-    void warnOfScripts();
+    void warnOfUnread();
     std::vector<TPageSource *> chooseCompetitors();
     void writeReport();
     void beginPhase(int lastPercent, qsizetype steps);

@@ -180,7 +180,7 @@ TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
     mine.set("/", {.body = "<div id=app></div><script src=app.js></script>"});
     finish(job());
     QCoreApplication::processEvents();
-    EXPECT_TRUE(core::LogManager()->Text().contains("script fills " + mine.url("/")));
+    EXPECT_TRUE(core::LogManager()->Text().contains("Of " + mine.url("/") + ", only what the server sends at first was analyzed. A script fills"));
 }
 
 TEST_F(AdviceRun, LooksOffThePage)

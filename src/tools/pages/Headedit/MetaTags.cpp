@@ -277,8 +277,10 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
         return insert(head.start, -1);
     if (last)
         return insert(last->to, last->from);
-    // What it includes may bring the head.
-    if (head.markup != text || text.contains("<!--#include", Qt::CaseInsensitive))
+    // What it includes may bring the head. Laravel's pages begin with "@extends('layout')".
+    static const QRegularExpression includes("<!--#include|^\\s*@(?:extends|section|include|component)\\s*\\(",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
+    if (head.markup != text || text.contains(includes))
         return false;
     addHead(text, head.html, tag);
     return true;

@@ -273,7 +273,8 @@ TEST(MetaTags, ChangeInPlace)
 
 TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
 {
-    for (const QString page : {"<?php include \"header.php\"; ?><p>x", "<!--#include virtual=\"/head.html\"--><p>x", "{% extends \"a\" %}<p>x"}) {
+    for (const QString page : {"<?php include \"header.php\"; ?><p>x", "<!--#include virtual=\"/head.html\"--><p>x", "{% extends \"a\" %}<p>x",
+             "---\ntitle: Tea\n---\n<p>x", "+++\r\n+++\r\n<p>x", "@extends('app')\n@section('main')\n<p>x"}) {
         QString text = page;
         EXPECT_FALSE(ApplyTagChange(text, {"Title", "<title>n</title>"}, false));
         EXPECT_EQ(text, page);

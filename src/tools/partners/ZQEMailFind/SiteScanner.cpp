@@ -204,6 +204,8 @@ void TMyScanner::crawl()
         const bool isOfSite = domainOf(page.FinalUrl) == home;
         if (isOfSite) {
             search(page.Html);
+            if (page.Html.contains(u"/cdn-cgi/l/email-protection"))
+                m_result.Error.ErrorMessage = tr("The site shows its addresses to browsers only, so please look there.");
             known += keyOf(QUrl(page.FinalUrl));
         }
         // Finding the links costs more than all else.

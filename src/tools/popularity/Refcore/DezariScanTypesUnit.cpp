@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlApi.h"
 #include "zqScanUtils/UrlParse.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
 
 using namespace JXSECmn;
@@ -204,8 +205,11 @@ TDezariScanRecord ReadScanRecord(TScanCode scan, int projectId, const QString &p
     const int group = db_SetCache(fib, StringToIdsArray(GetProfileParam(profile, "URLsChecked")));
     CheckDescriptionsIds(fib, group, projectId, PhraseKindOf(scan));
     record.PhraseDescriptions = GetDescriptionsForCacheIdGroup(fib, group, record.SeImages, &record.PhraseMarks);
-    for (const TJXSEDescription &phrase : std::as_const(record.PhraseDescriptions))
+    for (TJXSEDescription &phrase : record.PhraseDescriptions) {
         record.PhraseIds += phrase.Id;
+        if (phrase.Text.isEmpty())
+            phrase.DisplayName = zqUTF::ReadableUrl(phrase.Name);
+    }
 
     if (scan == scanLinkingPages || scan == scanLinkTexts)
         record.DomainFilter = GetProfileParam(profile, "DBDomainFilter").simplified().split(u' ', Qt::SkipEmptyParts);

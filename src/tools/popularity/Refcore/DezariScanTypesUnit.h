@@ -55,7 +55,7 @@ struct TDezariScanRecord
     QString ProjectUrl{};
     QList<int> SeIds{}, PhraseIds{}; // ascending; the engines with ranks and sources, the project's pages or competitors
     // These are in the order of the ids. A phrase's Name is its path or address, its Text the user's description, its DisplayName
-    // that or the name.
+    // that or the readable name.
     QList<JXSECmn::TJXSEDescription> SeDescriptions{}, PhraseDescriptions{};
     QList<QIcon> SeImages{};       // of both
     QHash<int, int> PhraseMarks{}; // by id, of those that have one

@@ -41,7 +41,7 @@ TEST(LinkProfile, HasValuesWithinValues)
 TEST(LinkProfile, NamesOnlyWhatExists)
 {
     const LinkShop shop("https://www.Bücher.test/shop/"), other;
-    const int marked = shop.addPhrase(JXSECmn::ptOwnPage, "red.html", {}, 3);
+    const int marked = shop.addPhrase(JXSECmn::ptOwnPage, "th%C3%A9.html", {}, 3);
     const QString urls = QString("URLsChecked=%1,%2,x,%3,%4,%2").arg(marked).arg(shop.home).arg(shop.leaf).arg(other.green);
     core::writeValues("Dezari\\SeDebug", {{"-1415", "On"}, {"-1381", "yes"}, {"-1452", 2}});
     const TDezariScanRecord record = ReadScanRecord(scanLinkTexts, shop.project, shop.url,
@@ -51,7 +51,8 @@ TEST(LinkProfile, NamesOnlyWhatExists)
     EXPECT_EQ(record.SeDescriptions[0].Name, "Google (mentions)");
     ASSERT_THAT(record.PhraseIds, ElementsAre(shop.home, marked));
     EXPECT_EQ(record.PhraseText(0), "www.Bücher.test/shop");
-    EXPECT_EQ(record.PhraseUrl(1), "https://www.bücher.test/shop/red.html");
+    EXPECT_EQ(record.PhraseUrl(1), "https://www.bücher.test/shop/thé.html");
+    EXPECT_EQ(record.PhraseDescriptions[1].DisplayName, "thé.html");
     EXPECT_EQ(record.PhraseMarks, (QHash<int, int>{{marked, 3}}));
     EXPECT_THAT(record.DomainFilter, ElementsAre("*.a.test", "b.test"));
 

@@ -95,13 +95,13 @@ protected:
 
 TEST_F(Listings, OnlyAWholeListOfIndexedPagesCounts)
 {
-    engines.show(Alpha, "www.shop.test", {{1, "ad http://ad.test/"}, {2, "shop.test/a"}, {3, "http://shop.test/a"}, {25, "http://shop.test/late"}});
+    engines.show(Alpha, "www.shop.test", {{1, "ad http://ad.test/"}, {2, "shop.test/a"}, {3, "http://shop.test/a"}, {25, "http://shop.test/late"}, {30, "http://other.test/"}});
     ASSERT_EQ(scan(repIndexed, shop.first), soDone);
     const QStringList urls = ListedUrls(load(repIndexed));
-    EXPECT_EQ(urls.filter("shop.test"), QStringList({"http://shop.test/a", "http://shop.test/late"}));
-    EXPECT_FALSE(urls.contains("http://ad.test/"));
+    EXPECT_THAT(urls, testing::IsSupersetOf({"http://shop.test/a", "http://shop.test/late", "http://www.shop.test/5"}));
+    EXPECT_THAT(urls.filter(QRegularExpression("//(ad|other)")), testing::IsEmpty());
     const Counts before = summary(repIndexed);
-    EXPECT_EQ(before, (Counts{28 + 30}));
+    EXPECT_EQ(before, (Counts{27 + 30}));
 
     engines.show(Beta, "www.shop.test", {{12, "site https://shop.test"}});
     engines.refuse(Alpha, 2);
@@ -133,6 +133,25 @@ TEST_F(Listings, WhatAnEngineNeverTellsIsUnknownAndNotMissing)
         control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);
         EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "||5", shownDay(shop.today) + '|' + total + "|Unknown"));
     });
+}
+
+TEST_F(Listings, PagesOfOtherSitesAnswerNothing)
+{
+    QString listed = "http://other.test/%1";
+    engines.otherwise = [&](int, const QString &) {
+        FakeEngines::Results others;
+        for (int place = 1; place <= 30; ++place)
+            others[place] = QString(listed).replace("%1", QString::number(place));
+        return others;
+    };
+    for (const int report : {repIndexed, repCompetitorsIndexed}) {
+        EXPECT_EQ(scan(report, shop.today), soQueriesFailed) << report;
+        EXPECT_THAT(load(report).Days(), testing::IsEmpty()) << report;
+    }
+    listed = "hidden"; // but how many there are is told
+    engines.tellNoTotal(Beta);
+    engines.show(Alpha, "green tea", {}); // empties the cache
+    EXPECT_EQ(scan(repCompetitorsIndexed, shop.today), soDone);
 }
 
 TEST_F(Listings, CountsAreComparedAsAsked)

@@ -12,10 +12,10 @@ TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection
 {
     if (m_report == repMySite)
         add(0, QStringList{siteUrl} + selection.Profile.Mirrors, selection.Profile.Subdomains);
-    if (m_report == repSnippets) // subdomains are left out when they are shown
+    if (m_report == repSnippets || m_report == repIndexed) // subdomains of snippets are left out when they are shown
         add(0, {siteUrl}, true);
     for (const TPhrase &competitor : selection.Competitors)
-        add(competitor.Id, QStringList{competitor.Text} + competitor.Mirrors, competitor.Subdomains);
+        add(competitor.Id, QStringList{competitor.Text} + competitor.Mirrors, competitor.Subdomains || m_report == repCompetitorsIndexed);
 }
 
 void TResultReader::add(int id, const QStringList &addresses, bool subdomains)
@@ -55,7 +55,8 @@ void TResultReader::list(TPartialQuery &query, const JXSEJobCmn::TSEResult &resu
     if (m_report == repIndexed) {
         if (result.SiteOnly || result.Url.isEmpty()) // the page would count as removed
             throw Exception(tr("The search engine hides the addresses of the pages that it has indexed."));
-        query.Result.Listed.append({address});
+        if (isOfSites(result))
+            query.Result.Listed.append({address});
         return;
     }
     TUrlParse url;
@@ -71,8 +72,19 @@ void TResultReader::list(TPartialQuery &query, const JXSEJobCmn::TSEResult &resu
     }
 }
 
+bool TResultReader::isOfSites(const JXSEJobCmn::TSEResult &result) const
+{
+    TUrlParse url;
+    return UrlParse(url, result.Url, uoResult) && std::ranges::any_of(m_sites, [&](const Site &site) { return site.SharesHost(url); });
+}
+
 bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
 {
+    // Some overlook that only one site was asked for, when they know none of its pages or take us for a robot.
+    const auto isOther = [this](const auto &result) { return result.Kind == 'n' && !result.Url.isEmpty() && !isOfSites(result); };
+    if (ReportToPluginId(m_report) == toolIndexation && !query.Seen && std::ranges::any_of(page.Results, isOther)
+        && std::ranges::none_of(page.Results, [this](const auto &result) { return isOfSites(result); }))
+        throw Exception(tr("The search engine lists pages of other sites instead."));
     if (page.Total > 0)
         query.Result.Total = page.Total;
     if (m_report == repCompetitorsIndexed)

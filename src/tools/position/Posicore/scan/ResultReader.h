@@ -28,6 +28,7 @@ private:
         int id;
     };
     void add(int id, const QStringList &addresses, bool subdomains);
+    bool isOfSites(const JXSEJobCmn::TSEResult &result) const;
     bool readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const;
     void list(TPartialQuery &query, const JXSEJobCmn::TSEResult &result, int page) const;
     QString storedForm(zqScanUtils::TUrlParse url, bool siteOnly) const;
