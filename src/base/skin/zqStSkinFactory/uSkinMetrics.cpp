@@ -273,8 +273,8 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_ComboBox:
         if (const TCustomSkin *found = skin("combobox", widget)) { // whose entries may be texts of any length
             constexpr int longest = 480;
-            constexpr int unmeasured = 6; // Qt counts the ink alone, and less between picture and text
-            return atLeast(QSize(std::min(size.width(), longest) + unmeasured + sides(*found) + 20, size.height() + 4), *found);
+            constexpr int bearings = 4; // Qt measures only the ink of the texts
+            return atLeast(QSize(std::min(size.width(), longest) + bearings + sides(*found) + 20, size.height() + 4), *found);
         }
         break;
     case CT_SpinBox:

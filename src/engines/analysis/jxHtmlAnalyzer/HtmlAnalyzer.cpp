@@ -32,7 +32,8 @@ TPageHead headOf(const TjxWideTagNode &root)
     return head;
 }
 
-// Links that a visitor sees, though the list of references has no kind for them: inline frames, and drawings as anchors.
+// Links that a visitor sees, though the list of references has no kind for them: inline frames, and as anchors drawings and icons, which
+// may be any element that the style sheet gives a picture.
 void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector<TjxWideRecordOfRef> &links)
 {
     const QString base = BaseUrl(root, pageUrl);
@@ -44,7 +45,10 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
         add(trFrame, *frame, u"src");
     for (const TjxWideTagNode *link : root.GetTags(u"a")) {
-        if (const LinkContent content(*link); content.drawing && !content.image && content.text.isEmpty())
+        const TjxWideTagNode *icon = link->FirstChild();
+        if (icon && icon->NodeType != ntElement)
+            icon = icon->Next(ntElement);
+        if (const LinkContent content(*link); icon && !icon->Is(u"a") && !content.image && !content.object && !content.applet && content.text.isEmpty())
             add(trImage, *link, u"href");
     }
 }
