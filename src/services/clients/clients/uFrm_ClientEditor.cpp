@@ -97,7 +97,7 @@ TFrmClientEditor::TFrmClientEditor(QWidget *parent, const TClientViewer &client)
 {
     setWindowTitle(tr("Client Account Management Wizard"));
     m_pages = named("PagesSettings", tabs({
-        {{}, infoPage()},
+        {{}, column({grow(scrolling(infoPage(), {}))})}, // in a low window
         {tr("Manage client's sites"), column({m_sites})},
         {tr("Set access to services"), column({m_services})},
         {tr("Customization"), column({new TBrandingPage(m_client.profileId, [this] { updateButtons(); })})},
@@ -118,7 +118,7 @@ TFrmClientEditor::TFrmClientEditor(QWidget *parent, const TClientViewer &client)
     loadClient();
     pagesSettingsChange();
     m_name->setFocus();
-    setMinimumSize(760, 640);
+    setMinimumSize(760, 480);
     resize(860, 680);
     zqUtils::storePlacement(this, "Clients\\UI\\TFrmClientEditor");
 }
@@ -133,6 +133,7 @@ QLayout *TFrmClientEditor::infoPage()
     m_notes->setAccessibleName(tr("Notes"));
     m_notes->setTabChangesFocus(true);
     m_notes->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored); // it gives way to a notice
+    m_notes->setMinimumHeight(60);
     m_view->setCheckable(true);
     connect(m_view, &QPushButton::toggled, this, [this](bool clear) { m_password->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); });
     connect(m_generate, &QPushButton::clicked, this, [this] { m_password->setText(generatedPassword()); });
