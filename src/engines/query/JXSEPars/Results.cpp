@@ -121,7 +121,11 @@ QString ResultRules::unwrapped(const QString &link, const Page &page) const
             return false;
         });
     }
-    return m_hidden && m_hidden->matches(url, page.deadline) ? QString() : url;
+    if (m_hidden && m_hidden->matches(url, page.deadline))
+        return {};
+    // Google marks the links to shops, each time in another way: the page would be a new one in every scan.
+    static const QRegularExpression mark(u"[?&]srsltid=[^&#]*(?=#|$)|\\bsrsltid=[^&#]*&"_qs);
+    return url.remove(mark);
 }
 
 QList<TSEResult> ResultRules::readSource(Page &page) const

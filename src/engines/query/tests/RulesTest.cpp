@@ -30,8 +30,8 @@ refused  = <h1>unusual traffic
 const QString page = R"~(<p>About 1,234,567 results</p>
 <div class="r"><a href="/go?a=1&amp;to=https%3A%2F%2Fone.test%2Fa%26b">One &amp; <b>only</b></a>
   <p>First<br>text</p></div>
-<div class="ad"><a href="https://ad.test/">Buy</a></div>
-<div class="r"><a href="https://two.test/">T<wbr>wo</a><p>results near <b>New York (1)</b></p></div>)~";
+<div class="ad"><a href="https://ad.test/?srsltid=AfmB1&amp;b=2">Buy</a></div>
+<div class="r"><a href="https://two.test/?b=2&amp;srsltid=AfmB2">T<wbr>wo</a><p>results near <b>New York (1)</b></p></div>)~";
 
 QString errorOf(const std::function<void()> &work)
 {
@@ -73,6 +73,8 @@ TEST(Rules, ReadTheResults)
     EXPECT_EQ(one.Title, "One & only");
     EXPECT_EQ(one.Text, "First text");
     EXPECT_EQ(advertisement.Kind, 'a');
+    EXPECT_EQ(advertisement.Url, "https://ad.test/?b=2");
+    EXPECT_EQ(two.Url, "https://two.test/?b=2");
     EXPECT_EQ(two.Title, "Two");
     EXPECT_EQ(read.data.Total, 1234567);
     EXPECT_TRUE(read.next);
