@@ -135,7 +135,7 @@ void TLinkView::putMarks(int row, std::span<const TEntry> entries)
     for (const int id : std::as_const(m_columns)) {
         TPresence &mark = figure(row, id).Mark;
         mark = Settled(mark);
-        if (entries[0].Type != ltUnread)
+        if (Links->Record.ReportCode != scanLinkTexts || entries[0].Type >= ltText) // a page that has lost its link gains none
             Count(Summary, changeOf(mark));
     }
 }
@@ -222,7 +222,9 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
         (View == rtSummaryByKeyword ? phrase.Word : phrase.Text) = links[0].Text;
         if (const TPresence presence = Settled(m_phrases.value({phrase.Text, phrase.Type})); presence != lpKept)
             phrase.Presence = presence;
-        Count(Summary, changeOf(phrase.Presence));
+        const bool isLink = phrase.Type >= ltText;
+        if (isLink)
+            Count(Summary, changeOf(phrase.Presence));
         const int row = addRow(phrase);
         for (const int column : std::as_const(m_columns)) {
             int last = 0, before = 0;
@@ -233,7 +235,8 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
             });
             TLinkFigure &count = figure(row, column);
             count = {.Last = last || before ? last : -1, .Before = before && isCompared ? before : -1};
-            Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
+            if (isLink)
+                Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
         }
     });
 }

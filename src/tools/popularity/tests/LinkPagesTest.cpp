@@ -133,7 +133,7 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
         " http://a.test/3|text|=1+1|/|Added|Not scanned", " http://a.test/3|text|Good tea|/|Removed|Not scanned", "b.test",
         " http://b.test/1|image|Tea banner|/green|Removed", "c.test", QString(" http://c.test/1|<not detected>|%1|/|Found|Not scanned").arg(unread),
         "d.test", " http://d.test/1|<not detected>|<no link>|/|Added|Not scanned"));
-    EXPECT_EQ(summary(tool.page()), "3 0 0 0 2 3") << "the link of the page that can't be read isn't lost";
+    EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 3") << "the link of the page that can't be read isn't lost, and a page without one adds none";
     EXPECT_THAT(view(tool, rtByPage).mid(8), ElementsAre("/green", " http://a.test/2|text|tea shop||Found", " http://b.test/1|image|Tea banner|Removed"));
     EXPECT_THAT(view(tool, rtByPhrase).join(u'\n').toStdString(),
                 HasSubstr("\nGood tea\n text|/|http://a.test/1|Found|Not scanned\n text|/|http://a.test/3|Removed|Not scanned\n"));
