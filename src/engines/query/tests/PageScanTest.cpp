@@ -113,12 +113,17 @@ TEST_F(PageScan, TakesNoLogInWhereAStrangersPageLeads)
     });
     const QString orders = url("shop", "/orders");
     server.set("/prize", {.status = 302, .lines = {"Location: " + orders.toLatin1()}});
+    // Many sites have a page that passes visitors on to any address.
+    server.set("/go", {.body = "<meta http-equiv=refresh content='0; url=" + orders.toLatin1() + "'>"});
+    server.set("/gift", {.body = "<meta http-equiv=refresh content='0; url=" + url("shop", "/go").toLatin1() + "'>"});
     const platform::SavedLogin login{.server = orders.section(u'/', 2, 2), .user = "ann", .password = "tea"};
     platform::saveLogin(login);
-    const QList<TFetchedPage> pages = fetched({orders, url("stranger", "/prize"), url("www.shop", "/prize")});
+    const QList<TFetchedPage> pages = fetched({orders, url("stranger", "/prize"), url("www.shop", "/prize"), url("stranger", "/gift"), url("shop", "/go")});
     EXPECT_EQ(pages[0].Html, "All orders");
     EXPECT_EQ(pages[1].Code, 401);
     EXPECT_EQ(pages[2].Html, "All orders") << "the same site";
+    EXPECT_EQ(pages[3].Code, 401);
+    EXPECT_EQ(pages[4].Html, "All orders");
     platform::removeLogin(login);
 }
 

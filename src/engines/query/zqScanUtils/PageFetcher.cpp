@@ -4,6 +4,7 @@
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QUrl>
@@ -71,7 +72,8 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
         const QString next = nextOf(answer);
         if (next.isEmpty())
             break;
-        http.sentBy = answer.url;
+        if (GetSiteDomain(next) != GetSiteDomain(answer.url)) // else it matters still who led to this site
+            http.sentBy = answer.url;
         http.url = next;
         answer = platform::fetch(http);
     }

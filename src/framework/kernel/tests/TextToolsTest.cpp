@@ -169,6 +169,8 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"an XML sitemap", "<?xml version=\"1.0\"?>\n<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url>\n<loc>http://a.test/?a=1&amp;b=2</loc>\n"
                            "<image:image><image:loc>http://a.test/1.png</image:loc></image:image></url><url><loc>\nhttp://a.test/2,3 </loc></url></urlset>",
          "http://a.test/?a=1&b=2\nhttp://a.test/2,3"},
+        {"a sitemap whose addresses stand in CDATA", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>\n  <![CDATA[http://a.test/?a=1&b=2]]>\n</loc></url></urlset>",
+         "http://a.test/?a=1&b=2"},
         {"an index of sitemaps", "<sitemapindex xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><sitemap><loc>http://a.test/1.xml</loc></sitemap></sitemapindex>", ""},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},

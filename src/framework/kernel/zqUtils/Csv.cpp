@@ -73,10 +73,10 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
 // An index of sitemaps has none.
 static QString pagesOfSitemap(const QString &xml)
 {
-    static const QRegularExpression page(QStringLiteral(R"(<loc>\s*([^<]*?)\s*</loc>)"));
+    static const QRegularExpression page(QStringLiteral(R"(<loc>(?:\s*+<!\[CDATA\[)?([^<]*))"));
     QStringList pages;
     for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString()))
-        pages += match.captured(1).replace(u"&amp;"_qs, u"&"_qs);
+        pages += match.captured(1).remove(u"]]>"_qs).replace(u"&amp;"_qs, u"&"_qs).trimmed();
     return pages.join(u'\n');
 }
 

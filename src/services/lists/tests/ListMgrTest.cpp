@@ -405,6 +405,20 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     }
 }
 
+// Where "shop.test/tea" lacks its "http://", each page names one below itself; many servers have a page for any address.
+TEST(SiteScans, EndWherePagesNameEverNewAddresses)
+{
+    WebServer server;
+    std::atomic<int> pages = 0;
+    server.serve("/", [&](const WebRequest &request) {
+        return page(++pages > 100 ? "" : "<title>Tea</title><link rel=canonical href='" + request.path + "?tea'>");
+    });
+    QStringList found;
+    TSiteList().RunSiteScan({.url = server.url("/"), .level = 1, .obeyRobots = true}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+    EXPECT_LT(pages, 10);
+    EXPECT_EQ(found, QStringList(u"/"_s));
+}
+
 TEST(SiteScans, TellWhyNoPageWasFound)
 {
     WebServer server;

@@ -45,13 +45,16 @@ public:
         const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, content.Canonical).value_or(QString()));
         if (!m_settings.obeyRobots || !page || content.Canonical.isEmpty() || !scanner.IsSiteURL(own))
             return;
-        QList<int> found;
-        const int link = scanner.AddLink({.Parent = id, .URL = own, .OrgURL = content.Canonical, .Source = "LINK.HREF"}, true, true, &found);
-        scanner.AddPagesToScan(found, nullptr);
-        if (const int target = scanner.GetStorage()->Link(link).value_or(Crawlopsintf::TLink()).Target; target != id) {
-            const std::lock_guard lock(m_guard);
-            m_twins[id] = target;
+        const int target = scanner.GetStorage()->InvokeUrlToScan(platform::withoutFragment(own).toString());
+        if (target == id)
+            return;
+        if (isLinked(scanner, id)) {
+            QList<int> found;
+            scanner.AddLink({.Parent = id, .URL = own, .OrgURL = content.Canonical, .Source = Canonical}, true, true, &found);
+            scanner.AddPagesToScan(found, nullptr);
         }
+        const std::lock_guard lock(m_guard);
+        m_twins[id] = target;
     }
 
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
@@ -88,7 +91,7 @@ public:
         for (const auto &[id, target] : m_twins.asKeyValueRange()) {
             const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
             const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title && (isHome(*page) || !isHome(*own));
-            if (m_allowed.contains(id) && !isListed)
+            if (m_allowed.contains(id) && !isListed && isLinked(scanner, id))
                 add(*page);
         }
     }
@@ -96,10 +99,21 @@ public:
     TScanCounts counts() const { return m_counts; } // after the crawl
 
 private:
+    static constexpr const char *Canonical = "LINK.CANONICAL"; // source of a link
+
     void add(const Crawlopsintf::TPage &page)
     {
         ++m_counts.found;
         m_addPage(page.URL);
+    }
+
+    // Else it was only named for search engines, as "/shop.test/tea" by a page that forgets the "http://". Where a server has a page for any
+    // address, that one names the next, and so on.
+    static bool isLinked(IScanner &scanner, int page)
+    {
+        const auto store = scanner.GetStorage();
+        return std::ranges::any_of(store->GetRecord(page)->GetInLinkIDs(),
+                                   [&](int id) { return store->Link(id).value_or(Crawlopsintf::TLink()).Source != Canonical; });
     }
 
     static bool isHtml(const Crawlopsintf::TPage &page)
