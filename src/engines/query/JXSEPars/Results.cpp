@@ -123,8 +123,8 @@ QString ResultRules::unwrapped(const QString &link, const Page &page) const
     }
     if (m_hidden && m_hidden->matches(url, page.deadline))
         return {};
-    // Google marks the links to shops, each time in another way: the page would be a new one in every scan.
-    static const QRegularExpression mark(u"[?&]srsltid=[^&#]*(?=#|$)|\\bsrsltid=[^&#]*&"_qs);
+    // Google marks the links to shops, each time in another way, and the words to be highlighted: the page would be a new one in every scan.
+    static const QRegularExpression mark(u"[?&]srsltid=[^&#]*(?=#|$)|\\bsrsltid=[^&#]*&|#?:~:text=.*"_qs);
     return url.remove(mark);
 }
 

@@ -31,7 +31,7 @@ const QString page = R"~(<p>About 1,234,567 results</p>
 <div class="r"><a href="/go?a=1&amp;to=https%3A%2F%2Fone.test%2Fa%26b">One &amp; <b>only</b></a>
   <p>First<br>text</p></div>
 <div class="ad"><a href="https://ad.test/?srsltid=AfmB1&amp;b=2">Buy</a></div>
-<div class="r"><a href="https://two.test/?b=2&amp;srsltid=AfmB2">T<wbr>wo</a><p>results near <b>New York (1)</b></p></div>)~";
+<div class="r"><a href="https://two.test/?b=2&amp;srsltid=AfmB2#:~:text=Two">T<wbr>wo</a><p>results near <b>New York (1)</b></p></div>)~";
 
 QString errorOf(const std::function<void()> &work)
 {
