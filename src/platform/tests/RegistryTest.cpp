@@ -81,13 +81,10 @@ TEST(Registry, RemembersForThisProgramWhatItCannotWrite)
     ASSERT_TRUE(QDir().rmdir(inTheWay));
     Registry::setValue(Root, QStringLiteral("Other"), 4);
     EXPECT_TRUE(isWritten());
-}
 
-TEST(Registry, NamesAFullDisk)
-{
     rlimit usual;
     getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{20'000, usual.rlim_max};
+    const rlimit small{20'000, usual.rlim_max}; // as good as a full disk
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     const QString error = errorOf([] { Registry::setValue(Root, QStringLiteral("Long"), QString(100'000, u'x')); });
