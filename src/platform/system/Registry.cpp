@@ -5,6 +5,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
 #include "platform/system/Remember.h"
+#include "platform/system/WriteAll.h"
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -188,7 +189,7 @@ public:
         const QString fresh = path + QStringLiteral(".new");
         auto file = std::make_unique<QFile>(fresh);
         if (!file->open(QIODevice::WriteOnly | QIODevice::Truncate, QFile::ReadOwner | QFile::WriteOwner)
-            || file->write(text) != text.size() || !file->flush())
+            || !writeAll(*file, text) || !file->flush())
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
         if (!QFile::exists(path))
             syncToDisk(fresh);

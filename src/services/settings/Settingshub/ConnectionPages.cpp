@@ -358,6 +358,10 @@ public:
                 return false;
             }
         }
+        if (m_mode == Connection::Automatic && !m_detect && m_useScript && m_script.trimmed().isEmpty()) {
+            QMessageBox::warning(this, tr("Warning"), tr("Please enter the address of the configuration script."));
+            return false;
+        }
         return m_mode != Connection::Automatic || m_detect || m_useScript
             || QMessageBox::warning(this, tr("Warning"),
                    tr("You have selected the \"Proxy autoconfiguration\" mode but haven't provided the method to have Sorvane "

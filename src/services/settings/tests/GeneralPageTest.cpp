@@ -233,6 +233,12 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     reopen();
     EXPECT_EQ(proxy().httpProxy, "");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080"); // for the next time
+
+    m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[2]->click();
+    find<QCheckBox>("proxy", "cbDetect")->setChecked(false);
+    find<QCheckBox>("proxy", "cbScript")->setChecked(true);
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); });
+    EXPECT_THROW(m_settings->Save(), Abort) << "it would connect directly";
 }
 
 TEST_F(GeneralPage, EditsMailAccounts)

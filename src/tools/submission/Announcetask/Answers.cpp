@@ -3,6 +3,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/WriteAll.h"
 #include <QDir>
 
 namespace Announcetask {
@@ -23,7 +24,7 @@ void SaveAnswer(int project, const QString &engine, const QString &pageUrl, cons
     QDir().mkpath(AnswerFolder(project));
     QFile file(fileOf(project, engine, pageUrl)); // of thousands, none of which is worth waiting for the disk
     const QByteArray bytes = (answer.Summary.simplified() + u'\n' + answer.Address.simplified() + u'\n' + answer.Html).toUtf8();
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.flush())
+    if (!file.open(QIODevice::WriteOnly) || !platform::writeAll(file, bytes) || !file.flush())
         throw Exception(tr("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
 }
 

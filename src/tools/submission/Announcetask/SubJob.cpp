@@ -12,7 +12,8 @@ using namespace std::chrono_literals;
 
 namespace Announcetask {
 
-constexpr int mostAtOnce = 4; // to an engine, without pauses
+constexpr int mostAtOnce = 4;   // to an engine, without pauses
+constexpr int mostFailures = 3; // a silent network takes its time for each page
 
 TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
@@ -191,6 +192,13 @@ void TSubJob::record(const std::vector<Sent> &ended)
         ++m_done;
         if (!outcome->Success)
             fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
+        lane->hasAnswered |= outcome->Success || outcome->Status || m_site.IsDemo;
+        if (!lane->hasAnswered && ++lane->failures == mostFailures && !lane->waiting.empty()) {
+            const QString text = tr("%1: the first pages could not be sent, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
+            post(NoticeMessage, text);
+            fail(core::FailedOrCancelled, text);
+            m_done += int(std::exchange(lane->waiting, {}).size());
+        }
     }
     if (results.isEmpty())
         return;

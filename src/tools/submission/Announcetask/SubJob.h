@@ -52,7 +52,8 @@ private:
     {
         const TSubData *engine;
         std::deque<Item> waiting{};
-        int sending = 0;
+        int sending = 0, failures = 0; // the latter before the first answer
+        bool hasAnswered = false;
         Clock::time_point next{};
     };
     struct Sent

@@ -120,6 +120,20 @@ TEST(Submission, ReachesEachPageInTheEnd)
     EXPECT_EQ(shop.data().History().All()["A"].size(), 4);
 }
 
+TEST(Submission, EndsWhereTheNetworkLetsNobodyOut)
+{
+    SubmittedShop shop;
+    shop.setEngines({shop.plainEngine("A"), shop.plainEngine("B")});
+    shop.fillIn({"A", "B"}, 20);
+    shop.engines.set("/A", {.raw = "\r\n"});
+    const SubmittedShop::Run run = shop.run();
+    EXPECT_EQ(run.exitCode, core::FailedOrCancelled);
+    EXPECT_TRUE(run.log.contains("left for later: ")) << run.log.toStdString();
+    const auto history = shop.data().History().All();
+    EXPECT_LT(history["A"].size(), 10) << "each may take a minute";
+    EXPECT_EQ(history["B"].size(), 20);
+}
+
 TEST(Submission, StopsInTheMiddleAndGoesOnLater)
 {
     SubmittedShop shop;

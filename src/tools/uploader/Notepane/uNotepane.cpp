@@ -1,6 +1,7 @@
 #include "Notepane/uNotepane.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "platform/system/WriteAll.h"
 #include "zqSTFilesCommon/FileNames.h"
 #include "zqSTFilesCommon/uFTPFilesClasses.h"
 #include "zqSTFilesCommon/uShareFilesClasses.h"
@@ -39,7 +40,7 @@ void writeFile(const QString &path, const QByteArray &bytes)
         return platform::writeFile(path, bytes);
     QFile file;
     openFile(file, path, QIODevice::WriteOnly);
-    if (file.write(bytes) != bytes.size() || !file.flush())
+    if (!platform::writeAll(file, bytes) || !file.flush())
         throw Exception(tr("Cannot write %1: %2").arg(path, file.errorString()));
 }
 
