@@ -31,8 +31,9 @@ bool isSession(QStringView parameter)
 {
     const qsizetype equals = parameter.indexOf(u'=');
     const QStringView name = parameter.first(std::max<qsizetype>(equals, 0));
+    // WordPress: the same page, with its form below the comment that gets an answer, or once more for each product that it sells.
     if (!isSessionName(name))
-        return name == u"replytocom"; // WordPress: the same page, with its form below the comment that gets an answer
+        return name == u"replytocom" || name == u"add-to-cart";
     const QStringView value = parameter.sliced(equals + 1);
     return value.size() >= 16 && std::any_of(value.begin(), value.end(), [](QChar c) { return c.isDigit(); });
 }

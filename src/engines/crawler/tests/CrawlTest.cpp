@@ -102,7 +102,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
 {
     WebServer server;
     const QByteArray port = QByteArray::number(server.port()), self = "http://127.0.0.1:" + port;
-    server.set("/", page("<a href=a.html>a</a><a href='/b/../a.html#x'>again</a><a href='" + self + "//a.html'>again</a>"
+    server.set("/", page("<a href=a.html>a</a><a href='/b/../a.html?add-to-cart=7#x'>again</a><a href='" + self + "//a.html'>again</a>"
         "<a href=' HTTP://127.0.0.1:" + port + "/a\n.html '>again</a><a href='a.html?PHPSESSID=0123456789abcdef0'>again</a><a href='a.html?replytocom=7'>again</a>"
         "<a href='http:// www.a.test/'>broken</a><a href='http://'>nothing</a><a href='javascript:go()'>script</a><a href='news:x'>news</a>"
         "<a href='mailto:a@b.test'>mail</a><a href='\xc3\xa4 b'>encoded</a><a href='%C3%A4%20b'>again</a><img src=i.png>"

@@ -61,18 +61,20 @@ struct TBlock
         return all;
     }
 
-    // What wasn't looked for on that day is missing, and so is a score that can't be worked out.
+    // What wasn't looked for on that day is missing, and so is a score that can't be worked out. Empty: none could be.
     TFound foundOn(QDate day, std::stop_token stop) const
     {
         TFound found;
         if (selection.Report == repScore) {
             TScoreData scores(*store, selection);
             scores.LoadDay(day, stop);
+            bool isScored = false;
             for (const TDetail &detail : scores.Details()) {
                 if (detail.Last.Day.isValid() && !scores.HasNoScore(detail))
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
+                isScored |= detail.Last.Score > 0;
             }
-            return found;
+            return isScored || scores.WhyWithoutScore().isEmpty() ? found : TFound();
         }
         TRankData ranks(*store, selection);
         ranks.LoadDay(day, stop);
@@ -133,10 +135,13 @@ public:
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
-            last.insert(block.foundOn(day, stop));
+            const TFound found = block.foundOn(day, stop);
+            last.insert(found);
             if (hidden-- > 0)
                 continue;
             TFigures &sums = days[day];
+            if (found.isEmpty())
+                continue;
             for (const TFigures &figures : std::as_const(last)) {
                 for (const auto &[column, figure] : figures.asKeyValueRange())
                     sums[column] += figure;

@@ -198,11 +198,15 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
 
 TEST_F(ScheduledCheck, DashboardKeepsAScoreWhileTheEngineTellsNoTotal)
 {
-    for (const auto &[day, total] : {std::pair(shop.first, 1'000'000), {shop.second, 0}})
-        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, total, {TeaShop::Rival}, {TeaShop::hit(1, {}, TeaShop::Rival)}}});
+    const auto found = [](int keyword, int total) {
+        return TQueryResult{TeaShop::Alpha, keyword, total, {TeaShop::Rival}, {TeaShop::hit(1, {}, TeaShop::Rival)}};
+    };
+    for (const auto &[day, green, white] : {std::tuple(shop.first, 1'000'000, 1'000'000), {shop.second, 0, 1'000'000}, {shop.third, 0, 0}})
+        shop.store.StoreResults(repScore, day, {found(TeaShop::Green, green), found(TeaShop::White, white)});
     const QStringList scores = block("dash_Score", {"site1"});
     EXPECT_GT(scores.value(0).toInt(), 0);
     EXPECT_EQ(scores.value(1), scores.value(0));
+    EXPECT_EQ(scores.value(2), "") << "or it would seem to stand still for months";
 }
 
 TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)
