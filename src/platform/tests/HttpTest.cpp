@@ -1,3 +1,4 @@
+#include "TlsServer.h"
 #include "WebServer.h"
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpEngine.h"
@@ -6,8 +7,6 @@
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include "print.h"
-#include <QProcess>
-#include <QTemporaryDir>
 #include <QTextDocument>
 #include <QTimer>
 #include <future>
@@ -210,29 +209,14 @@ TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
     EXPECT_EQ(fetch({.url = server.url("/inner")}).body, "inner");
 }
 
-// The system's tool plays the server; its certificate is the only one that this process trusts.
 TEST(Http, ChecksCertificates)
 {
-    QTemporaryDir folder;
-    const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
-    QProcess tool;
-    tool.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj", "/CN=a",
-                           "-addext", "subjectAltName=DNS:localhost", "-out", certificate, "-keyout", key});
-    ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0) << tool.readAllStandardError().toStdString();
-    const auto serve = [&](const QStringList &options) {
-        tool.kill();
-        tool.waitForFinished();
-        tool.start("openssl", QStringList{"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key} + options);
-        QByteArray said;
-        while (!said.contains("ACCEPT 127.0.0.1:") && tool.waitForReadyRead())
-            said += tool.readAllStandardOutput();
-        return QString::fromLatin1(said.trimmed().mid(said.trimmed().lastIndexOf(':')));
-    };
+    TlsServer server;
+    const auto serve = [&](const QStringList &options) { return ':' + QString::number(server.serve(options)); };
     QString port = serve({"-www"});
-    qputenv("SSL_CERT_FILE", certificate.toUtf8());
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
-    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.file = certificate}).status, 200);
-    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.folder = folder.path()}).error, 1002); // no hashed name there
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.file = server.certificate()}).status, 200);
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.folder = server.folder()}).error, 1002); // no hashed name there
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
     const HttpAnswer refused = fetch({.url = "https://127.0.0.1" + port});
     EXPECT_EQ(refused.outcome, HttpOutcome::TlsError);
@@ -256,11 +240,9 @@ TEST(Http, ChecksCertificates)
     WebServer open;
     open.set("/", {.body = "sent in the clear"});
     port = serve({});
-    tool.write("HTTP/1.1 307 Moved\r\nContent-Length: 0\r\nLocation: " + open.url().toUtf8() + "\r\n\r\n");
+    server.write("HTTP/1.1 307 Moved\r\nContent-Length: 0\r\nLocation: " + open.url().toUtf8() + "\r\n\r\n");
     EXPECT_EQ(fetch({.url = "https://localhost" + port, .body = "password=secret"}).status, 307);
     EXPECT_TRUE(open.requests().isEmpty());
-    tool.kill();
-    tool.waitForFinished();
 }
 
 TEST(Http, RefusesAddressesWithoutAServer)

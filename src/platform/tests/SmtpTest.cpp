@@ -1,6 +1,5 @@
+#include "TlsServer.h"
 #include "platform/network/Smtp.h"
-#include <QProcess>
-#include <QTemporaryDir>
 #include <gtest/gtest.h>
 
 using namespace platform;
@@ -8,17 +7,9 @@ using namespace platform;
 // The system's tool encrypts, and the test answers. A server that keeps no readable passwords can't check hidden ones, though many offer it.
 TEST(Smtp, HidesPasswordsInEncryptedConnectionsOnlyIfItMust)
 {
-    QTemporaryDir folder;
-    const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
-    QProcess server;
-    server.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj", "/CN=a",
-                             "-addext", "subjectAltName=DNS:localhost", "-out", certificate, "-keyout", key});
-    ASSERT_TRUE(server.waitForFinished() && server.exitCode() == 0) << server.readAllStandardError().toStdString();
-    server.start("openssl", {"s_server", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key});
-    QByteArray said, offered, tried;
-    while (!said.contains("ACCEPT 127.0.0.1:") && server.waitForReadyRead())
-        said += server.readAllStandardOutput();
-    const int port = said.trimmed().mid(said.trimmed().lastIndexOf(':') + 1).toInt();
+    TlsServer server;
+    const int port = server.serve();
+    QByteArray offered, tried;
     server.write("220 test\r\n");
     QObject::connect(&server, &QProcess::readyRead, &server, [&] {
         while (server.canReadLine()) {
@@ -36,7 +27,6 @@ TEST(Smtp, HidesPasswordsInEncryptedConnectionsOnlyIfItMust)
         {"CRAM-MD5 PLAIN", true, "CRAM-MD5"},
         {"GSSAPI CRAM-MD5", false, "CRAM-MD5"},
     };
-    qputenv("SSL_CERT_FILE", certificate.toUtf8());
     for (const auto &c : cases) {
         offered = c.offered;
         EXPECT_THROW(sendMail({.server = "localhost", .port = port, .security = SmtpMail::Ssl, .timeout = std::chrono::seconds(10),
@@ -44,7 +34,4 @@ TEST(Smtp, HidesPasswordsInEncryptedConnectionsOnlyIfItMust)
                                .recipients = {"you@b.test"}, .message = "Subject: x\r\n\r\n"}), SmtpLoginRefused) << c.offered.toStdString();
         EXPECT_EQ(tried, c.tried);
     }
-    qunsetenv("SSL_CERT_FILE");
-    server.kill();
-    server.waitForFinished();
 }

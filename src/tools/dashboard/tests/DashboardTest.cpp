@@ -365,11 +365,16 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
     EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
 
     button().click(); // leaves out what is recent, but not what has failed
-    const auto again = running(1);
-    ASSERT_EQ(again.size(), 1);
-    EXPECT_EQ(again[0]->GetSite()->GetId(), 13 - first);
-    again[0]->end();
-    settle();
+    // The other report may come too late for the first one's task, and then has its own.
+    ASSERT_TRUE(waitUntil([&] {
+        for (const auto &job : Timetabstub::definitions(*m_jobs)) {
+            EXPECT_EQ(job->Site()->GetId(), 13 - first);
+            if (job->TaskStatus() == core::Running)
+                toys::taskOf(job)->end();
+        }
+        return button().text() != "Cancel";
+    }));
+    EXPECT_GT(toys::calls.filter("start").size(), 2);
     EXPECT_EQ(status(1 - first), "");
 }
 
