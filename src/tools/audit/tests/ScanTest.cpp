@@ -1,12 +1,12 @@
 // Whole scans: what they find, and how they stop, go on and are kept.
 #include "Audit.h"
 #include "SampleSite.h"
+#include "TlsServer.h"
 #include "child.h"
 #include "errors.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include <QDir>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -781,21 +781,11 @@ TEST(Scan, SaysWhenTheSiteHasMoved)
 
 TEST(Scan, SaysThatBrowsersWarnOfTheSite)
 {
-    QTemporaryDir folder; // the system's tool plays the server
-    const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
-    QProcess tool;
-    tool.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj", "/CN=a", "-out", certificate, "-keyout", key});
-    ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0) << tool.readAllStandardError().toStdString();
-    tool.start("openssl", {"s_server", "-www", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key});
-    QByteArray said;
-    while (!said.contains("ACCEPT 127.0.0.1:") && tool.waitForReadyRead())
-        said += tool.readAllStandardOutput();
-    Audit audit("https://localhost" + QString::fromLatin1(said.trimmed().mid(said.trimmed().lastIndexOf(':'))));
+    TlsServer server;
+    Audit audit("https://127.0.0.1:" + QString::number(server.serve({"-www"}))); // which its certificate doesn't name
     audit.scan();
     EXPECT_EQ(audit->Counts().pages, 1);
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
-    tool.kill();
-    tool.waitForFinished();
 }
 
 TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
