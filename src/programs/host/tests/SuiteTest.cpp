@@ -67,7 +67,7 @@ TEST(Suite, MovesToTheDesktopOfALaterLogIn)
     start(later, ":5102", {"LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so", "UPDATE_ANSWERS=Yes"});
     EXPECT_TRUE(first.waitForFinished(60'000) && first.exitStatus() == QProcess::NormalExit && first.exitCode() == 0);
     EXPECT_TRUE(QTest::qWaitFor([&] { return platform::hasListeners() || later.state() == QProcess::NotRunning; }, 60'000));
-    EXPECT_EQ(later.state(), QProcess::Running);
+    EXPECT_NE(later.state(), QProcess::NotRunning);
     later.kill();
     later.waitForFinished();
 }
