@@ -338,21 +338,27 @@ TEST_F(Dashboard, CacheServesOnlyCompleteCopiesOfALaterDayWithTheSameOptions)
 
 TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
 {
+    // Both reports of a project wait for the task, though the second may come to it late.
+    const auto serveBoth = [&](const Ref<toys::Task> &task, int percent) {
+        const int first = task->GetSite()->GetId() - 12;
+        ASSERT_TRUE(waitUntil([&] {
+            core::EventManager()->Channel("task::process")->Post(task, percent);
+            return block(first).Progress == percent && block(first + 2).Progress == percent;
+        }));
+    };
     shop::profile("Two", {12, 13}, {"dash_a10", "dash_a10"});
     show();
     rescanRow(0);
     rescanRow(1);
     const auto tasks = running(2);
     EXPECT_EQ(tasks[0]->TaskConfig().name, "dash_a10");
-    core::EventManager()->Channel("task::process")->Post(tasks[0], 40);
+    for (const auto &task : tasks)
+        serveBoth(task, 40);
     const int first = tasks[0]->GetSite()->GetId() - 12;
-    EXPECT_EQ(block(first).Progress, 40);
     EXPECT_EQ(button().text(), "Cancel");
     EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBS"), QStringList{"0"});
     shoot(m_area, "running");
 
-    ASSERT_TRUE(waitUntil([] { return core::manager<core::IJobManager>("jobqueue")->Counts(0).total == 0; }));
-    events();
     meter->base = 500;
     tasks[0]->end();
     tasks[1]->say(2, "The site <b>does not</b> answer.");
@@ -365,16 +371,12 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
     EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
 
     button().click(); // leaves out what is recent, but not what has failed
-    // The other report may come too late for the first one's task, and then has its own.
-    ASSERT_TRUE(waitUntil([&] {
-        for (const auto &job : Timetabstub::definitions(*m_jobs)) {
-            EXPECT_EQ(job->Site()->GetId(), 13 - first);
-            if (job->TaskStatus() == core::Running)
-                toys::taskOf(job)->end();
-        }
-        return button().text() != "Cancel";
-    }));
-    EXPECT_GT(toys::calls.filter("start").size(), 2);
+    const auto again = running(1);
+    ASSERT_EQ(again.size(), 1);
+    EXPECT_EQ(again[0]->GetSite()->GetId(), 13 - first);
+    serveBoth(again[0], 60);
+    again[0]->end();
+    settle();
     EXPECT_EQ(status(1 - first), "");
 }
 
