@@ -61,8 +61,8 @@ struct TBlock
         return all;
     }
 
-    // What wasn't looked for on that day is missing, and so is a score that can't be worked out. Empty: none could be.
-    TFound foundOn(QDate day, std::stop_token stop) const
+    // What wasn't looked for on that day is missing, and so is a score that can't be worked out. If none can be, the text says why.
+    TFound foundOn(QDate day, std::stop_token stop, QString &whyEmpty) const
     {
         TFound found;
         if (selection.Report == repScore) {
@@ -74,7 +74,8 @@ struct TBlock
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
                 isScored |= detail.Last.Score > 0;
             }
-            return isScored || scores.WhyWithoutScore().isEmpty() ? found : TFound();
+            whyEmpty = isScored ? QString() : scores.WhyWithoutScore();
+            return whyEmpty.isEmpty() ? found : TFound();
         }
         TRankData ranks(*store, selection);
         ranks.LoadDay(day, stop);
@@ -92,15 +93,6 @@ struct TBlock
                 figures[topColumn(level)] = position > std::exchange(above, level) && position <= level;
         }
         return found;
-    }
-
-    QString whyWithoutScore(QDate day, std::stop_token stop) const
-    {
-        if (selection.Report != repScore)
-            return {};
-        TScoreData scores(*store, selection);
-        scores.LoadDay(day, stop);
-        return scores.WhyWithoutScore();
     }
 
     const Ref<jxFactory::IjxData> data;
@@ -132,10 +124,11 @@ public:
         qsizetype hidden = scanned.size() - MostDays;
         std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;
+        QString whyEmpty; // the newest day is
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
-            const TFound found = block.foundOn(day, stop);
+            const TFound found = block.foundOn(day, stop, whyEmpty);
             last.insert(found);
             if (hidden-- > 0)
                 continue;
@@ -151,9 +144,9 @@ public:
             return;
         if (days.isEmpty())
             throw core::ENoData();
-        const bool isWorthless = std::ranges::all_of(days, [](const TFigures &figures) { return std::ranges::all_of(figures, [](qint64 figure) { return figure == 0; }); });
-        if (const QString why = isWorthless ? block.whyWithoutScore(days.lastKey(), stop) : QString(); !why.isEmpty())
-            throw core::ENotConfigured(why);
+        const auto isWorthless = [](const TFigures &figures) { return std::ranges::all_of(figures, [](qint64 figure) { return figure == 0; }); };
+        if (!whyEmpty.isEmpty() && std::ranges::all_of(days, isWorthless))
+            throw core::ENotConfigured(whyEmpty);
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();
             row->SetValue("column", column);
