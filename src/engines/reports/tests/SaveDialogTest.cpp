@@ -54,6 +54,16 @@ TEST(SaveDialog, OpensThoughTheLastFolderIsOnAShareThatIsAway)
     EXPECT_NE(zqExport::TSaveDialogEx("Export", 9).directory().path(), "/mnt/reports");
 }
 
+TEST(SaveDialog, ProposesNoNameWhereTheUserHasNoDocuments)
+{
+    const QTemporaryDir home;
+    const QByteArray before = qgetenv("HOME");
+    qputenv("HOME", home.path().toUtf8());
+    zqVaxoUtils::TZQStorage().WriteVariant(9, "RememberLastUsedPath", "LastUsedPath", home.filePath("gone"));
+    EXPECT_EQ(zqExport::TSaveDialogEx("Export", 9).findChild<QLineEdit *>("fileNameEdit")->text(), "");
+    qputenv("HOME", before);
+}
+
 TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
 {
     const QTemporaryDir folder;

@@ -131,11 +131,11 @@ void THostForm::abortClosing()
     m_mailIsSlow.stop();
     m_mailing.reset();
     RegisterExceptionExtras();
-    if (m_resumeScheduler)
-        ResumeScheduler();
-    UpdateCommands();
     if (hasToolRefused)
         ReopenClosedTools();
+    if (m_resumeScheduler) // only now: a task that waits for one of these tools would keep it closed
+        ResumeScheduler();
+    UpdateCommands();
 }
 
 void THostForm::ResumeScheduler()
