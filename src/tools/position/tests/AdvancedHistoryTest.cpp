@@ -217,3 +217,24 @@ TEST(AdvancedHistory, ShowsEachGroupsChartInItsRow)
     const TRankHistory history = LoadHistory(shop.store, selection);
     ShowAdvancedHistory(*tool.window, "Zarazi\\TestCharts", selection, history);
 }
+
+// It covers the last columns: at the first ones, where the table begins, there would be nothing to see.
+TEST(AdvancedHistory, AChartOfManyDaysOpensWhereItIs)
+{
+    const TeaShop shop;
+    for (int day = 0; day < 90; ++day)
+        shop.store.StoreResults(repMySite, shop.today.addDays(-day), {{TeaShop::Alpha, TeaShop::Green, 1, {}, {shop.hit(3, "/green")}}});
+    ToolWindow tool(shop.url);
+    const TSelection selection = shop.store.Select(repMySite);
+    inDialog("Advanced position history", [](QDialog &dialog) {
+        auto &tree = control<TTree>(dialog, "Report");
+        const QModelIndex newest = tree.model()->index(0, tree.model()->columnCount() - 1);
+        const auto isShown = [&] { return tree.viewport()->rect().contains(tree.visualRect(newest).center()); };
+        EXPECT_FALSE(isShown());
+        control<QToolButton>(dialog, "btnChart").click();
+        EXPECT_TRUE(isShown());
+        shoot(dialog, "history-long-chart");
+        dialog.reject();
+    });
+    ShowAdvancedHistory(*tool.window, "Zarazi\\TestCharts", selection, LoadHistory(shop.store, selection));
+}

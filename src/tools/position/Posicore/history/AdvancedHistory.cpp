@@ -246,6 +246,8 @@ private:
         m_charts += isOpen ? -1 : 1;
         tree.setRowAutoHeight(m_charts > 0); // takes time in a long report
         tree.doItemsLayout();
+        if (const int columns = int(m_table->Columns().size()); !isOpen && columns > ChartColumns) // at the first ones its row is empty
+            tree.scrollTo(index.siblingAtColumn(columns));
     }
 
     // ---- settings
