@@ -228,13 +228,16 @@ TEST(AdvancedHistory, AChartOfManyDaysOpensWhereItIs)
     const TSelection selection = shop.store.Select(repMySite);
     inDialog("Advanced position history", [](QDialog &dialog) {
         auto &tree = control<TTree>(dialog, "Report");
-        const QModelIndex newest = tree.model()->index(0, tree.model()->columnCount() - 1);
-        const auto isShown = [&] { return tree.viewport()->rect().contains(tree.visualRect(newest).center()); };
-        EXPECT_FALSE(isShown());
+        const auto isNewestShown = [&] { return tree.columnViewportPosition(tree.model()->columnCount() - 1) < tree.viewport()->width(); };
+        EXPECT_FALSE(isNewestShown());
         control<QToolButton>(dialog, "btnChart").click();
-        EXPECT_TRUE(isShown());
+        EXPECT_TRUE(isNewestShown());
+        dialog.resize(dialog.width() + 100, dialog.height());
         shoot(dialog, "history-long-chart");
+        const QWidget *row = tree.indexWidget(tree.model()->index(0, 0));
+        QTest::qWait(0);
+        EXPECT_EQ(row->x(), tree.columnViewportPosition(0)) << "each value stands in the column of its day";
         dialog.reject();
     });
-    ShowAdvancedHistory(*tool.window, "Zarazi\\TestCharts", selection, LoadHistory(shop.store, selection));
+    ShowAdvancedHistory(*tool.window, "Zarazi\\TestLongChart", selection, LoadHistory(shop.store, selection));
 }
