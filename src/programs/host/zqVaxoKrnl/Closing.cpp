@@ -127,13 +127,15 @@ void THostForm::continueClosing()
 
 void THostForm::abortClosing()
 {
-    m_closeStage = NotClosing;
+    const bool hasToolRefused = m_closeStage.exchange(NotClosing) == ToolDeferred;
     m_mailIsSlow.stop();
     m_mailing.reset();
     RegisterExceptionExtras();
     if (m_resumeScheduler)
         ResumeScheduler();
     UpdateCommands();
+    if (hasToolRefused)
+        ReopenClosedTools();
 }
 
 void THostForm::ResumeScheduler()

@@ -309,6 +309,8 @@ TAuditCounts TSite::Counts() const
 
 QString TSite::Notice() const
 {
+    if (m_storage->Store().GetPageCount() && !m_storage->GetCount({.all = qpInternal, .none = qpBroken | qpRedirect, .checked = true}))
+        return tr("No page of the site could be loaded. Whether it has errors isn't known.");
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");
