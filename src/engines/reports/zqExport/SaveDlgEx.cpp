@@ -27,7 +27,9 @@ QString lastFolder(int project)
 {
     zqVaxoUtils::TZQStorage storage;
     const QString folder = storage.ReadVariant(project, Group, Name, storage.ReadVariant(Group, Name)).toString();
-    return !folder.isEmpty() && platform::responds(folder) && QDir(folder).exists() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    if (!folder.isEmpty() && platform::responds(folder) && QDir(folder).exists())
+        return folder;
+    return QStandardPaths::locate(QStandardPaths::DocumentsLocation, {}, QStandardPaths::LocateDirectory); // one that isn't there would be the file's name
 }
 
 QString masksOf(const QString &filter)

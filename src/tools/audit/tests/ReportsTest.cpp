@@ -83,7 +83,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
     const QString other = sample.externalUrl("");
     const struct { int id; QStringList rows; } reports[] = { // that follow each other
         {10, {"Broken links|7", ">Internal|4", ">External|3", "Broken anchors|2", "Slow pages (download size > 2048 Kb)|1"}},
-        {10, {"Images missing attribute ALT|1", "Images missing Width/Height attributes|1", "Redirects|6"}},
+        {10, {"Pages with images missing attribute ALT|1", "Pages with images missing Width/Height attributes|1", "Redirects|6"}},
         {15, {"/about|Missing META Keywords; Missing META Description; Missing Title", "/anchors.html", ">/good.html#nowhere|Broken anchor"}},
         {15, {"/images.html", ">/a.png|ALT attribute missing", ">/b.png|HEIGHT/WIDTH attributes missing"}},
         {25, {"Missing Metadata|2", ">META Keywords|1", ">META Description|1", "Total:|16"}},

@@ -64,8 +64,8 @@ void TAuditReporter::addOverview()
     add(tr("Pages with long META Description tag"), counts.longDescriptions);
     add(tr("Pages missing META Keywords tag"), counts.missingKeywords);
     add(tr("Pages with long META Keywords tag"), counts.longKeywords);
-    add(tr("Images missing attribute ALT"), counts.missingAlt);
-    add(tr("Images missing Width/Height attributes"), counts.missingSizes);
+    add(tr("Pages with images missing attribute ALT"), counts.missingAlt);
+    add(tr("Pages with images missing Width/Height attributes"), counts.missingSizes);
     add(tr("Redirects"), counts.redirects || m_options.ScanRedir ? TAuditCounts::Optional(counts.redirects) : std::nullopt);
 }
 
