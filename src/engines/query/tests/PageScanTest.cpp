@@ -174,7 +174,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     const QString gate = url("consent", "/ask?next=http%3A%2F%2FA.localhost%2Fnews");
     server.set("/news", {.status = 302, .lines = {"Location: " + gate.toUtf8()}});
     server.set("/ask?next=http%3A%2F%2FA.localhost%2Fnews", {.body = "<a href=/accept>Accept all cookies</a>"});
-    request->GetChild(ukWork)->SetValue(8, url("a", "/news"));
+    request->GetChild(ukWork)->SetValue(8, url("www.a", "/news")); // its host is called by either name
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;

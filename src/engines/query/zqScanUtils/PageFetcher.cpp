@@ -199,15 +199,24 @@ QString TextOfPage(const platform::HttpAnswer &answer)
     return zqUTF::PageToUnicode(answer.body, answer.head.charset());
 }
 
+// The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
+static QString whatIsAskedFirst(const TFetchedPage &page)
+{
+    const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
+    const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
+    const bool isGate = asked && arrived && !page.Url.endsWith(arrived->extra)
+        && withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8())).contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
+    return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
+}
+
 QString WhyUnread(const TFetchedPage &page)
 {
-    if (JXHtmlLib::IsFilledByScript(page.Html))
-        return tr("A script fills the page in the visitor's browser.");
-    // The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
-    const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
-    const bool isGate = asked && arrived && !page.Url.endsWith(arrived->extra)
-        && QUrl::fromPercentEncoding(arrived->extra.toUtf8()).contains("://" + asked->host.toString(), Qt::CaseInsensitive);
-    return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
+    return JXHtmlLib::IsFilledByScript(page.Html) ? tr("A script fills the page in the visitor's browser.") : whatIsAskedFirst(page);
+}
+
+QString WhyElsewhere(const TFetchedPage &page)
+{
+    return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : whatIsAskedFirst(page);
 }
 
 TFetchSettings UserFetchSettings()

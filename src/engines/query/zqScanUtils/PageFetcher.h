@@ -45,6 +45,9 @@ struct TFetchedPage
 
 // For a page on which nothing was found: why its visitors may see more than has come. Empty: they don't.
 QString WhyUnread(const TFetchedPage &page);
+// Why another site's page has come in place of this one, as in a hotel's network until one has logged in there. Empty also for a site that
+// has moved.
+QString WhyElsewhere(const TFetchedPage &page);
 
 // `read` runs on the loading threads, several at a time; the function that it returns, if any, then runs on the caller's. Returns
 // when every address has had its turn, or soon after the stop, which is no page's error. What either throws ends all, and is passed on.

@@ -8,11 +8,13 @@
 #include "jxReport/Registry.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/threads/ServeWindows.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include <QCheckBox>
 #include <QDesktopServices>
 #include <QMessageBox>
+#include <QThread>
 #include <QUrl>
 
 using jxFactory::IjxData;
@@ -202,6 +204,8 @@ void TjxReport::save(const ExportFormat &format, const QString &fileName)
 {
     const auto renderer = query<IreportRendererFile>(GetRenderer(format.renderer));
     const auto splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Report is being saved... Please wait."));
+    QThread::msleep(50); // the window manager's answer: else the file dialog stays in sight until all is written
+    platform::serveWindows(QEventLoop::ExcludeUserInputEvents);
     renderer->SetFileName(fileName);
     renderer->Render();
 }

@@ -136,8 +136,10 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
     report->GetData()->Table("d")->AddRow()->SetValue("a", 1);
     report->GetData()->Params()->SetValue("site::url", "http://xn--90alhpf1a.xn--p1ai/");
     int asked = 0;
+    bool isNoticeServed = false; // else the desktop would go on showing the dialog
     QTimer answer;
     answer.callOnTimeout([&] {
+        isNoticeServed |= std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget *each) { return each->objectName() == u"SplashForm"; });
         if (const auto problem = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
             ADD_FAILURE() << problem->text();
             problem->reject();
@@ -156,6 +158,7 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
     answer.start(50);
     report->Export();
     EXPECT_EQ(asked, 1);
+    EXPECT_TRUE(isNoticeServed);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("зубной.рф_Report_r.xls"));
 }
 

@@ -164,6 +164,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"exact phrases", "\"green tea\"\n\"oolong\"", "\"green tea\"\n\"oolong\""},
         {"with tabs, below a title", "Keywords 2026-12-28\r\nMay 1, 2025 - April 30, 2026\r\nKeyword\tCurrency\tSearches\tBid\r\n"
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},
+        {"with tabs and quotes", "\"#\"\t\"Keyword\"\t\"Country\"\t\"CPC\"\r\n1\t\"tea, green\"\t\"gb\"\t0.8\r\n2\t\"oolong\"\t\"gb\"\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},
         {"addresses with commas", "http://a.test/tea,all\nhttp://a.test/cup,2", "http://a.test/tea,all\nhttp://a.test/cup,2"},
         {"an XML sitemap", "<?xml version=\"1.0\"?>\n<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url>\n<loc>http://a.test/?a=1&amp;b=2</loc>\n"

@@ -101,9 +101,7 @@ QString TextColumn(const QString &copied)
 // None: the text is no CSV with that delimiter.
 static QList<QStringList> csvRows(QStringList lines, QChar delimiter)
 {
-    const bool hasTabs = delimiter == u'\t'; // as Google's keyword tool writes it, below the report's name and time
-    if (hasTabs && lines.value(0).contains(delimiter))
-        return {};
+    const bool hasTabs = delimiter == u'\t'; // Google's keyword tool writes the report's name and time above them
     while (hasTabs && !lines.isEmpty() && !lines[0].contains(delimiter))
         lines.removeFirst();
     QList<QStringList> rows;

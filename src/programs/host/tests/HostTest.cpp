@@ -534,6 +534,7 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
 
     platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSEABORT);
     EXPECT_FALSE(m_form->IsClosing());
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 2) << "all is as it was";
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());

@@ -127,11 +127,13 @@ void THostForm::continueClosing()
 
 void THostForm::abortClosing()
 {
-    m_closeStage = NotClosing;
+    const bool hasToolRefused = m_closeStage.exchange(NotClosing) == ToolDeferred;
     m_mailIsSlow.stop();
     m_mailing.reset();
     RegisterExceptionExtras();
-    if (m_resumeScheduler)
+    if (hasToolRefused)
+        ReopenClosedTools();
+    if (m_resumeScheduler) // only now: a task that waits for one of these tools would keep it closed
         ResumeScheduler();
     UpdateCommands();
 }

@@ -307,8 +307,15 @@ TAuditCounts TSite::Counts() const
     return CountPages(*m_storage, *m_config.Reference());
 }
 
+bool TSite::IsUnread() const
+{
+    return m_storage->Store().GetPageCount() && !m_storage->GetCount({.all = qpInternal, .none = qpBroken | qpRedirect, .checked = true});
+}
+
 QString TSite::Notice() const
 {
+    if (IsUnread())
+        return tr("No page of the site could be loaded. Whether it has errors isn't known.");
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");

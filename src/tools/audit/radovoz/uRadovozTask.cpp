@@ -132,6 +132,8 @@ void TRadovozTask::finish(int exitCode)
 {
     SetExitCode(exitCode);
     StateChanged(core::Stopped);
+    if (m_run && m_run->reported) // mailing them may take hours, and reads only their files
+        m_run->site.Release([] {});
 }
 
 void TRadovozTask::TaskStop()

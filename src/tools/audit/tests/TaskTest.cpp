@@ -102,6 +102,12 @@ TEST(AuditTask, ScansReportsArchivesAndFeedsTheDashboard)
     EXPECT_THROW(audit.block(), core::ENoData);
 
     EXPECT_EQ(audit.run(), core::Fine);
+    const auto hasDatabaseOpen = [] {
+        return std::ranges::any_of(QDir("/proc/self/fd").entryInfoList(QDir::AllEntries | QDir::System), [](const QFileInfo &file) {
+            return file.symLinkTarget().endsWith("radovoz.qdb");
+        });
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !hasDatabaseOpen(); }, 60'000)) << "its scan is kept while the reports are mailed";
     EXPECT_THAT(audit.messages, IsEmpty());
     EXPECT_EQ(reports->getAvailReports(), "A10,A15,A25,A30,A35,A50,A55,A60,A65,A75,A80,A85,A95,A100,A105,A110,A115,A120,A125,A130");
     const auto deep = audit.newReport("A85");
@@ -194,6 +200,9 @@ TEST(AuditTask, FailsWithoutASite)
     Task unreachable(server.url("/nothing"));
     EXPECT_EQ(unreachable.run(), core::FailedOrCancelled);
     EXPECT_THAT(unreachable.messages, Contains("Probably, site is unreachable"));
+    const QStringList block = unreachable.block();
+    EXPECT_TRUE(block.value(0).startsWith("No page of the site could be loaded.") && block.filter("|+").isEmpty()) << qPrintable(block.join(u'\n'));
+    EXPECT_FALSE(unreachable.feed()->GetDataTime(unreachable.newReport("dash_a10")).isValid()) << "so that a smart rescan tries again";
     EXPECT_EQ(Task("gopher://a.test/").run(), core::FailedOrCancelled);
 }
 

@@ -398,8 +398,14 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
     // After a backup was restored, reports may be there without the site's data.
     close();
     TRadovozStorage::DeleteSiteData(m_project);
-    open();
-    EXPECT_THAT(m_audit.get<zqHtmlPreview::HtmlView>("Viewer").html().toStdString(), testing::HasSubstr("The reports of the last scan are complete"));
+    TDatas stored(m_project);
+    for (const bool hasReports : {false, true}) {
+        hasReports ? stored.StoreReportBuildInfo(stored.LoadSession().Scan) : stored.ForgetReports();
+        open();
+        EXPECT_THAT(m_audit.get<zqHtmlPreview::HtmlView>("Viewer").html().toStdString(), testing::HasSubstr("Backups leave them out"));
+        if (!hasReports)
+            close();
+    }
     tabs().setCurrentIndex(1);
     waitFor([this] { return !shownTitle("WBReport").isEmpty(); });
 

@@ -20,6 +20,8 @@ void FetchHomePages(const QStringList &domains, std::stop_token stop, const TRea
         FetchPages(urls, settings, stop, [&](TFetchedPage page) -> std::function<void()> {
             const TFetchedPage &before = waiting.at(page.Index);
             page.Index = before.Index;
+            if (page.Error.isEmpty())
+                page.Error = WhyElsewhere(page);
             const TFetchedPage &told = isFirst || page.Error.isEmpty() ? page : before;
             if (isLast || page.Code < FirstConnectionFailure || page.Code == TimedOut)
                 return read(told);

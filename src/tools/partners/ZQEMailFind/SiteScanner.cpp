@@ -195,6 +195,10 @@ void TMyScanner::crawl()
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
     addError(page);
+    if (const QString reason = zqScanUtils::WhyElsewhere(page); !reason.isEmpty()) {
+        m_result.Error.ErrorMessage = reason;
+        return;
+    }
     if (JXHtmlLib::IsFilledByScript(page.Html))
         m_result.Error.ErrorMessage = tr("A script fills the site's pages in the visitor's browser, so please look there.");
     const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved

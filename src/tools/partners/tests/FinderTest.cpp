@@ -82,12 +82,15 @@ TEST_F(Finder, ReadsFewPagesAndThePromisingOnesFirst)
 
 TEST_F(Finder, TellsWhyASiteHasNoAddress)
 {
+    const QByteArray logIn = "/log-in?url=http%3A%2F%2Fshop.localhost%2F";
+    web.set(logIn, {.body = "reception@hotel.localhost"});
     const struct { const char *what; WebAnswer home; int code; const char *message; } cases[] = {
         {"an app", {.body = "<div id=app></div><script src=app.js></script>"}, 0, "A script fills"},
         {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to browsers only"},
         {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
         {"no page", {.status = 404}, 404, "Page not found  (http://www.shop"},
         {"shut out", {.status = 403}, 403, "403 Forbidden"},
+        {"a hotel's network", {.status = 302, .lines = {"Location: http://" + host("hotel").toUtf8() + logIn}}, 0, "asks its visitors"},
     };
     for (const auto &c : cases) {
         web.set("/", c.home);

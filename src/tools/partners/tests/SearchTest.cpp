@@ -147,7 +147,8 @@ TEST_F(Search, ListsTheBestAndThenTheNext)
 TEST_F(Search, ReadsHomePagesAndIsDoneThoughSomeFail)
 {
     profile(project.Id, "Teas", {"tea"});
-    list(Alpha, "tea", {site("leaf", "Чай &amp; more") + "page", site("gone", {.status = 500})});
+    const QByteArray logIn = site("hotel", "Please log in").toUtf8() + "?url=http%3A%2F%2Faway.localhost%2F";
+    list(Alpha, "tea", {site("leaf", "Чай &amp; more") + "page", site("gone", {.status = 500}), site("away", {.status = 302, .lines = {"Location: " + logIn}})});
     ASSERT_EQ(search(), fcDone);
     setCount(-10299, tiLinks);
     const auto job = NewWorker<TScanDetailsJob>(project.Id, "Teas");
@@ -157,7 +158,7 @@ TEST_F(Search, ReadsHomePagesAndIsDoneThoughSomeFail)
     const TSiteInfo leaf = GetSiteInfo(project.Id, domain("leaf"));
     EXPECT_EQ(leaf.Title, "Чай & more");
     EXPECT_EQ(leaf.TrafficRank, QLocale().toString(10299));
-    EXPECT_EQ(GetDomainsWithoutMeta(project.Id, "Teas"), QStringList{domain("gone")});
+    EXPECT_EQ(GetDomainsWithoutMeta(project.Id, "Teas"), QStringList({domain("gone"), domain("away")}));
 }
 
 TEST_F(Search, DetailsFetchOnlyWhatIsMissing)

@@ -52,12 +52,14 @@ static void addManual(TReportRows &report, const TSession &session, const TFilte
 TReportRows SummaryRows(TSession &session, const TFilter &filter)
 {
     TReportRows report;
-    for (const QString &name : session.Data().History().All().keys()) {
+    for (const auto &[name, records] : session.Data().History().All().asKeyValueRange()) {
         if (isManual(session, name)) {
             addManual(report, session, filter, name, {}, session.ReadManualRecord(name));
-        } else if (const TSubData *engine = session.Knowledge.Find(name)) {
-            if (const TEngineSubmitState &state = session.GetEngineSubmitState(*engine); state.LastDate && filter.Admits(false, state.LastResult))
-                add(report, {.Engine = name, .Page = {}, .Date = state.LastDate, .Result = state.LastResult, .Pages = state.Ok});
+        } else if (session.Knowledge.Find(name)) { // also of pages that have left the project's list since
+            const auto last = std::ranges::max_element(records, {}, &TStatistic::ADate);
+            if (last != records.end() && last->ADate && filter.Admits(false, last->Result))
+                add(report, {.Engine = name, .Page = {}, .Date = last->ADate, .Result = last->Result,
+                             .Pages = int(std::ranges::count(records, true, &TStatistic::Result))});
         }
     }
     return report;

@@ -184,6 +184,16 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
+TEST_F(SubmissionWindow, ReportsAlsoPagesThatHaveLeftTheList)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"}, 1);
+    shop.data().History().SaveStatistic({{"A", shop.site.url("/gone"), true, 1}});
+    open();
+    showTab(3);
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "A OK 1");
+}
+
 TEST_F(SubmissionWindow, SortsPagesWithoutASubmissionLast)
 {
     shop.setEngines({shop.plainEngine("A")});

@@ -81,6 +81,26 @@ static QList<Tool> lastTools()
     return tools;
 }
 
+static Ref<core::IPluginFormHelper> windowOf(const Tool &tool)
+{
+    return core::PluginFormManager()->FindByProjectAndPlugin(tool.project ? tool.project->GetId() : -1, tool.plugin);
+}
+
+static void open(const QList<Tool> &tools)
+{
+    for (const Tool &tool : tools) {
+        try {
+            StartTool(tool.plugin, tool.project);
+        } catch (const Exception &error) {
+            AppException(error);
+        }
+    }
+    for (const Tool &tool : tools) {
+        if (const auto window = tool.inFront ? windowOf(tool) : nullptr)
+            core::PluginFormManager()->ActivateForm(window->GetForm()->GetWindow());
+    }
+}
+
 class TfrmLastSessionCfm : public QDialog
 {
 public:
@@ -136,19 +156,15 @@ bool ResumeLastSession()
                 tools.removeAt(i);
         }
     }
-    for (const Tool &tool : tools) {
-        try {
-            StartTool(tool.plugin, tool.project);
-        } catch (const Exception &error) {
-            AppException(error);
-        }
-    }
-    for (const Tool &tool : std::as_const(tools)) {
-        const auto window = core::PluginFormManager()->FindByProjectAndPlugin(tool.project ? tool.project->GetId() : -1, tool.plugin);
-        if (tool.inFront && window)
-            core::PluginFormManager()->ActivateForm(window->GetForm()->GetWindow());
-    }
+    open(tools);
     return asks;
+}
+
+void ReopenClosedTools()
+{
+    const QList<Tool> tools = WithoutTools() ? QList<Tool>() : lastTools();
+    if (std::ranges::any_of(tools, std::not_fn(windowOf)))
+        open(tools);
 }
 
 } // namespace zqVaxoKrnl

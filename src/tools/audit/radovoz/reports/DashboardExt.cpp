@@ -64,7 +64,8 @@ public:
         const QString overview = fileOf(report, OverviewReport);
         try {
             const QVariantMap params = ReadReportFile(overview, {});
-            return isOfProject(params) ? params["period::date"].toDateTime() : QDateTime();
+            const bool isMissing = !isOfProject(params) || params["site::isunread"].toBool(); // a smart rescan tries again
+            return isMissing ? QDateTime() : params["period::date"].toDateTime();
         } catch (const Exception &) { // missing or damaged: the next scan makes it anew
             return {};
         }

@@ -31,7 +31,7 @@ bool build(const TSite &site, const TReportEntry &report, bool isStopped)
     const QDateTime scanned = site.ScanInfo().Date;
     TReportData data;
     data.Params = {{"report::id", QStringLiteral("A%1").arg(report.ID)}, {"InternalRepName", report.Caption}, {"OutFileName", fileName},
-                   {"site::url", site.InitialURL}, {"project::localid", site.SiteID},
+                   {"site::url", site.InitialURL}, {"site::isunread", site.IsUnread()}, {"project::localid", site.SiteID},
                    {"period::date", scanned.isValid() ? scanned : QDateTime::currentDateTime()}};
     if (scanned.isValid()) {
         data.Params["report::info_name_1"] = tr("Scanned on:");

@@ -184,7 +184,7 @@ void TReportView::ShowHistory()
     updateReports();
 }
 
-bool TReportView::HasReports() const
+bool TReportView::hasReports() const
 {
     return m_site.Datas().HasReport(m_site.ScanInfo().Date) && !QDir(ReportFolderOf(m_site.SiteID)).isEmpty(QDir::Files);
 }
@@ -192,7 +192,7 @@ bool TReportView::HasReports() const
 void TReportView::updateReports()
 {
     const bool hasPages = m_site.Storage().Store().GetPageCount();
-    m_areCurrent = HasReports();
+    m_areCurrent = hasReports();
     m_save->setEnabled(m_areCurrent);
     m_build->setEnabled(hasPages);
     m_build->setText(hasPages && !m_areCurrent ? tr("Rebuild") : tr("Build"));

@@ -37,7 +37,6 @@ public:
 
     void ShowReports(); // builds them unless they are those of the last scan
     void ShowHistory();
-    bool HasReports() const; // of the last scan
     bool HasHistory() const { return !m_history.isEmpty(); }
     const QString &ShownReport() const { return m_shown; } // the file of its data; empty: none
     bool IsShownPublishable() const;
@@ -53,6 +52,7 @@ private:
     void setArchived(bool isArchived);
     const TReportEntry *chosenEntry() const;
     const THistoryRow *chosenArchive() const;
+    bool hasReports() const; // of the last scan
     void updateReports();
     void showChosen();
     void showPage(const QString &name);

@@ -286,7 +286,7 @@ void TAuditForm::sessionLoaded()
     for (QWidget *control : std::initializer_list<QWidget *>{m_localScan, m_run, m_pause, m_scanBad, m_options, m_homePageEdit})
         setTabOrder(std::exchange(before, control), control);
 
-    m_startPage->LoadFromFile(TemplatePage(m_reports->HasReports() ? "NoPages.html" : "NoData.html"));
+    m_startPage->LoadFromFile(TemplatePage(m_site->ScanInfo().Date.isValid() ? "NoPages.html" : "NoData.html"));
     optionsChanged();
     showResults();
     passFocus(m_hasPages ? static_cast<QWidget *>(m_results.get()) : m_run);
