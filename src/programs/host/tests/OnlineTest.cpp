@@ -556,6 +556,16 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
     EXPECT_TRUE(isOffered("miUpdateKB"));
     EXPECT_TRUE(service.requests("open").isEmpty()) << "the server named no data of an account";
 
+    // A download that broke off waits for the user at the next start, too.
+    service.web().set("/files/table", {.status = 404});
+    answer("Notification", QDialogButtonBox::Ok);
+    control<QToolButton>(*form, "miUpdateKB").click();
+    ASSERT_TRUE(soon([&] { return isOffered("miUpdateKB"); }));
+    form.reset();
+    start(false);
+    EXPECT_TRUE(isOffered("miUpdateKB"));
+    service.web().set("/files/table", {.body = qCompress(update.table).mid(4)});
+
     answer("Notification", QDialogButtonBox::Ok);
     answer("Information", QDialogButtonBox::No);
     control<QToolButton>(*form, "miUpdateKB").click();

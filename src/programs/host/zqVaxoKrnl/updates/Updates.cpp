@@ -275,7 +275,8 @@ bool TUpdates::offer()
     const QString leadText = tr("Your Knowledge Base is out of date. This may result in the inaccurate reporting and functioning of some of the tools "
                                 "which rely on up-to-date changes in search engines.") + u' ' + tr("(Ranking, Links, Keywords, Optimization and Submission)");
     const bool isWanted = ShowUpdateConfirm(m_offer, leadText, "UPDATE_DB_BMP", automaticKB);
-    StoreDay("DBUpdateReminder", isWanted ? QDate() : QDate::currentDate());
+    // Until it is downloaded: the line may break, or the program end. Yesterday lets it be offered again today.
+    StoreDay("DBUpdateReminder", QDate::currentDate().addDays(isWanted ? -1 : 0));
     if (isWanted)
         download();
     return isWanted;
@@ -291,6 +292,8 @@ void TUpdates::download()
         m_downloading = false;
         m_downloadStatus->hide();
         m_updateButton->setVisible(result == Patchlite::Failed);
+        if (result != Patchlite::Failed)
+            StoreDay("DBUpdateReminder", {});
         if (result == Patchlite::Downloaded)
             installDownloadedKB(!isAutoInstallKB());
     });
