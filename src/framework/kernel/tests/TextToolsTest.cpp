@@ -164,6 +164,10 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"exact phrases", "\"green tea\"\n\"oolong\"", "\"green tea\"\n\"oolong\""},
         {"with tabs, below a title", "Keywords 2026-12-28\r\nMay 1, 2025 - April 30, 2026\r\nKeyword\tCurrency\tSearches\tBid\r\n"
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},
+        {"with commas, below a title", "Search terms report\n\"May 1, 2026 - May 31, 2026\"\nSearch term,Match type,Currency,Clicks\n"
+                                       "green tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
+        {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
+        {"a list, some of it with commas", "tea\ncups, red\npots, 3", "tea\ncups, red\npots, 3"},
         {"with tabs and quotes", "\"#\"\t\"Keyword\"\t\"Country\"\t\"CPC\"\r\n1\t\"tea, green\"\t\"gb\"\t0.8\r\n2\t\"oolong\"\t\"gb\"\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},
         {"addresses with commas", "http://a.test/tea,all\nhttp://a.test/cup,2", "http://a.test/tea,all\nhttp://a.test/cup,2"},

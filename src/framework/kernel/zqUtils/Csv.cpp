@@ -99,15 +99,16 @@ QString TextColumn(const QString &copied)
 }
 
 // None: the text is no CSV with that delimiter.
-static QList<QStringList> csvRows(QStringList lines, QChar delimiter)
+static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
-    const bool hasTabs = delimiter == u'\t'; // Google's keyword tool writes the report's name and time above them
-    while (hasTabs && !lines.isEmpty() && !lines[0].contains(delimiter))
-        lines.removeFirst();
+    qsizetype titles = 0; // Google's tools write the report's name and time above the captions
+    while (titles < std::min<qsizetype>(3, lines.size()) && SplitCsvLine(lines[titles], delimiter).size() == 1)
+        ++titles;
+    const qsizetype fewest = titles ? 4 : 2; // a list of phrases may have commas from its second line on
     QList<QStringList> rows;
-    for (const QString &line : std::as_const(lines)) {
-        rows += SplitCsvLine(hasTabs ? QString(line).remove(u'\r') : line.trimmed(), delimiter);
-        if (rows.last().size() < 2 || rows.last().size() != rows.first().size())
+    for (const QString &line : lines.sliced(titles)) {
+        rows += SplitCsvLine(line, delimiter);
+        if (rows.last().size() < fewest || rows.last().size() != rows.first().size())
             return {};
     }
     return rows;
@@ -115,7 +116,7 @@ static QList<QStringList> csvRows(QStringList lines, QChar delimiter)
 
 QString CsvAsCopied(const QString &file)
 {
-    const QStringList lines = file.split(u'\n', Qt::SkipEmptyParts);
+    const QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     if (const QString captions = lines.value(0); captions.startsWith(u"\"Keyword\"") || captions.startsWith(u"\"Keywords\"")) {
         QStringList copied; // as we write them, maybe without any figures
         for (const QString &line : lines.sliced(1))
