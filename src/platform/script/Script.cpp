@@ -4,6 +4,7 @@
 #include <QHash>
 #include <condition_variable>
 #include <js/Array.h>
+#include <js/BuildId.h>
 #include <js/CallAndConstruct.h>
 #include <js/CompilationAndEvaluation.h>
 #include <js/Conversions.h>
@@ -94,17 +95,36 @@ void startLibrary()
             fflush(nullptr);
             _Exit(status);
         }, nullptr);
+        JS::SetProcessBuildIdOp([](JS::BuildIdCharVector *id) { return id->append('1'); }); // what is compiled stays in this process
         return JS_Init();
     }();
     if (!started)
         throw Exception(tr("The script engine doesn't start"));
 }
 
+// Some of the library is written in JavaScript. To compile that takes longer than most of our scripts, so only the first context does it.
+bool compileLibrary(JSContext *cx)
+{
+    static auto &compiled = *new std::vector<uint8_t>; // in use until the library is shut down
+    static std::mutex mutex;
+    std::unique_lock lock(mutex);
+    if (!compiled.empty()) {
+        lock.unlock();
+        return JS::InitSelfHostedCode(cx, compiled);
+    }
+    // Most scripts end before machine code pays, so it is made only of what has run this often.
+    JS_SetGlobalJitCompilerOption(cx, JSJITCOMPILER_BASELINE_INTERPRETER_WARMUP_TRIGGER, 1000);
+    return JS::InitSelfHostedCode(cx, nullptr, [](JSContext *, JS::SelfHostedCache code) {
+        compiled.assign(code.begin(), code.end());
+        return true;
+    });
+}
+
 Context::Context()
 {
     startLibrary();
     cx = JS_NewContext(JS::DefaultHeapMaxBytes);
-    if (!cx || !JS::InitSelfHostedCode(cx))
+    if (!cx || !compileLibrary(cx))
         throw Exception(tr("The script engine doesn't start"));
     ++contexts;
     JS_SetContextPrivate(cx, this);

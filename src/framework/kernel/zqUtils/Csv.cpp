@@ -123,6 +123,7 @@ QString CsvAsCopied(const QString &file)
             copied += SplitCsvLine(line.trimmed(), u',').first() + u'\t';
         return copied.join(u'\n');
     }
+    static const QRegularExpression phrase(QStringLiteral("keyword|search term"), QRegularExpression::CaseInsensitiveOption);
     const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
     // A list of phrases with commas has no column of figures.
     const auto hasFigures = [&](const QList<QStringList> &rows, qsizetype column) {
@@ -140,9 +141,11 @@ QString CsvAsCopied(const QString &file)
             for (qsizetype column = 0; column < all[0].size(); ++column) {
                 if (hasLetters(all[0][column]) != hasCaptions || !hasFigures(rows, column))
                     continue;
+                // Google Ads writes their state before them. Beside addresses it isn't known which are wanted.
+                const qsizetype phrases = hasCaptions && !file.contains(u"://") ? all[0].indexOf(phrase) : -1;
                 QStringList copied;
                 for (const QStringList &row : rows)
-                    copied += row.join(u'\t');
+                    copied += phrases < 0 ? row.join(u'\t') : row[phrases] + u'\t';
                 return copied.join(u'\n');
             }
         }

@@ -106,6 +106,13 @@ QString attribute(const Node &node, QStringView name)
     return PrepareText(node.GetParam(name).toString());
 }
 
+bool isStyleSheet(const Node &link)
+{
+    if (link.ParamHasWord(u"rel", u"stylesheet"))
+        return !link.ParamHasWord(u"rel", u"alternate");
+    return attribute(link, u"as").toLower() == u"style" && link.ParamExists(u"onload"); // which makes it one once it has come
+}
+
 QString joined(const QStringList &rawTexts)
 {
     return PrepareText(rawTexts.join(Blank));
@@ -206,7 +213,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
             m_scripts.push_back(node);
         } else if (node->Is(u"meta")) {
             m_metas.push_back(node);
-        } else if (node->Is(u"style") || (node->Is(u"link") && node->ParamHasWord(u"rel", u"stylesheet") && !node->ParamHasWord(u"rel", u"alternate"))) {
+        } else if (node->Is(u"style") || (node->Is(u"link") && isStyleSheet(*node))) {
             m_styles.push_back(node);
         } else if (node->Is(u"base") && node->ParamExists(u"href") && !std::exchange(hasBase, true)) {
             m_base = platform::resolveUrl(m_url, attribute(*node, u"href")).value_or(m_url);

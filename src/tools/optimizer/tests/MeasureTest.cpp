@@ -98,6 +98,7 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"a background by an unknown selector", "[data-dark] { background: #000 } p { color: #fff }", "<p data-dark>x</p>", false},
         {"a background by the screen", "@media (min-width: 1px) { p { background: #000 } } p { color: #fff }", "<p>x</p>", false},
         {"a sheet that is missing", "@import 'gone.css'; p { color: #fff }", "<p>x</p>", false},
+        {"a sheet that a handler applies late", "", "<link rel=preload as=style href=late.css onload=\"this.rel='stylesheet'\"><p style=color:#fff>x</p>", false},
         {"in doubt, but in one rule", "[data-dark] { background: #000 } p { color: #eee; background: #eee }", "<p>x</p>", true},
         {"links, scripts and signs", "p { color: #fff }", "<p><a href=/>x</a><script>x</script>&nbsp;|</p>", false},
         {"tiny", ".a { font: 2pt/1 serif }", "<p class=a>x</p>", false, true},

@@ -56,7 +56,7 @@ TResponses::TResponses(TSession &session, std::function<void()> submit)
                 cell.text = row.engine;
                 return;
             }
-            const TPagePath page = RemoveBase(row.url, Data().Site.Url).value_or(TPagePath{row.url, HomePagePath(row.url).Secure});
+            const TPagePath page = RemoveBase(row.url, Data().Site.Url).value_or(TPagePath{row.url, HomePagePath(row.url).Form});
             cell = PageCell(page, page.Url);
         }},
         {.caption = tr("Status"), .width = 80,

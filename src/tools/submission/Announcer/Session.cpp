@@ -185,7 +185,7 @@ void TSessionPage::catchUp()
 TCell PageCell(const TPagePath &page, const QString &text)
 {
     static const QList<QIcon> lock{zqStSkins::icon("main/list-manager/the-lock")};
-    return {.text = zqUTF::ReadableUrl(text), .pictures = page.Secure ? lock : QList<QIcon>()};
+    return {.text = zqUTF::ReadableUrl(text), .pictures = page.Form & TPagePath::Secure ? lock : QList<QIcon>()};
 }
 
 TCell DateCell(TDateTime date, const QString &none)

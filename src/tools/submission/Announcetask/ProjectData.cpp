@@ -103,13 +103,15 @@ void TProjectData::readPages()
     Transaction transaction(*m_database, Transaction::Read);
     Query rows(transaction, "SELECT ID, URL, ENGINE_ID, TITLE, DESCRIPTION, KEYWORDS, AUTOPOPULATE FROM URL_LIST"
                             " WHERE SITE_ID = :SITE AND CHECKED = 1", Site.Id);
-    const QString bases[] = {BuildFullUrl(Site.Url, {{}, false}), BuildFullUrl(Site.Url, {{}, true})};
+    QMap<int, QString> bases;
+    for (const int form : {0, 1, 2, 3})
+        bases[form] = BuildFullUrl(Site.Url, {{}, form});
     QList<TPage> pages;
     while (rows.next()) {
-        const TPagePath path{rows.text(1), rows.integer(2) == 1};
-        pages += {rows.integer(0), path, bases[path.Secure] + path.Url, {rows.text(3), rows.text(4), rows.text(5), rows.boolean(6)}};
+        const TPagePath path{rows.text(1), rows.integer(2)};
+        pages += {rows.integer(0), path, bases.value(path.Form) + path.Url, {rows.text(3), rows.text(4), rows.text(5), rows.boolean(6)}};
     }
-    std::ranges::sort(pages, {}, [](const TPage &page) { return std::tie(page.Path.Url, page.Path.Secure); });
+    std::ranges::sort(pages, {}, [](const TPage &page) { return std::tie(page.Path.Url, page.Path.Form); });
     m_pages = pages.isEmpty() ? QList<TPage>{{0, HomePagePath(Site.Url), HomeUrl, m_settings.Home}} : pages;
 }
 
@@ -118,7 +120,7 @@ void TProjectData::EnsureHomePage()
     if (m_pages.first().Id)
         return;
     execute(*m_database, "UPDATE OR INSERT INTO URL_LIST (SITE_ID, URL, ENGINE_ID, CHECKED) VALUES (:SITE, '/', :SECURE, 1) MATCHING (SITE_ID, URL, ENGINE_ID)",
-            {{"SITE", Site.Id}, {"SECURE", int(HomePagePath(Site.Url).Secure)}});
+            {{"SITE", Site.Id}, {"SECURE", HomePagePath(Site.Url).Form}});
     readPages();
 }
 
@@ -141,9 +143,9 @@ void TProjectData::WritePageDetails(const QList<TPage> &pages)
 Pagelists::ListedPages TProjectData::ReadPageList() const
 {
     Transaction transaction(*m_database, Transaction::Read);
-    QMap<std::pair<QString, bool>, bool> sorted;
+    QMap<std::pair<QString, int>, bool> sorted;
     for (Query rows(transaction, "SELECT URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE", Site.Id); rows.next();)
-        sorted[{rows.text(0), rows.integer(1) == 1}] = rows.boolean(2);
+        sorted[{rows.text(0), rows.integer(1)}] = rows.boolean(2);
     Pagelists::ListedPages pages;
     for (const auto &[path, checked] : sorted.asKeyValueRange())
         pages.push_back({BuildFullUrl(Site.Url, {path.first, path.second}), checked});
@@ -153,10 +155,10 @@ Pagelists::ListedPages TProjectData::ReadPageList() const
 QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
 {
     QStringList refused;
-    QMap<std::pair<QString, bool>, bool> wanted;
+    QMap<std::pair<QString, int>, bool> wanted;
     for (const Pagelists::ListedPage &page : pages) {
         if (const auto path = RemoveBase(page.value, Site.Url); path && path->Url.size() <= longestPath)
-            wanted[{path->Url, path->Secure}] = page.checked;
+            wanted[{path->Url, path->Form}] = page.checked;
         else if (!page.value.isEmpty())
             refused += page.value;
     }
@@ -164,22 +166,22 @@ QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
     transaction.run([&] {
         auto added = wanted;
         Query update(transaction, "UPDATE URL_LIST SET ENGINE_ID = :SECURE, CHECKED = :CHECKED WHERE ID = :ID"), remove(transaction, "DELETE FROM URL_LIST WHERE ID = :ID");
-        const auto keep = [&](int id, const std::pair<QString, bool> &path) {
+        const auto keep = [&](int id, const std::pair<QString, int> path) {
             update.bind("SECURE", path.second).bind("CHECKED", added.take(path)).bind("ID", id).execute();
         };
-        QList<std::pair<int, std::pair<QString, bool>>> others;
+        QList<std::pair<int, QString>> others;
         for (Query rows(transaction, "SELECT ID, URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE", Site.Id); rows.next();) {
-            const std::pair path{rows.text(1), rows.integer(2) == 1};
+            const std::pair path{rows.text(1), rows.integer(2)};
             if (!added.contains(path))
-                others.append({rows.integer(0), path});
+                others.append({rows.integer(0), path.first});
             else if (added[path] != rows.boolean(3))
                 keep(rows.integer(0), path);
             else
                 added.remove(path);
         }
-        for (auto &[id, path] : others) { // a page that has moved to https keeps what was typed for it
-            path.second = !path.second;
-            added.contains(path) ? keep(id, path) : remove.bind("ID", id).execute();
+        for (const auto &[id, url] : others) { // a page that has moved to https, or to the host with "www.", keeps what was typed for it
+            const auto moved = added.lowerBound({url, 0});
+            moved != added.end() && moved.key().first == url ? keep(id, moved.key()) : remove.bind("ID", id).execute();
         }
         Query insert(transaction, "INSERT INTO URL_LIST (SITE_ID, URL, ENGINE_ID, CHECKED) VALUES (:SITE, :URL, :SECURE, :CHECKED)");
         for (const auto &[path, checked] : added.asKeyValueRange())

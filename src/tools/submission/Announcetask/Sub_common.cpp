@@ -62,21 +62,28 @@ static QString baseOf(const QString &siteUrl)
 
 QString BuildFullUrl(const QString &siteUrl, const TPagePath &page)
 {
-    return (page.Secure ? "https://" : "http://") + baseOf(siteUrl) + page.Url;
+    QString base = baseOf(siteUrl);
+    if (page.Form & TPagePath::OtherWww) {
+        const QStringView bare = platform::withoutWww(base);
+        base = bare.size() < base.size() ? bare.toString() : "www." + base;
+    }
+    return (page.Form & TPagePath::Secure ? "https://" : "http://") + base + page.Url;
 }
 
 TPagePath HomePagePath(const QString &siteUrl)
 {
-    return {.Secure = siteUrl.startsWith(u"https://", Qt::CaseInsensitive)};
+    return {.Form = siteUrl.startsWith(u"https://", Qt::CaseInsensitive)};
 }
 
 std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl)
 {
-    const QString base = platform::withoutWww(baseOf(siteUrl)).toString(), page = platform::withoutWww(withoutScheme(url)).toString();
-    const QString path = page.mid(base.size());
+    const QString site = baseOf(siteUrl), address = withoutScheme(url);
+    const QStringView base = platform::withoutWww(site), page = platform::withoutWww(address);
+    const QString path = page.mid(base.size()).toString();
     if (!page.startsWith(base, Qt::CaseInsensitive) || !(path.isEmpty() || path[0] == u'/' || path[0] == u'?'))
         return {};
-    return TPagePath{path.startsWith(u'/') ? path : u'/' + path, HomePagePath(url).Secure};
+    const bool isOther = (base.size() == site.size()) != (page.size() == address.size());
+    return TPagePath{path.startsWith(u'/') ? path : u'/' + path, HomePagePath(url).Form | (isOther ? TPagePath::OtherWww : 0)};
 }
 
 QString NotPassByRules()

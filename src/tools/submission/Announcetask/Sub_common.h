@@ -29,8 +29,10 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
 // A page of a site, by its path below the site's address: "/" is the home page.
 struct TPagePath
 {
+    enum Forms { Secure = 1, OtherWww = 2 }; // "www." stands before the page's host or the site's, but not before both
+
     QString Url = "/";
-    bool Secure = false;
+    int Form = 0;
 };
 QString BuildFullUrl(const QString &siteUrl, const TPagePath &page);
 TPagePath HomePagePath(const QString &siteUrl);

@@ -31,12 +31,13 @@ TEST(PageAddresses, BelongToTheSite)
     EXPECT_EQ(HomePageUrl("https://a.test//"), "https://a.test/");
     EXPECT_EQ(HomePageUrl("a.test/shop/index.html"), "http://a.test/shop/");
     const struct { const char *url, *expected; } cases[] = {
-        {"https://A.test/x?y", "https://a.test/x?y"}, {"a.test", "http://a.test/"}, {"http://www.a.test/x", "http://a.test/x"},
+        {"https://A.test/x?y", "https://a.test/x?y"}, {"a.test", "http://a.test/"}, {"http://www.a.test/x", "http://www.a.test/x"},
         {"http://a.test.evil.test/", ""}, {"http://b.test/a.test/", ""}};
     for (const auto &c : cases) {
         const auto path = RemoveBase(c.url, "http://a.test/");
         EXPECT_EQ(path ? BuildFullUrl("http://a.test/", *path) : "", c.expected) << c.url;
     }
+    EXPECT_EQ(BuildFullUrl("http://www.a.test/", *RemoveBase("https://a.test/x", "http://www.a.test/")), "https://a.test/x");
 }
 
 TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
@@ -50,7 +51,7 @@ TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
     const auto moved = [](const TPage &page) { return Pagelists::ListedPage{"https://www." + page.Address.mid(7)}; };
     EXPECT_EQ(data.ImportPageList({moved(pages[1]), moved(pages[2])}), QStringList());
     ASSERT_EQ(data.Pages().size(), 2);
-    EXPECT_TRUE(data.Pages()[0].Address.startsWith("https://"));
+    EXPECT_EQ(data.Pages()[0].Address, moved(pages[1]).value);
     EXPECT_EQ(data.Pages()[0].Details.Title, "Typed");
 }
 
