@@ -9,7 +9,6 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqUTF/TextFiles.h"
-#include "zqUtils/Csv.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -239,7 +238,7 @@ void TPhraseFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TPhraseFrame::editPhrases()
