@@ -200,7 +200,7 @@ void TPhraseFrame::SetPhrases(const TPhrases &phrases)
 
 void TPhraseFrame::AddPhrases(TPhrases phrases)
 {
-    static const QRegularExpression blanks(u"[ \\t]+"_s); // simplified() would take the wide blank of Japanese, too
+    static const QRegularExpression blanks(u"[ \\t\\xA0]+"_s); // simplified() would take the wide blank of Japanese, too
     for (TPhrase &each : phrases) {
         const QString text = each.Text.trimmed().replace(blanks, u" "_s);
         each.Text = m_config.Dialog.Normalize ? m_config.Dialog.Normalize(text) : text;

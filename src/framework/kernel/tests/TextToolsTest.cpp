@@ -145,6 +145,8 @@ TEST(CopiedRows, BecomeTheirTexts)
     const struct { const char *what, *copied, *texts; } cases[] = {
         {"addresses below captions", "Page URL\tSize\nhttp://a.test/1\t15", "http://a.test/1"},
         {"addresses alone", "a.test\t5\nhttp://a.test/1\t15", "a.test\nhttp://a.test/1"},
+        {"a letter's list", " • green tea\r\n • oolong, red\r\n", "green tea\r\noolong, red\r\n"},
+        {"what only has a dash", "- green tea\n-5 degrees", "- green tea\n-5 degrees"},
         {"keywords, the first without a page", "tea\t-\t\ngreen tea\t3\thttp://a.test/", "tea\ngreen tea"},
     };
     for (const auto &c : cases)
@@ -192,6 +194,8 @@ TEST(CsvFiles, BecomeTheirTexts)
          "http://a.test/?a=1&b=2\nhttp://a.test/2,3"},
         {"a sitemap whose addresses stand in CDATA", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>\n  <![CDATA[http://a.test/?a=1&b=2]]>\n</loc></url></urlset>",
          "http://a.test/?a=1&b=2"},
+        {"a sitemap as blogs write it", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>http://a.test/l&apos;the?a=1&#038;b=2</loc></url>"
+                                        "<url><loc>http://a.test/?a=1&b=2</loc></url></urlset>", "http://a.test/l'the?a=1&b=2\nhttp://a.test/?a=1&b=2"},
         {"an index of sitemaps", "<sitemapindex xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><sitemap><loc>http://a.test/1.xml</loc></sitemap></sitemapindex>", ""},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},

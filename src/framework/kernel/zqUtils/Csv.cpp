@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include <QXmlStreamReader>
 
 namespace zqUtils {
 
@@ -73,10 +74,14 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
 // An index of sitemaps has none.
 static QString pagesOfSitemap(const QString &xml)
 {
-    static const QRegularExpression page(QStringLiteral(R"(<loc>(?:\s*+<!\[CDATA\[)?([^<]*))"));
+    static const QRegularExpression page(QStringLiteral("<loc>(.*?)</loc>"), QRegularExpression::DotMatchesEverythingOption);
     QStringList pages;
-    for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString()))
-        pages += match.captured(1).remove(u"]]>"_qs).replace(u"&amp;"_qs, u"&"_qs).trimmed();
+    for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString())) {
+        QXmlStreamReader element(match.captured());
+        element.readNextStartElement();
+        const QString address = element.readElementText();
+        pages += (element.hasError() ? match.captured(1) : address).trimmed(); // some leave "&" as it is
+    }
     return pages.join(u'\n');
 }
 
@@ -95,6 +100,9 @@ QString TextColumn(const QString &copied, Texts wanted)
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
     QStringList lines = copied.split(u'\n');
+    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
+    if (std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
+        lines.replaceInStrings(bullet, {}); // a letter's list
     for (QString &line : lines) {
         if (!line.contains(u'\t'))
             continue;

@@ -13,7 +13,7 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter);
 // What a list is made of: of a table, only that column becomes its lines.
 enum class Texts { Any, Phrases, Addresses };
 // Rows that were copied from a table become lines with their first such text each, without the figures beside it, and without the
-// captions above addresses; an XML sitemap becomes its pages. Other lines stay.
+// captions above addresses; a letter's list loses its bullets; an XML sitemap becomes its pages. Other lines stay.
 QString TextColumn(const QString &copied, Texts wanted = Texts::Any);
 // A CSV file, or a table with captions, as its rows alone would be copied. Other texts stay.
 QString CsvAsCopied(const QString &file, Texts wanted);
