@@ -169,6 +169,8 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with commas, below a title", "Search terms report\n\"May 1, 2026 - May 31, 2026\"\nSearch term,Match type,Currency,Clicks\n"
                                        "green tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
         {"keywords behind their state", "Keyword status,Keyword,Clicks\nEnabled,green tea,12\nPaused,2027,3", "green tea\n2027"},
+        {"with marks of their match type", "Search keyword report\nAll time\nKeyword status,Keyword,Match type,Clicks\nEnabled,\"\"\"green tea\"\"\",Phrase,12\n"
+                                          "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
         {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},
         {"addresses before their keywords", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,oolong,3", "http://a.test/1\nhttp://a.test/2", Texts::Addresses},
         {"addresses behind their titles", "\"Title\",\"URL\",\"Code\"\n\"Tea, green\",\"http://a.test/\",\"200\"\n\"Cups\",\"http://a.test/b\",\"404\"",

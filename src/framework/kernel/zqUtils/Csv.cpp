@@ -144,6 +144,11 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
     rows.removeIf([](const QStringList &row) { return row.join(QString()).isEmpty(); });
     while (titles && !rows.isEmpty() && rows.last().first().contains(u':') && rows.last().contains(u" --"_qs))
         rows.removeLast(); // Google's totals
+    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
+    for (QStringList &row : rows) {
+        if (titles)
+            row.replaceInStrings(matchType, QStringLiteral("\\1\\2")); // Google Ads marks exact and whole phrases
+    }
     return rows;
 }
 
