@@ -173,6 +173,8 @@ TEST(CsvFiles, BecomeTheirTexts)
                                           "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
         {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},
         {"addresses before their keywords", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,oolong,3", "http://a.test/1\nhttp://a.test/2", Texts::Addresses},
+        {"below a wider caption, as in our workbooks", "Ranking Analysis,,,\nKeyword,,,Google\n,green tea,,4\n,oolong,,12\n", "green tea\noolong"},
+        {"addresses of our rankings", "\"Keyword\",\"Google\",\"Web page\"\r\n\"Cups\",,\r\n\"red cups\",\"4\",\"http://a.test/1\"\r\n", "http://a.test/1", Texts::Addresses},
         {"addresses behind their titles", "\"Title\",\"URL\",\"Code\"\n\"Tea, green\",\"http://a.test/\",\"200\"\n\"Cups\",\"http://a.test/b\",\"404\"",
          "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"addresses with titles alone", "URL;Title\r\nhttp://a.test/;Tea, green\r\nhttp://a.test/b;Cups\r\n", "http://a.test/\nhttp://a.test/b", Texts::Addresses},

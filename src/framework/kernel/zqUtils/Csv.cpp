@@ -103,15 +103,16 @@ QString TextColumn(const QString &copied, Texts wanted)
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
+    const bool isOfAddresses = wanted == Texts::Addresses && isAddress(copied); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))
             continue;
         const QStringList cells = line.split(u'\t', Qt::SkipEmptyParts);
         const auto isWanted = [&](const QString &cell) { return hasLetters(cell) && isAddress(cell) == (wanted == Texts::Addresses); };
         auto text = wanted == Texts::Any ? cells.end() : std::ranges::find_if(cells, isWanted);
-        if (text == cells.end())
+        if (text == cells.end() && !isOfAddresses)
             text = std::ranges::find_if(cells, hasLetters);
-        line = text == cells.end() ? cells.value(0) : *text;
+        line = text != cells.end() ? *text : isOfAddresses ? QString() : cells.value(0);
     }
     const bool hasCaptions = (wanted == Texts::Addresses || copied.contains(u'\t'))
         && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
@@ -191,7 +192,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                 continue;
             QStringList copied; // Google Ads writes the keywords' state before them
             for (const QStringList &row : rows)
-                copied += phrases < 0 || wanted == Texts::Addresses ? row.join(u'\t') : row[phrases] + u'\t';
+                copied += phrases < 0 || wanted == Texts::Addresses || row[phrases].isEmpty() ? row.join(u'\t') : row[phrases] + u'\t';
             return copied.join(u'\n');
         }
     }
