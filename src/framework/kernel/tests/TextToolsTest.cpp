@@ -123,6 +123,15 @@ TEST(CsvLines, AreSplit)
         EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
+TEST(CsvLines, AreDividedByWhatTheFileHas)
+{
+    const struct { const char *what, *file; char chosen, divides; } cases[] = {
+        {"as chosen", "Tea, cups;a.test\nb;b.test", ';', ';'}, {"one field", "a.test\nb.test", '|', '|'},
+        {"from another country", "a.test\nb.test;Tea\nc.test;Cups, pots", ',', ';'}, {"with tabs", "a.test\tTea, cups", ';', '\t'}};
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::FileDelimiter(c.file, QLatin1Char(c.chosen)), QLatin1Char(c.divides)) << c.what;
+}
+
 TEST(CsvLines, RunNoFormulasAndKeepFigures)
 {
     const struct { const char *text, *field; } cases[] = {

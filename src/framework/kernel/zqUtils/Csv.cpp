@@ -71,6 +71,13 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return fields;
 }
 
+QChar FileDelimiter(const QString &file, QChar chosen)
+{
+    static const QRegularExpression divided(QStringLiteral("[^\n;,\t]*([;,\t])[^\n]*"));
+    const auto line = divided.match(file);
+    return !line.hasMatch() || line.capturedView().contains(chosen) ? chosen : line.capturedView(1).front();
+}
+
 // An index of sitemaps has none.
 static QString pagesOfSitemap(const QString &xml)
 {

@@ -10,6 +10,7 @@ QChar CsvDelimiter(const QLocale &locale = {});                // between fields
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
+QChar FileDelimiter(const QString &file, QChar chosen); // what divides its fields where the chosen one doesn't
 // What a list is made of: of a table, only that column becomes its lines.
 enum class Texts { Any, Phrases, Addresses };
 // Rows that were copied from a table become lines with their first such text each, without the figures beside it, and without the

@@ -43,6 +43,7 @@ static QString reasonFor(TUrlCheck check)
 TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
 {
     TImportResult result;
+    delimiter = zqUtils::FileDelimiter(text, delimiter);
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
