@@ -178,6 +178,9 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with commas, below a title", "Search terms report\n\"May 1, 2026 - May 31, 2026\"\nSearch term,Match type,Currency,Clicks\n"
                                        "green tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
         {"keywords behind their state", "Keyword status,Keyword,Clicks\nEnabled,green tea,12\nPaused,2027,3", "green tea\n2027"},
+        {"of a French account", "Rapport\nToute la période\nÉtat du mot clé,Mot clé,Devise,Clics\nActivé,thé vert,EUR,12\nActivé,oolong,EUR,3", "thé vert\noolong"},
+        {"pages of Google Analytics", "# ----------\n# Pages and screens\n# Account: Tea\n# ----------\n# \n# All Users\n# Start date: 20260101\n"
+                                      "Page path,Views,Time\n/,12,1.5\n/tea,3,0.5\n", "/\n/tea", Texts::Addresses},
         {"with marks of their match type", "Search keyword report\nAll time\nKeyword status,Keyword,Match type,Clicks\nEnabled,\"\"\"green tea\"\"\",Phrase,12\n"
                                           "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
         {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},

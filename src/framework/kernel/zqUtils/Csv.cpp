@@ -162,11 +162,11 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression phrase(QStringLiteral("keywords?|search terms?|suchbegriffe?"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression phrase(QStringLiteral("keywords?|search terms?|suchbegriffe?|mots?[ -]clés?|termes? de recherche|palabras? clave"
+                                                          "|parol[ae] chiave|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+="));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
-    if (lines.value(0).startsWith(u"sep=")) // for Excel
-        lines.removeFirst();
+    lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
     if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
         for (QString &line : lines)
             line = SplitCsvLine(line, {}).first() + u'\t';
