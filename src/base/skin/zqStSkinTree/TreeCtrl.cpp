@@ -54,16 +54,19 @@ TTree::TTree(QWidget *parent)
     });
     connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] {
         m_focusAt.clear();
-        for (QModelIndex row = currentIndex(); row.isValid(); row = row.parent())
-            m_focusAt.emplace_back(row.parent(), row.row());
+        for (QModelIndex row = currentIndex(); row.isValid(); row = row.parent()) {
+            const auto above = m_items->node(row.parent())->children().first(size_t(row.row()));
+            m_focusAt.emplace_back(row.parent(), std::vector<const TNode *>(above.begin(), above.end()));
+        }
     });
     connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this] {
         openNew(*Root(), 0);
-        // Where the focused row went, the one that takes its place gets the focus; with the last one of a group, the group.
+        // Where the focused row went, the next one that stays gets the focus; with the last one of a group, the group.
         for (auto places = std::exchange(m_focusAt, {}); !places.isEmpty() && !currentIndex().isValid(); places.removeFirst()) {
-            const auto &[group, place] = places.first();
+            const auto &[group, above] = places.first();
             const int rows = group.isValid() || places.size() == 1 ? m_items->rowCount(group) : 0;
-            setCurrentIndex(m_items->index(qMin(place, rows - 1), 0, group));
+            const auto place = std::ranges::count_if(above, [](const TNode *row) { return row->m_row >= 0; });
+            setCurrentIndex(m_items->index(qMin(int(place), rows - 1), 0, group));
         }
         tellFocus();
     });
