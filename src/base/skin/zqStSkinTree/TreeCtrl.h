@@ -122,8 +122,7 @@ private:
     QStringList m_openedFor;
     QTimer m_calm;
     TNode *m_told = nullptr;
-    // Of the focused row, its group and so on: the group that it is in, and the rows above it.
-    QList<std::pair<QPersistentModelIndex, std::vector<const TNode *>>> m_focusAt;
+    QList<std::pair<QPersistentModelIndex, int>> m_focusAt; // the group and the place in it: of the focused row, its group and so on
     bool m_onLink = false;
 };
 
