@@ -414,12 +414,18 @@ TEST_F(Host, ComesBackWhereItWas)
     m_form->showNormal();
     m_form->setGeometry(place);
     for (const bool maximized : {false, true}) {
-        if (maximized)
-            m_form->showMaximized();
-        m_form.reset();
-        m_form = std::make_unique<THostForm>();
-        EXPECT_EQ(m_form->isMaximized(), maximized);
-        EXPECT_EQ(m_form->normalGeometry(), place);
+        for (const bool fullScreen : {false, true}) {
+            if (maximized)
+                m_form->showMaximized();
+            if (fullScreen) {
+                m_form->RunCommand("acFullScreen");
+                m_form->setWindowState(Qt::WindowFullScreen); // desktops don't tell that it is maximised as well
+            }
+            m_form.reset();
+            m_form = std::make_unique<THostForm>();
+            EXPECT_EQ(m_form->isMaximized(), maximized) << fullScreen;
+            EXPECT_EQ(m_form->normalGeometry(), place);
+        }
     }
 }
 

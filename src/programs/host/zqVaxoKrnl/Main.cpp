@@ -226,7 +226,10 @@ void THostForm::addCommands()
             throw Exception(problem);
     });
     AddCommand("acFullScreen", {.text = tr("Full Screen"), .picture = "main/full-screen", .shortcut = QKeySequence("F11")},
-               [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
+               [this](const QString &) {
+                   saveLayout(); // the full screen has none
+                   setWindowState(windowState() ^ Qt::WindowFullScreen);
+               });
 }
 
 void THostForm::addBarSwitch(QToolBar &bar, const char *name)
@@ -298,7 +301,8 @@ void THostForm::saveLayout()
     platform::remember([this] {
         for (const TBar *bar : {m_wizards, m_features})
             Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
-        zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
+        if (!isFullScreen())
+            zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
         m_log->SavePlace();
         TServices::SaveLayout();
     });
