@@ -41,7 +41,7 @@ struct Agency
     static Ref<core::ISiteGeneric> firstProject()
     {
         core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
-        platform::Database database(core::Storage()->File());
+        platform::Database &database = *core::projectsDatabase();
         for (const char *table : {"SERVERSITES", "SITES"})
             platform::execute(database, QString("DELETE FROM ") + table);
         return newProject();
@@ -60,7 +60,7 @@ struct Agency
     Ref<core::ISiteGeneric> sharedProject() const // its id at the service is its own and 1000
     {
         const auto project = newProject();
-        platform::Database database(core::Storage()->File());
+        platform::Database &database = *core::projectsDatabase();
         platform::execute(database, "INSERT INTO SERVERSITES (ID_SITE, SRV_ID_SITE) VALUES (:ID, :SERVER)", {{"ID", project->GetId()}, {"SERVER", project->GetId() + 1000}});
         core::EventManager()->Channel("projects::changed")->Post({}, 0);
         projects->sites[project->GetServerId()] = {{"site_url", project->GetUrl()}};

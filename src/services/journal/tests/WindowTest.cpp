@@ -159,6 +159,11 @@ TEST_F(JournalWindow, CountsTheTimeOfOpenTools)
     click("btnRefresh");
     built();
     EXPECT_TRUE(rows().join("").contains("8 m 0 s")) << rows().join(",").toStdString();
+
+    const auto audit = ToolWindow::open("Audit", Alder);
+    pass(2 * Minute);
+    choose(journal::ProjectsOverview);
+    EXPECT_TRUE(rows().join("").contains("Alder, 10 m 0 s")) << "two tools at once: " << rows().join(",").toStdString();
 }
 
 TEST_F(JournalWindow, ShowsADayOfWork)

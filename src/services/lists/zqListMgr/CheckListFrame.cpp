@@ -427,7 +427,8 @@ void TCheckLstFrame::addLines(const QStringList &typed)
 void TCheckLstFrame::importLines(const QString &text)
 {
     QStringList found;
-    for (QString line : zqUtils::TextColumn(text).split(u'\n')) {
+    constexpr auto wanted = zqUtils::Texts::Addresses;
+    for (QString line : zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted).split(u'\n')) {
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);
@@ -446,7 +447,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TCheckLstFrame::importFromTools()

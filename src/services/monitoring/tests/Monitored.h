@@ -13,7 +13,7 @@ inline Ref<core::ISiteGeneric> projectAt(const QString &url, bool monitored)
 {
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     const int id = newProject()->GetId();
-    platform::Database projects(core::Storage()->File());
+    platform::Database &projects = *core::projectsDatabase();
     platform::execute(projects, "UPDATE SITES SET URL = :URL, MONITOR = :MONITOR WHERE ID_SITE = :ID", {{"ID", id}, {"URL", url}, {"MONITOR", int(monitored)}});
     platform::execute(projects, "INSERT INTO SERVERSITES (ID_SITE, SRV_ID_SITE) VALUES (:ID, :SERVER)", {{"ID", id}, {"SERVER", id + 1000}});
     core::EventManager()->Channel("projects::changed")->Post({}, 0);

@@ -217,3 +217,27 @@ TEST(AdvancedHistory, ShowsEachGroupsChartInItsRow)
     const TRankHistory history = LoadHistory(shop.store, selection);
     ShowAdvancedHistory(*tool.window, "Zarazi\\TestCharts", selection, history);
 }
+
+// It covers the last columns: at the first ones, where the table begins, there would be nothing to see.
+TEST(AdvancedHistory, AChartOfManyDaysOpensWhereItIs)
+{
+    const TeaShop shop;
+    for (int day = 0; day < 90; ++day)
+        shop.store.StoreResults(repMySite, shop.today.addDays(-day), {{TeaShop::Alpha, TeaShop::Green, 1, {}, {shop.hit(3, "/green")}}});
+    ToolWindow tool(shop.url);
+    const TSelection selection = shop.store.Select(repMySite);
+    inDialog("Advanced position history", [](QDialog &dialog) {
+        auto &tree = control<TTree>(dialog, "Report");
+        const auto isNewestShown = [&] { return tree.columnViewportPosition(tree.model()->columnCount() - 1) < tree.viewport()->width(); };
+        EXPECT_FALSE(isNewestShown());
+        control<QToolButton>(dialog, "btnChart").click();
+        EXPECT_TRUE(isNewestShown());
+        dialog.resize(dialog.width() + 100, dialog.height());
+        shoot(dialog, "history-long-chart");
+        const QWidget *row = tree.indexWidget(tree.model()->index(0, 0));
+        QTest::qWait(0);
+        EXPECT_EQ(row->x(), tree.columnViewportPosition(0)) << "each value stands in the column of its day";
+        dialog.reject();
+    });
+    ShowAdvancedHistory(*tool.window, "Zarazi\\TestLongChart", selection, LoadHistory(shop.store, selection));
+}

@@ -20,7 +20,7 @@ inline Ref<core::ISiteGeneric> newTrackedProject()
 {
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     const int id = newProject()->GetId();
-    platform::Database projects(core::Storage()->File());
+    platform::Database &projects = *core::projectsDatabase();
     const QVariantMap site{{"ID", id}};
     platform::execute(projects, "UPDATE SITES SET STAT_ACTIVATED = 1, W_DAY = 0, TZ_BIAS = 0 WHERE ID_SITE = :ID", site);
     platform::execute(projects, "INSERT INTO SERVERSITES (ID_SITE, SRV_ID_SITE) VALUES (:ID, 5000 + CAST(:ID AS INT))", site);

@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "core/Events.h"
 #include "core/Log.h"
+#include "core/Managers.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
@@ -22,7 +23,7 @@ struct SubmittedShop
         JXSECmn::THumanEmulation{JXSECmn::THumanEmulation::Off}.Write();
         [[maybe_unused]] static const QString skinError = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
         static int last = 900;
-        platform::Database projects(core::Storage()->File());
+        platform::Database &projects = *core::projectsDatabase();
         platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, URL, DESCRIPTION) VALUES (:ID, (SELECT MIN(ID_FOLDER) FROM FOLDERS), :URL, 'Tea')",
                           {{"ID", ++last}, {"URL", "http://" + site.address()}});
         core::EventManager()->Channel("projects::changed")->Post({}, 0);

@@ -62,8 +62,13 @@ public:
     }
 
 private:
-    void resizeEvent(QResizeEvent *) override
+    void moveEvent(QMoveEvent *) override { place(); }
+    void resizeEvent(QResizeEvent *) override { place(); }
+    // Qt puts a row that spans all columns to the left edge, also where the table has been scrolled away from there.
+    void place()
     {
+        if (const QRect row(m_tree.columnViewportPosition(0), y(), m_tree.header()->length(), height()); geometry() != row)
+            return setGeometry(row); // and comes here again
         const int left = m_tree.columnViewportPosition(m_first) - x() - ScaleWidth;
         m_chart->setGeometry(left, NameHeight, width() - left, height() - NameHeight);
     }
@@ -246,6 +251,8 @@ private:
         m_charts += isOpen ? -1 : 1;
         tree.setRowAutoHeight(m_charts > 0); // takes time in a long report
         tree.doItemsLayout();
+        if (const int columns = int(m_table->Columns().size()); !isOpen && columns > ChartColumns) // at the first ones its row is empty
+            tree.scrollTo(index.siblingAtColumn(columns));
     }
 
     // ---- settings
