@@ -108,7 +108,7 @@ QString TextColumn(const QString &copied, Texts wanted)
         return pagesOfSitemap(copied);
     QStringList lines = copied.split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
-    if (std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
+    if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
     const bool isOfAddresses = wanted == Texts::Addresses && isAddress(copied); // a keyword without a page is none
     for (QString &line : lines) {
