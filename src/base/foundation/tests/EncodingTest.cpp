@@ -262,4 +262,5 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         EXPECT_EQ(TextOfFile(UnicodeToString(c.text, c.codePage)), c.text) << c.locale << ' ' << c.codePage;
     }
     QLocale::setDefault(QLocale::c());
+    EXPECT_EQ(TextOfFile("Keyword;Searches\rgreen tea;12\r"), u"Keyword;Searches\ngreen tea;12\n"_s) << "of a Mac";
 }

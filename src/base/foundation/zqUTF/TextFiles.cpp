@@ -76,10 +76,12 @@ static quint16 guessCodePage(const QByteArray &content)
 QString TextOfFile(const QByteArray &content)
 {
     QStringDecoder decode(QStringConverter::encodingForData(content).value_or(QStringConverter::Utf8), QStringConverter::Flag::Stateless);
-    const QString text = decode(content);
+    QString text = decode(content);
     if (text.contains(QChar::Null)) // as all workbooks and documents have it
         throw Exception(tr("This is no text file. Open it in the program that it comes from, and save it there as CSV or text."));
-    return decode.hasError() ? StringToUnicode(content, guessCodePage(content)) : text;
+    if (decode.hasError())
+        text = StringToUnicode(content, guessCodePage(content));
+    return text.contains(u'\n') ? text : text.replace(u'\r', u'\n'); // spreadsheets on a Mac may end lines by that alone
 }
 
 } // namespace zqUTF
