@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "zqUTF/Converting.h"
 #include <QLocale>
+#include <QRegularExpression>
 #include <QStringDecoder>
 
 namespace zqUTF {
@@ -70,7 +71,11 @@ static quint16 guessCodePage(const QByteArray &content)
         if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
             return each.codePage;
     }
-    return latinCodePage();
+    // Spreadsheets on a Mac have their accented letters where Windows has signs, none, or capitals.
+    static const QRegularExpression ofMac(QStringLiteral(R"([a-z][\x8A\x8E\x9F]|[\x8D\x8F\x90\x9D])")), ofWindows(QStringLiteral(R"([\xDF-\xFF])"));
+    const QString bytes = QString::fromLatin1(content);
+    const quint16 latin = latinCodePage();
+    return latin == 1252 && bytes.contains(ofMac) && !bytes.contains(ofWindows) ? 10000 : latin;
 }
 
 QString TextOfFile(const QByteArray &content)
