@@ -266,4 +266,5 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
     }
     QLocale::setDefault(QLocale::c());
     EXPECT_EQ(TextOfFile("Keyword;Searches\rgreen tea;12\r"), u"Keyword;Searches\ngreen tea;12\n"_s) << "of a Mac";
+    EXPECT_EQ(TextOfFile("Gr\xC3\xBCner Tee, k\xC3\xBChl\nM\xC3"), u"Grüner Tee, kühl\nM\uFFFD"_s) << "a letter was cut";
 }

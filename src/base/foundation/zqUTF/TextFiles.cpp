@@ -84,7 +84,8 @@ QString TextOfFile(const QByteArray &content)
     QString text = decode(content);
     if (text.contains(QChar::Null)) // as all workbooks and documents have it
         throw Exception(tr("This is no text file. Open it in the program that it comes from, and save it there as CSV or text."));
-    if (decode.hasError())
+    const qsizetype wrong = text.count(QChar::ReplacementCharacter); // some programs cut a cell in the midst of a letter
+    if (decode.hasError() && wrong >= std::ranges::count_if(text, [](QChar c) { return c > u'\x7F'; }) - wrong)
         text = StringToUnicode(content, guessCodePage(content));
     return text.contains(u'\n') ? text : text.replace(u'\r', u'\n'); // spreadsheets on a Mac may end lines by that alone
 }
