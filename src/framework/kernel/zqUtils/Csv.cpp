@@ -106,7 +106,8 @@ QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    QStringList lines = copied.split(u'\n');
+    static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
+    QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
