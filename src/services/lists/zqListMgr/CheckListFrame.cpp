@@ -464,6 +464,12 @@ void TCheckLstFrame::importFromTools()
     const auto data = tools->Import(Param(*m_params, "data_type", QString()), params);
     if (!data)
         return;
+    if (m_entries.kind != TEntries::Files) {
+        QStringList found;
+        for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow())
+            found << row->GetValue(u"value"_s).toString();
+        return addLines(found);
+    }
     const size_t before = m_rows.size();
     load(*data);
     if (m_rows.size() == before)
