@@ -139,6 +139,8 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
         const QStringList row = SplitCsvLine(whole, delimiter);
         const bool goesOn = !rows.isEmpty() && row.size() < rows.last().size() && whole.size() < 10'000 && whole.count(u'"') % 2;
         begun = goesOn ? whole + u' ' : QString();
+        if (!goesOn && rows.size() > 3 && row.size() != rows.last().size())
+            return {}; // below any titles
         if (!goesOn)
             rows += row;
     }
