@@ -285,7 +285,7 @@ public:
 private:
     void insertFromMimeData(const QMimeData *source) override
     {
-        insertPlainText(zqUtils::TextColumn(zqUtils::CsvAsCopied(source->text())));
+        insertPlainText(zqUtils::TextColumn(source->text()));
         ensureCursorVisible();
     }
 };

@@ -102,7 +102,7 @@ void TMultiImgEdit::MarkSelectedLines(int mark)
 
 void TMultiImgEdit::insertFromMimeData(const QMimeData *source)
 {
-    insertPlainText(zqUtils::TextColumn(zqUtils::CsvAsCopied(source->text())));
+    insertPlainText(zqUtils::TextColumn(source->text()));
     ensureCursorVisible();
 }
 

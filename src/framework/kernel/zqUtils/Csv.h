@@ -17,6 +17,6 @@ enum class Texts { Any, Phrases, Addresses };
 // captions above addresses; a letter's list loses its bullets; an XML sitemap becomes its pages. Other lines stay.
 QString TextColumn(const QString &copied, Texts wanted = Texts::Any);
 // A CSV file, or a table with captions, as its rows alone would be copied. Other texts stay.
-QString CsvAsCopied(const QString &file, Texts wanted = Texts::Any);
+QString CsvAsCopied(const QString &file, Texts wanted);
 
 } // namespace zqUtils

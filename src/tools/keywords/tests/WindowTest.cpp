@@ -110,7 +110,7 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     QApplication::clipboard()->setText("B&B, <b>tea</b>\n緑茶," + QString(81, u'x'));
     expectMessage("Keywords with more than 80 characters can't be added. Left out: 1");
     tool.choose("btnImportFrom", {"Paste"});
-    QApplication::clipboard()->setText("Keyword\tSearches\ntea, green\t5,400\nb&b\t< 10"); // out of a table
+    QApplication::clipboard()->setText("tea, green\t5,400\nb&b\t< 10"); // out of a table
     inDialog("Sorvane :: Manually Add", [](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "edKeyword").paste();
         answer("Confirmation", QDialogButtonBox::No);
