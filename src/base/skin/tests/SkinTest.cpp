@@ -526,6 +526,25 @@ TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
     EXPECT_EQ(port->text(), "808");
 }
 
+TEST_F(Skins, PastingWithoutAnythingCopiedDoesNothing)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPlainTextEdit plain;
+    QTextEdit rich;
+    for (const QString &copied : {QString(), QString("copied")}) {
+        auto *data = new QMimeData;
+        if (!copied.isEmpty())
+            data->setText(copied);
+        QApplication::clipboard()->setMimeData(data);
+        for (QWidget *text : {static_cast<QWidget *>(&plain), static_cast<QWidget *>(&rich)}) {
+            text->show();
+            QTest::keyClick(text, Qt::Key_V, Qt::ControlModifier);
+        }
+        EXPECT_EQ(plain.toPlainText(), copied);
+        EXPECT_EQ(rich.toPlainText(), copied);
+    }
+}
+
 TEST_F(Skins, LongTextsCanBeDropped)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
