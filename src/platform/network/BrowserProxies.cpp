@@ -124,7 +124,8 @@ static void readDesktop(Connection &connection)
 
 static QString firefoxFolder()
 {
-    for (const char *folder : {"/.mozilla/firefox", "/.config/mozilla/firefox", "/snap/firefox/common/.mozilla/firefox"}) {
+    for (const char *folder : {"/.mozilla/firefox", "/.config/mozilla/firefox", "/snap/firefox/common/.mozilla/firefox",
+                               "/.var/app/org.mozilla.firefox/.mozilla/firefox"}) {
         const QString path = QDir::homePath() + QLatin1String(folder);
         if (QFile::exists(path + QStringLiteral("/profiles.ini")))
             return path;
@@ -134,7 +135,16 @@ static QString firefoxFolder()
 
 QString mozillaProfile(const QString &folder)
 {
-    QSettings profiles(folder + QStringLiteral("/profiles.ini"), QSettings::IniFormat);
+    const QSettings profiles(folder + QStringLiteral("/profiles.ini"), QSettings::IniFormat);
+    // Each installation names its own profile, and the mark "Default" is mostly left on an empty one.
+    QFileInfo used;
+    for (const QString &group : profiles.childGroups()) {
+        const QFileInfo own(QDir(folder).filePath(profiles.value(group + QStringLiteral("/Default")).toString()), QStringLiteral("prefs.js"));
+        if (group.startsWith(u"Install") && own.lastModified() > used.lastModified())
+            used = own;
+    }
+    if (used.exists())
+        return used.path();
     QString chosen = QStringLiteral("Profile0");
     for (const QString &group : profiles.childGroups()) {
         if (group.contains(u"Profile") && profiles.value(group + QStringLiteral("/Default")).toBool()) {

@@ -229,11 +229,15 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     const QByteArray url = address(mail);
     if (mail.recipients.isEmpty())
         throw SmtpRefusal(tr("The mail has no recipient."));
+    std::optional<SmtpLogin> login = mail.login;
+    const auto loginRefused = [&login](const QString &text) {
+        return SmtpLoginRefused(login && login->password.isEmpty() // as after a backup came to another machine
+            ? tr("The password of the mail account isn't known on this computer. Please enter it in the account's settings.") : text);
+    };
     static RefusedLogins refusedLogins;
     if (mail.sparesAccount && refusedLogins.has(mail))
-        throw SmtpLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check the "
-                                  "account's settings."));
-    std::optional<SmtpLogin> login = mail.login;
+        throw loginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check the "
+                              "account's settings."));
     const QString mailbox = login && !login->user.isEmpty() ? login->user : mail.sender; // a server has many, each with its own log-in
     // Not Kerberos, which many servers of companies offer: the library would try nothing else.
     constexpr const char *bare = "AUTH=PLAIN;AUTH=LOGIN", *hidden = "AUTH=DIGEST-MD5;AUTH=CRAM-MD5;AUTH=NTLM",
@@ -278,7 +282,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
         const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)
-            throw SmtpLoginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(mail, result)));
+            throw loginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(mail, result)));
         login = SmtpLogin{QString::fromUtf8(next->user), QString::fromUtf8(next->password)};
     }
 }

@@ -99,6 +99,13 @@ TEST(Connections, ShareABrowsersSettings)
     EXPECT_EQ(proxyFor("http://www.b.test/", connection), u"");
     EXPECT_EQ(proxyFor("http://b.test.c/", connection), u"fox.test:83");
     EXPECT_EQ(installedBrowsers().contains("Firefox"), true);
+
+    QDir().mkpath(folder + "/p2"); // as Firefox leaves it today
+    write(folder + "/p2/prefs.js", "user_pref(\"network.proxy.type\", 1);\nuser_pref(\"network.proxy.http\", \"fox.test\");\n"
+                                   "user_pref(\"network.proxy.http_port\", 84);\n");
+    write(folder + "/profiles.ini", "[Profile1]\nName=default\nIsRelative=1\nPath=p1\nDefault=1\n[Install4F96]\nDefault=p2\nLocked=1\n"
+                                    "[Profile0]\nName=default-release\nIsRelative=1\nPath=p2\n");
+    EXPECT_EQ(readConnection(key).httpProxy, u"fox.test:84");
     qputenv("HOME", oldHome);
     qunsetenv("http_proxy");
     qunsetenv("no_proxy");

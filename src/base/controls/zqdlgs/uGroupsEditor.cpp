@@ -70,7 +70,9 @@ public:
 
     void reject() override
     {
-        if (!m_changed || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(windowTitle())) == QMessageBox::Yes)
+        if (!m_changed
+            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(windowTitle()),
+                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
             QDialog::reject();
     }
 

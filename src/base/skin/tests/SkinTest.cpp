@@ -306,7 +306,7 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
     QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
     password.setEchoMode(QLineEdit::Password);
     password.show();
-    for (const QString &end : {QString("\n"), QString("\r\n"), QString(20000, u'\n')}) {
+    for (const QString &end : {QString("\n"), QString("\r\n"), QString("\u200B"), QString(20000, u'\n')}) {
         password.clear();
         QApplication::clipboard()->setText("s3cret " + end);
         password.paste();
@@ -524,6 +524,25 @@ TEST_F(Skins, NumberFieldsUnderstandTheDigitsOfAPersianKeyboard)
     port->insert("x");
     port->insert("8");
     EXPECT_EQ(port->text(), "808");
+}
+
+TEST_F(Skins, PastingWithoutAnythingCopiedDoesNothing)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPlainTextEdit plain;
+    QTextEdit rich;
+    for (const QString &copied : {QString(), QString("copied")}) {
+        auto *data = new QMimeData;
+        if (!copied.isEmpty())
+            data->setText(copied);
+        QApplication::clipboard()->setMimeData(data);
+        for (QWidget *text : {static_cast<QWidget *>(&plain), static_cast<QWidget *>(&rich)}) {
+            text->show();
+            QTest::keyClick(text, Qt::Key_V, Qt::ControlModifier);
+        }
+        EXPECT_EQ(plain.toPlainText(), copied);
+        EXPECT_EQ(rich.toPlainText(), copied);
+    }
 }
 
 TEST_F(Skins, LongTextsCanBeDropped)

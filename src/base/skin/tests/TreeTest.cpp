@@ -182,6 +182,33 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     EXPECT_EQ(countRows(tree), 0);
 }
 
+TEST_F(Tree, AfterSeveralRowsTheNextThatStaysHasTheFocus)
+{
+    const struct { const char *what; int focused; std::vector<int> leave; int next; } cases[] = {
+        {"selected downwards", 4, {2, 3, 4}, 5},
+        {"selected upwards", 2, {2, 3, 4}, 5},
+        {"one here, one there", 3, {0, 3, 4}, 5},
+        {"the last ones", 7, {1, 6, 7}, 5},
+    };
+    for (const bool isFilter : {false, true}) {
+        for (const auto &c : cases) {
+            tree.Clear();
+            tree.Items().setFilter({});
+            tree.Root()->addRows(8);
+            std::vector<TNode *> leave;
+            for (const int row : c.leave)
+                leave.push_back(tree.Root()->shown()[size_t(row)]);
+            tree.SetNodeFocused(tree.Root()->shown()[size_t(c.focused)]);
+            if (isFilter)
+                tree.Items().setFilter([&](const TNode &row) { return !std::ranges::count(leave, &row); });
+            else
+                tree.Items().Remove(leave);
+            ASSERT_TRUE(tree.GetNodeFocused()) << c.what;
+            EXPECT_EQ(tree.GetNodeFocused()->data, c.next) << c.what;
+        }
+    }
+}
+
 TEST_F(Tree, ToolsMayLookAtTheirRowsWhenTheseLoseTheFocus)
 {
     const auto value = std::make_shared<int>();

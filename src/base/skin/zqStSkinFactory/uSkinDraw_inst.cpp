@@ -10,6 +10,7 @@
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QDropEvent>
@@ -20,6 +21,7 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMenu>
+#include <QMimeData>
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -32,6 +34,7 @@
 #include <QTabBar>
 #include <QTableView>
 #include <QTextCharFormat>
+#include <QTextEdit>
 #include <QToolButton>
 #include <QWheelEvent>
 
@@ -320,14 +323,14 @@ void TSkinStyle::unpolish(QWidget *widget)
     QProxyStyle::unpolish(widget);
 }
 
-// A line that was copied in a terminal brings its end along. Nobody sees it, and the password or the path would be another.
+// A line that was copied in a terminal brings its end along, and one from a chat or a letter a blank without width. Nobody sees it, and the password or the path would be another.
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
     if (!edit || edit->cursorPosition() != edit->text().size())
         return;
     const QString text = edit->text();
-    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return c != u'\n' && c != u'\r'; }).base();
+    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base();
     if (end != text.cend()) {
         edit->setSelection(int(end - text.cbegin()), int(text.cend() - end)); // thousands, when an empty column was copied
         edit->del();
@@ -419,8 +422,23 @@ static bool dropText(QObject *watched, QDropEvent &drop)
     return true;
 }
 
+// When nothing was copied, or the program with the copied text has closed, Qt's text fields end the program at a paste.
+static bool pastesNothing(const QObject *watched, QEvent *event)
+{
+    const bool isClick = event->type() == QEvent::MouseButtonRelease && static_cast<QMouseEvent *>(event)->button() == Qt::MiddleButton;
+    if (!isClick && !(event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste)))
+        return false;
+    const QObject *text = isClick ? watched->parent() : watched;
+    if (!qobject_cast<const QPlainTextEdit *>(text) && !qobject_cast<const QTextEdit *>(text))
+        return false;
+    const QMimeData *copied = QGuiApplication::clipboard()->mimeData(isClick ? QClipboard::Selection : QClipboard::Clipboard);
+    return copied && copied->formats().isEmpty();
+}
+
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (pastesNothing(watched, event))
+        return true;
     if (event->type() == QEvent::Drop && dropText(watched, *static_cast<QDropEvent *>(event)))
         return true;
     if (event->type() == QEvent::ContextMenu)

@@ -134,7 +134,8 @@ QLayout *TPhraseEditForm::singlePage()
 void TPhraseEditForm::AddLines(const QString &lines)
 {
     const bool isTyped = m_lines->document()->isModified();
-    m_lines->appendPlainText(zqUtils::TextColumn(lines));
+    const auto wanted = m_config.Normalize ? zqUtils::Texts::Addresses : zqUtils::Texts::Phrases;
+    m_lines->appendPlainText(zqUtils::TextColumn(zqUtils::CsvAsCopied(lines, wanted), wanted));
     m_lines->document()->setModified(isTyped);
 }
 

@@ -9,7 +9,6 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqUTF/TextFiles.h"
-#include "zqUtils/Csv.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -201,7 +200,7 @@ void TPhraseFrame::SetPhrases(const TPhrases &phrases)
 
 void TPhraseFrame::AddPhrases(TPhrases phrases)
 {
-    static const QRegularExpression blanks(u"[ \\t]+"_s); // simplified() would take the wide blank of Japanese, too
+    static const QRegularExpression blanks(u"[ \\t\\xA0]+"_s); // simplified() would take the wide blank of Japanese, too
     for (TPhrase &each : phrases) {
         const QString text = each.Text.trimmed().replace(blanks, u" "_s);
         each.Text = m_config.Dialog.Normalize ? m_config.Dialog.Normalize(text) : text;
@@ -239,7 +238,7 @@ void TPhraseFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TPhraseFrame::editPhrases()

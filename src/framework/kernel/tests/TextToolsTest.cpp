@@ -123,6 +123,15 @@ TEST(CsvLines, AreSplit)
         EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
+TEST(CsvLines, AreDividedByWhatTheFileHas)
+{
+    const struct { const char *what, *file; char chosen, divides; } cases[] = {
+        {"as chosen", "Tea, cups;a.test\nb;b.test", ';', ';'}, {"one field", "a.test\nb.test", '|', '|'},
+        {"from another country", "a.test\nb.test;Tea\nc.test;Cups, pots", ',', ';'}, {"with tabs", "a.test\tTea, cups", ';', '\t'}};
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::FileDelimiter(c.file, QLatin1Char(c.chosen)), QLatin1Char(c.divides)) << c.what;
+}
+
 TEST(CsvLines, RunNoFormulasAndKeepFigures)
 {
     const struct { const char *text, *field; } cases[] = {
@@ -145,6 +154,10 @@ TEST(CopiedRows, BecomeTheirTexts)
     const struct { const char *what, *copied, *texts; } cases[] = {
         {"addresses below captions", "Page URL\tSize\nhttp://a.test/1\t15", "http://a.test/1"},
         {"addresses alone", "a.test\t5\nhttp://a.test/1\t15", "a.test\nhttp://a.test/1"},
+        {"a letter's list", " • green tea\r\n • oolong, red\r\n", "green tea\r\noolong, red\r\n"},
+        {"what can't be seen", "http://a.test/1\u200B\n\uFEFFhttp://a.test/2", "http://a.test/1\nhttp://a.test/2"},
+        {"a piece of a line", " - green tea", " - green tea"},
+        {"what only has a dash", "- green tea\n-5 degrees", "- green tea\n-5 degrees"},
         {"keywords, the first without a page", "tea\t-\t\ngreen tea\t3\thttp://a.test/", "tea\ngreen tea"},
     };
     for (const auto &c : cases)
@@ -153,7 +166,7 @@ TEST(CopiedRows, BecomeTheirTexts)
 
 TEST(CsvFiles, BecomeTheirTexts)
 {
-    const struct { const char *what, *file, *texts; } cases[] = {
+    const struct { const char *what, *file, *texts; Texts wanted = Texts::Phrases; } cases[] = {
         {"keywords with figures", "Top queries,Clicks,CTR\r\ngreen tea,12,3.5%\r\noolong,0,-\r\n", "green tea\noolong"},
         {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
         {"keywords alone, as we write them", "\"Keywords\"\r\n\"road bikes\"\r\n\"tyres, \"\"cheap\"\"\"\r\n", "road bikes\ntyres, \"cheap\""},
@@ -167,7 +180,31 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with commas, below a title", "Search terms report\n\"May 1, 2026 - May 31, 2026\"\nSearch term,Match type,Currency,Clicks\n"
                                        "green tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
         {"keywords behind their state", "Keyword status,Keyword,Clicks\nEnabled,green tea,12\nPaused,2027,3", "green tea\n2027"},
-        {"addresses before their keywords", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,oolong,3", "http://a.test/1\nhttp://a.test/2"},
+        {"of a French account", "Rapport\nToute la période\nÉtat du mot clé,Mot clé,Devise,Clics\nActivé,thé vert,EUR,12\nActivé,oolong,EUR,3", "thé vert\noolong"},
+        {"pages of Google Analytics", "# ----------\n# Pages and screens\n# Account: Tea\n# ----------\n# \n# All Users\n# Start date: 20260101\n"
+                                      "Page path,Views,Time\n/,12,1.5\n/tea,3,0.5\n", "/\n/tea", Texts::Addresses},
+        {"with marks of their match type", "Search keyword report\nAll time\nKeyword status,Keyword,Match type,Clicks\nEnabled,\"\"\"green tea\"\"\",Phrase,12\n"
+                                          "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
+        {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},
+        {"addresses before their keywords", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,oolong,3", "http://a.test/1\nhttp://a.test/2", Texts::Addresses},
+        {"below a wider caption, as in our workbooks", "Ranking Analysis,,,\nKeyword,,,Google\n,green tea,,4\n,oolong,,12\n", "green tea\noolong"},
+        {"addresses of our rankings", "\"Keyword\",\"Google\",\"Web page\"\r\n\"Cups\",,\r\n\"red cups\",\"4\",\"http://a.test/1\"\r\n", "http://a.test/1", Texts::Addresses},
+        {"addresses behind their titles", "\"Title\",\"URL\",\"Code\"\n\"Tea, green\",\"http://a.test/\",\"200\"\n\"Cups\",\"http://a.test/b\",\"404\"",
+         "http://a.test/\nhttp://a.test/b", Texts::Addresses},
+        {"addresses with titles alone", "URL;Title\r\nhttp://a.test/;Tea, green\r\nhttp://a.test/b;Cups\r\n", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
+        {"some without http", "www.a.test;Tea\nhttps://b.test;Cups\nc.test;Pots", "www.a.test\nhttps://b.test\nc.test", Texts::Addresses},
+        {"the first without http", "www.a.test\tTea\nhttps://b.test\tCups", "www.a.test\nhttps://b.test", Texts::Addresses},
+        {"all without http", "Name;Site\nTea;www.a.test\nCups;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
+        {"without captions", "http://a.test/;Tea\nhttp://a.test/b;Cups", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
+        {"addresses with semicolons", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", Texts::Addresses},
+        {"a spreadsheet's mark of its delimiter", "sep=;\r\nKeyword;Volume\r\ngreen tea;1.300\r\noolong;\r\n", "green tea\noolong"},
+        {"a title in a spreadsheet", "Tea shop;;\r\n;;\r\nKeyword;Volume;CPC\r\ngreen tea;1300;0,45\r\n;;\r\noolong;20;\r\n", "green tea\noolong"},
+        {"with groups alone", "Keyword;Group\r\ngreen tea;Tea\r\noolong;Tea\r\n", "green tea\noolong"},
+        {"below their caption", "Keywords\r\ntea, green\r\noolong\r\n", "tea, green\noolong"},
+        {"with notes of two lines", "Keyword;Note;Volume\r\ngreen tea;\"first\nsecond\";1300\r\noolong;;20\r\n", "green tea\noolong"},
+        {"with inches", "Keyword;Volume\n5\" pot;100\noolong;5", "5\" pot\noolong"},
+        {"above totals", "Search terms report\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n"
+                         "Total: Search terms, --,EUR,12\nTotal: Account, --,EUR,14\n", "green tea\noolong"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
         {"a list, some of it with commas", "tea\ncups, red\npots, 3", "tea\ncups, red\npots, 3"},
         {"with tabs and quotes", "\"#\"\t\"Keyword\"\t\"Country\"\t\"CPC\"\r\n1\t\"tea, green\"\t\"gb\"\t0.8\r\n2\t\"oolong\"\t\"gb\"\t\r\n", "tea, green\noolong"},
@@ -178,12 +215,14 @@ TEST(CsvFiles, BecomeTheirTexts)
          "http://a.test/?a=1&b=2\nhttp://a.test/2,3"},
         {"a sitemap whose addresses stand in CDATA", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>\n  <![CDATA[http://a.test/?a=1&b=2]]>\n</loc></url></urlset>",
          "http://a.test/?a=1&b=2"},
+        {"a sitemap as blogs write it", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>http://a.test/l&apos;the?a=1&#038;b=2</loc></url>"
+                                        "<url><loc>http://a.test/?a=1&b=2</loc></url></urlset>", "http://a.test/l'the?a=1&b=2\nhttp://a.test/?a=1&b=2"},
         {"an index of sitemaps", "<sitemapindex xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><sitemap><loc>http://a.test/1.xml</loc></sitemap></sitemapindex>", ""},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(zqUtils::TextColumn(zqUtils::CsvAsCopied(c.file)), c.texts) << c.what;
+        EXPECT_EQ(TextColumn(CsvAsCopied(c.file, c.wanted), c.wanted), c.texts) << c.what;
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include <QXmlStreamReader>
 
 namespace zqUtils {
 
@@ -70,84 +71,149 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return fields;
 }
 
+QChar FileDelimiter(const QString &file, QChar chosen)
+{
+    static const QRegularExpression divided(QStringLiteral("[^\n;,\t]*([;,\t])[^\n]*"));
+    const auto line = divided.match(file);
+    return !line.hasMatch() || line.capturedView().contains(chosen) ? chosen : line.capturedView(1).front();
+}
+
 // An index of sitemaps has none.
 static QString pagesOfSitemap(const QString &xml)
 {
-    static const QRegularExpression page(QStringLiteral(R"(<loc>(?:\s*+<!\[CDATA\[)?([^<]*))"));
+    static const QRegularExpression page(QStringLiteral("<loc>(.*?)</loc>"), QRegularExpression::DotMatchesEverythingOption);
     QStringList pages;
-    for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString()))
-        pages += match.captured(1).remove(u"]]>"_qs).replace(u"&amp;"_qs, u"&"_qs).trimmed();
+    for (const auto &match : page.globalMatch(xml.contains(u"<urlset") ? xml : QString())) {
+        QXmlStreamReader element(match.captured());
+        element.readNextStartElement();
+        const QString address = element.readElementText();
+        pages += (element.hasError() ? match.captured(1) : address).trimmed(); // some leave "&" as it is
+    }
     return pages.join(u'\n');
 }
 
-QString TextColumn(const QString &copied)
+static bool hasLetters(const QString &cell)
+{
+    return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
+}
+
+static bool isAddress(const QString &cell)
+{
+    return cell.contains(u"://");
+}
+
+// As people type them. Among keywords "node.js" is none.
+static bool isBareAddress(const QString &cell)
+{
+    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/]+\\.\\pL)\\S*$"));
+    return cell.contains(bare);
+}
+
+QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    if (!copied.contains(u'\t'))
-        return copied;
-    QStringList lines = copied.split(u'\n');
+    static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
+    QStringList lines = QString(copied).remove(invisible).split(u'\n');
+    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
+    if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
+        lines.replaceInStrings(bullet, {}); // a letter's list
+    const bool isOfAddresses = wanted == Texts::Addresses && isAddress(copied); // a keyword without a page is none
     for (QString &line : lines) {
+        if (!line.contains(u'\t'))
+            continue;
         const QStringList cells = line.split(u'\t', Qt::SkipEmptyParts);
-        const auto text = std::ranges::find_if(cells, [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); });
-        line = text == cells.end() ? cells.value(0) : *text;
+        const auto isWanted = [&](const QString &cell) { return hasLetters(cell) && isAddress(cell) == (wanted == Texts::Addresses); };
+        auto text = wanted == Texts::Any ? cells.end() : std::ranges::find_if(cells, isWanted);
+        if (text == cells.end() && wanted == Texts::Addresses)
+            text = std::ranges::find_if(cells, isBareAddress);
+        if (text == cells.end() && !isOfAddresses)
+            text = std::ranges::find_if(cells, hasLetters);
+        line = text != cells.end() ? *text : isOfAddresses ? QString() : cells.value(0);
     }
-    const bool hasCaptions = lines.size() > 1 && lines[1].contains(u"://") && !lines[0].contains(u'.') && !lines[0].contains(u'/');
+    const bool hasCaptions = (wanted == Texts::Addresses || copied.contains(u'\t'))
+        && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
     if (hasCaptions)
         lines.removeFirst();
     return lines.join(u'\n');
 }
 
-// None: the text is no CSV with that delimiter.
+// None: the text is no table with that delimiter.
 static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
-    qsizetype titles = 0; // Google's tools write the report's name and time above the captions
-    while (titles < std::min<qsizetype>(3, lines.size()) && SplitCsvLine(lines[titles], delimiter).size() == 1)
-        ++titles;
-    const qsizetype fewest = titles ? 4 : 2; // a list of phrases may have commas from its second line on
     QList<QStringList> rows;
-    for (const QString &line : lines.sliced(titles)) {
-        rows += SplitCsvLine(line, delimiter);
-        if (rows.last().size() < fewest || rows.last().size() != rows.first().size())
-            return {};
+    QString begun; // a row with a cell of several lines
+    for (const QString &line : lines) {
+        const QString whole = begun + line;
+        const QStringList row = SplitCsvLine(whole, delimiter);
+        const bool goesOn = !rows.isEmpty() && row.size() < rows.last().size() && whole.size() < 10'000 && whole.count(u'"') % 2;
+        begun = goesOn ? whole + u' ' : QString();
+        if (!goesOn && rows.size() > 3 && row.size() != rows.last().size())
+            return {}; // below any titles
+        if (!goesOn)
+            rows += row;
+    }
+    qsizetype titles = 0; // Google's tools write the report's name and time above the captions
+    while (titles < std::min<qsizetype>(3, rows.size()) && rows[titles].size() == 1)
+        ++titles;
+    rows.remove(0, titles);
+    const qsizetype fewest = titles ? 4 : 2; // a list of phrases may have commas from its second line on
+    const auto isOdd = [&](const QStringList &row) { return row.size() < fewest || row.size() != rows.first().size(); };
+    if (!begun.isEmpty() || std::ranges::any_of(rows, isOdd))
+        return {};
+    rows.removeIf([](const QStringList &row) { return row.join(QString()).isEmpty(); });
+    while (titles && !rows.isEmpty() && rows.last().first().contains(u':') && rows.last().contains(u" --"_qs))
+        rows.removeLast(); // Google's totals
+    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
+    for (QStringList &row : rows) {
+        if (titles)
+            row.replaceInStrings(matchType, QStringLiteral("\\1\\2")); // Google Ads marks exact and whole phrases
     }
     return rows;
 }
 
-QString CsvAsCopied(const QString &file)
+QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    const QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
-    if (const QString captions = lines.value(0); captions.startsWith(u"\"Keyword\"") || captions.startsWith(u"\"Keywords\"")) {
-        QStringList copied; // as we write them, maybe without any figures
-        for (const QString &line : lines.sliced(1))
-            copied += SplitCsvLine(line.trimmed(), u',').first() + u'\t';
-        return copied.join(u'\n');
+    static const QRegularExpression phrase(QStringLiteral("keywords?|search terms?|suchbegriffe?|mots?[ -]clés?|termes? de recherche|palabras? clave"
+                                                          "|parol[ae] chiave|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression parameter(QStringLiteral(";\\w+="));
+    QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
+    lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
+    if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
+        for (QString &line : lines)
+            line = SplitCsvLine(line, {}).first() + u'\t';
+        return lines.sliced(1).join(u'\n');
     }
-    static const QRegularExpression phrase(QStringLiteral("keyword|search term"), QRegularExpression::CaseInsensitiveOption);
-    const auto hasLetters = [](const QString &cell) { return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); }); };
-    // A list of phrases with commas has no column of figures.
-    const auto hasFigures = [&](const QList<QStringList> &rows, qsizetype column) {
-        QString figures;
-        for (const QStringList &row : rows)
-            figures += row[column];
-        return !hasLetters(figures) && std::ranges::any_of(figures, [](QChar c) { return c.isDigit(); });
-    };
+    const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
     for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
         const QList<QStringList> all = csvRows(lines, delimiter);
         for (const bool hasCaptions : {true, false}) {
-            if (all.size() < 2 || lines[0].contains(hasCaptions ? u"://" : u"/")) // addresses may end in ",12"
+            qsizetype top = 0; // above the captions may stand a title, in a cell of its own
+            while (hasCaptions && top < all.size() && all[top].size() - all[top].count(QString()) == 1)
+                ++top;
+            top = top < all.size() ? top : 0;
+            const QList<QStringList> rows = all.mid(top + hasCaptions);
+            const QString beginning = all.value(top).join(QString());
+            if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : delimiter == u',' && beginning.contains(u'/'))) // addresses may end in ",12"
                 continue;
-            const QList<QStringList> rows = all.sliced(hasCaptions);
-            for (qsizetype column = 0; column < all[0].size(); ++column) {
-                if (hasLetters(all[0][column]) != hasCaptions || !hasFigures(rows, column))
-                    continue;
-                // Google Ads writes their state before them. Beside addresses it isn't known which are wanted.
-                const qsizetype phrases = hasCaptions && !file.contains(u"://") ? all[0].indexOf(phrase) : -1;
-                QStringList copied;
+            const QStringList &first = all[top];
+            const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
+            bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
+            for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
+                QString cells;
                 for (const QStringList &row : rows)
-                    copied += phrases < 0 ? row.join(u'\t') : row[phrases] + u'\t';
-                return copied.join(u'\n');
+                    cells += row[column];
+                // A list of phrases with commas has no column of figures.
+                const bool hasFigures = !hasLetters(cells) && std::ranges::any_of(cells, [](QChar c) { return c.isDigit(); });
+                isTable = hasLetters(first[column]) == hasCaptions
+                    && (hasFigures || (hasCaptions && !isPage(first[column]) && std::ranges::all_of(rows, [&](const QStringList &row) { return isPage(row[column]); })));
             }
+            if (!isTable)
+                continue;
+            QStringList copied; // Google Ads writes the keywords' state before them
+            for (const QStringList &row : rows)
+                copied += phrases < 0 || wanted == Texts::Addresses || row[phrases].isEmpty() ? row.join(u'\t') : row[phrases] + u'\t';
+            return copied.join(u'\n');
         }
     }
     return file;

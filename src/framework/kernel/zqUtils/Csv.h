@@ -10,10 +10,13 @@ QChar CsvDelimiter(const QLocale &locale = {});                // between fields
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
-// Rows that were copied from a table become lines with their first text each, without the figures beside it, and without the
-// captions above addresses; an XML sitemap becomes its pages. Other lines stay.
-QString TextColumn(const QString &copied);
-// A CSV file with figures as its rows would be copied from the table, without the captions. Other texts stay.
-QString CsvAsCopied(const QString &file);
+QChar FileDelimiter(const QString &file, QChar chosen); // what divides its fields where the chosen one doesn't
+// What a list is made of: of a table, only that column becomes its lines.
+enum class Texts { Any, Phrases, Addresses };
+// Rows that were copied from a table become lines with their first such text each, without the figures beside it, and without the
+// captions above addresses; a letter's list loses its bullets; an XML sitemap becomes its pages. Other lines stay.
+QString TextColumn(const QString &copied, Texts wanted = Texts::Any);
+// A CSV file, or a table with captions, as its rows alone would be copied. Other texts stay.
+QString CsvAsCopied(const QString &file, Texts wanted);
 
 } // namespace zqUtils

@@ -52,6 +52,9 @@ public:
         const auto config = CreateStandardConfig(m_configFile);
         const auto options = config->GetOptions();
         m_options["delete_backups"] = m_rules.join(u';');
+        const QString folder = m_options.value("backup_root").toString(), file = m_options.value("storage_backup").toString();
+        if (!folder.isEmpty() && !file.isEmpty() && !file.startsWith(u'%'))
+            m_options["storage_backup"] = QDir(folder).filePath(file);
         for (const auto [name, value] : m_options.asKeyValueRange())
             if (!value.toString().isEmpty())
                 options->SetValue(name, value);

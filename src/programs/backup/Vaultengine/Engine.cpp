@@ -128,7 +128,7 @@ void TvaultryEngine::logHeader(int actions, TdbmContext &context)
     m_events.LogText(tr("Performing actions: %1\r\n").arg(letters.join(u' ')));
     const QString backup = context.GetOptions().GetValue("storage_backup").toString();
     if (actions & (Backup | Restore) && !backup.isEmpty())
-        m_events.LogText(tr("Backup file name: %1\r\n").arg(backup));
+        m_events.LogText(tr("Backup file name: %1\r\n").arg(ExpandPathMacros(backup)));
     if (!context.GetOptions().GetValue("password").toString().isEmpty())
         m_events.LogText(tr("Password: Yes\r\n"));
     m_events.LogText(tr("Vaultry revision: %1\r\n").arg(RevisionOf(*context.GetTemplates())));

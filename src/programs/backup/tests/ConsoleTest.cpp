@@ -28,6 +28,8 @@ TEST(CommandLine, IsReadOrRefused)
         {"-u- o", Optimize | Update},
         {"g -logex /mw", Update | Reset},
         {"b -backup /Home/A.vfm", Backup, "storage_backup", "/Home/A.vfm"},
+        {"b -r /Home -b A.vfm", Backup, "storage_backup", "/Home/A.vfm"},
+        {"b -r /Home -b /Other/A.vfm", Backup, "storage_backup", "/Other/A.vfm"},
         {"r /p Secret", Restore | Update, "password", "Secret"},
         {"b -delc 3 /DELW 2", Backup, "delete_backups", "c=3;w=2"},
         {"b -delc 3", Backup, "splash::autoclose", "YES"},

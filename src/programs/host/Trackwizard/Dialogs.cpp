@@ -69,7 +69,8 @@ public:
     {
         m_grid->Post();
         if (!button(QDialogButtonBox::Ok)->isEnabled()
-            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(tr("your changes"))) == QMessageBox::Yes)
+            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(tr("your changes")),
+                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
             QDialog::reject();
     }
 

@@ -277,9 +277,9 @@ TEST_F(ProjectWindows, ListsOfSitesAreImported)
     EXPECT_EQ(result.refused[0].reason, "This website is already in your Projects");
     EXPECT_TRUE(names().contains("One; two"));
     EXPECT_TRUE(names().contains("list2.test"));
-    const TImportResult captioned = ImportSiteList("Address,Client\nlist3.test,Three\nintranet,Ours\n", u',', 1);
+    const TImportResult captioned = ImportSiteList("Clients;\nAddress;Client\nlist3.test;Three, ours\nintranet;Ours\n", u',', 1);
     EXPECT_EQ(captioned.imported, 2);
-    EXPECT_EQ(captioned.refused.value(0).url, "Address");
+    EXPECT_EQ(captioned.refused.value(0).url, "Clients");
 }
 
 TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)

@@ -72,8 +72,8 @@ public:
         const auto database = JournalDatabase();
         Transaction transaction(*database, Transaction::Read);
         switch (m_info.type) {
-        case ProjectsOverview: return projects(totals(transaction, "PROJECT_ID + 0")); // by the index of days, not of projects
-        case TasksOverview: return tools(totals(transaction, "PLUGIN_NAME"));
+        case ProjectsOverview: return projects(timeOfProjects(transaction));
+        case TasksOverview: return tools(timeOfTools(transaction));
         case Summary: return byProject(jobs(transaction, QString("0, SUM(%1)").arg(SpentSql), " GROUP BY PROJECT_ID, PLUGIN_NAME"), stop);
         case DetailsByTask: return byProject(jobs(transaction, QString("START_DATE * 86400000 + START_TIME, ABS(%1)").arg(SpentSql)), stop);
         case Notes: return notes(transaction, stop);
@@ -94,10 +94,23 @@ private:
     {
         return inPeriod(transaction, "SELECT PROJECT_ID, PLUGIN_NAME, " + columns + " FROM JOBS WHERE START_DATE BETWEEN :A AND :B" + rest);
     }
-    Totals totals(Transaction &transaction, const char *column) const
+    // Agencies bill by these: an hour with several tools open is one hour.
+    Totals timeOfProjects(Transaction &transaction) const
+    {
+        Totals sums, counted;
+        Query query = inPeriod(transaction, "SELECT PROJECT_ID, START_DATE * 86400000 + START_TIME, FINISH_DATE * 86400000 + FINISH_TIME "
+                                            "FROM JOBS WHERE START_DATE BETWEEN :A AND :B ORDER BY 2");
+        while (query.next()) {
+            qint64 &until = counted[query.text(0)];
+            sums[query.text(0)] += std::max(0LL, query.large(2) - std::max(until, query.large(1)));
+            until = std::max(until, query.large(2));
+        }
+        return sums;
+    }
+    Totals timeOfTools(Transaction &transaction) const
     {
         Totals sums;
-        Query query = inPeriod(transaction, QString("SELECT %1, SUM(%2) FROM JOBS WHERE START_DATE BETWEEN :A AND :B GROUP BY 1").arg(column, SpentSql));
+        Query query = inPeriod(transaction, QString("SELECT PLUGIN_NAME, SUM(%1) FROM JOBS WHERE START_DATE BETWEEN :A AND :B GROUP BY 1").arg(SpentSql));
         while (query.next())
             sums[query.text(0)] = query.large(1);
         return sums;
@@ -146,11 +159,10 @@ private:
         QHash<int, size_t> groups;
         while (!stop.stop_requested() && query.next()) {
             const QString plugin = query.text(1);
-            int project = query.integer(0);
-            if (!passes(project, plugin))
+            const int project = query.integer(0);
+            const bool isDeleted = project != NoProject && !m_names.contains(project); // its records go after it
+            if (isDeleted || !passes(project, plugin))
                 continue;
-            if (!m_names.contains(project))
-                project = NoProject;
             if (!groups.contains(project)) {
                 groups[project] = rows.size();
                 rows.push_back(projectRow(project));

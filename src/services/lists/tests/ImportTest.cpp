@@ -289,11 +289,13 @@ TEST_F(Imports, FillPageLists)
     for (const QString &file : {first, second})
         platform::writeFile(file, "x");
     add(u"Pages"_s, u"competitors"_s, {{u"all"_s, [] { return list(u"competitors"_s, {u"http://a.test/"_s}); }}});
+    add(u"Moved"_s, u"projecturls"_s, {{u"all"_s, [] { return list(u"projecturls"_s, {u"https://www.a.test/1"_s}); }}});
     const auto files = add(u"Files"_s, u"filenames"_s, {{u"all"_s, [&] { return list(u"filenames"_s, {second}); }}});
     const auto filled = [](const QString &type, const Ref<IjxData> &data) {
         QWidget window;
         const auto pages = core::manager<zqListMgr::IListMgrFactory>(u"zqListMgr"_s)->NewListFrame();
         pages->GetListParams()->SetValue(u"data_type"_s, type);
+        pages->GetListParams()->SetValue(u"c_attr_resourceurl"_s, u"http://a.test"_s);
         pages->GetListParams()->SetValue(u"project_id"_s, core::SiteManager()->Projects().first()->GetId());
         pages->SetListData(data);
         pages->CreateListFrame(&window);
@@ -311,6 +313,7 @@ TEST_F(Imports, FillPageLists)
         return values(pages->GetListResult());
     };
     EXPECT_THAT(filled(u"urls"_s, nullptr), ElementsAre(u"http://a.test/"_s));
+    EXPECT_THAT(filled(u"projecturls"_s, list(u"projecturls"_s, {u"http://a.test/1"_s})), ElementsAre(u"https://www.a.test/1"_s)) << "the same page";
     EXPECT_THAT(filled(u"filenames"_s, list(u"filenames"_s, {first}, {{u"rootdir"_s, site.path()}})), ElementsAre(first, second));
     EXPECT_EQ(files->asked, u"filenames "_s + site.path()) << "as tools keep their folders";
 }

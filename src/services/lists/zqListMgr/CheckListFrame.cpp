@@ -427,7 +427,8 @@ void TCheckLstFrame::addLines(const QStringList &typed)
 void TCheckLstFrame::importLines(const QString &text)
 {
     QStringList found;
-    for (QString line : zqUtils::TextColumn(text).split(u'\n')) {
+    constexpr auto wanted = zqUtils::Texts::Addresses;
+    for (QString line : zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted).split(u'\n')) {
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);
@@ -446,7 +447,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    importLines(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TCheckLstFrame::importFromTools()
@@ -463,6 +464,12 @@ void TCheckLstFrame::importFromTools()
     const auto data = tools->Import(Param(*m_params, "data_type", QString()), params);
     if (!data)
         return;
+    if (m_entries.kind != TEntries::Files) {
+        QStringList found;
+        for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow())
+            found << row->GetValue(u"value"_s).toString();
+        return addLines(found);
+    }
     const size_t before = m_rows.size();
     load(*data);
     if (m_rows.size() == before)

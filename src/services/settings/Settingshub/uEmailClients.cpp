@@ -4,23 +4,10 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QRegularExpression>
-#include <QSettings>
 
 using namespace jxEMailAccounts;
 
 namespace Settingshub {
-
-// Each installation names its own profile; the mark "Default" is the older way.
-static QString profileIn(const QString &folder)
-{
-    const QSettings profiles(folder + "/profiles.ini", QSettings::IniFormat);
-    for (const QString &group : profiles.childGroups()) {
-        const QString profile = QDir(folder).filePath(profiles.value(group + "/Default").toString());
-        if (group.startsWith(u"Install") && QFile::exists(profile + "/prefs.js"))
-            return profile;
-    }
-    return platform::mozillaProfile(folder);
-}
 
 static QList<TEmailData> thunderbirdAccounts(const QString &text)
 {
@@ -68,7 +55,7 @@ QList<TEmailClient> FindEmailClients()
         {"Mozilla Thunderbird (Flatpak)", ".var/app/org.mozilla.Thunderbird/.thunderbird"}};
     QList<TEmailClient> clients;
     for (const auto &[name, folder] : places) {
-        const QString profile = profileIn(QDir::home().filePath(folder));
+        const QString profile = platform::mozillaProfile(QDir::home().filePath(folder));
         if (QFile preferences(profile + "/prefs.js"); !profile.isEmpty() && preferences.open(QIODevice::ReadOnly))
             clients += {name, thunderbirdAccounts(QString::fromUtf8(preferences.readAll()))};
     }

@@ -203,10 +203,12 @@ void TfmSendMessageToSupport::addFiles()
 
 void TfmSendMessageToSupport::removeSelected()
 {
-    const int current = m_files->currentRow();
+    int current = m_files->currentRow();
     for (int i = m_files->count() - 1; i >= 0; --i) {
-        if (m_files->item(i)->isSelected())
-            m_report.Attachments.removeAt(i);
+        if (!m_files->item(i)->isSelected())
+            continue;
+        m_report.Attachments.removeAt(i);
+        current -= i < current;
     }
     showFiles();
     m_files->setCurrentRow(std::min(current, m_files->count() - 1));

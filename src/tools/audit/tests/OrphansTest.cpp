@@ -22,7 +22,8 @@ protected:
     {
         for (const QString path : {"index.html", "index.php", "about.html", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
                                    "store/unused.html", "masters/good.txt", ".hidden", ".htaccess", "robots.txt", "favicon.ico",
-                                   "android-chrome-192x192.png", "sitemap.xml", ".well-known/security.txt", "404.html", "200.html", "_redirects"}) {
+                                   "android-chrome-192x192.png", "sitemap.xml", "urllist.txt.gz", "ror.xml", "indexnow.txt",
+                                   ".well-known/security.txt", "404.html", "200.html", "_redirects"}) {
             QDir().mkpath(QFileInfo(www + path).path());
             platform::writeFile(www + path, "x");
         }
@@ -37,7 +38,7 @@ protected:
 
     const QTemporaryDir root;
     const QString www = root.filePath("www/");
-    const FtpServer server{root.path()};
+    FtpServer server{root.path()};
 };
 
 } // namespace
@@ -88,6 +89,15 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
     EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osFtp, static_cast<TRadovozFtpOptions &>(o) = access(); }), planted);
     EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
     EXPECT_TRUE(audit->Orphans().Note.endsWith("skipped: /www/locked"));
+
+    server.intercept([this](FtpServer::Session &session) { // names a folder as it was asked for, links and all
+        if (session.verb != "CWD" || session.argument.endsWith("/locked") || !QFileInfo(root.path() + session.argument).isDir())
+            return false;
+        session.folder = QDir::cleanPath(session.argument).toUtf8();
+        return session.say("250 There");
+    });
+    EXPECT_EQ(search([](TAuditOptions &) {}), planted);
+    server.intercept({});
 
     search([](TAuditOptions &o) { o.FTPStartDir = "/missing"; });
     EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);

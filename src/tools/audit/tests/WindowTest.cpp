@@ -154,7 +154,8 @@ TEST_F(Window, FiltersLinksAndLeadsToTheirPages)
     focus("LeftTree", "All warnings");
     click("bxChildren");
     const struct { const char *filter; int rows, columns; } cases[] = {
-        {"tbbFilterPages", 24, 8}, {"tbbFilterImages", 6, 5}, {"tbbFilterApp", 1, 5}, {"tbbFilterMedia", 2, 5}, {"tbbFilterExt", 4, 8}};
+        {"tbbFilterPages", 24, 8}, {"tbbFilterImages", 6, 5}, {"tbbFilterApp", 1, 5}, {"tbbFilterMedia", 2, 5},
+        {"tbbFilterWarn", 12, 8}, {"tbbFilterExt", 4, 8}};
     for (const auto &c : cases) {
         click(c.filter);
         EXPECT_EQ(label("lbStatus"), QString("Filtered links: %1").arg(c.rows)) << c.filter;

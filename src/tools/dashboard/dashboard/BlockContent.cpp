@@ -46,19 +46,26 @@ TBlockContent pageOf(IreportRendererHTML &renderer, const QString &form)
     return content;
 }
 
+TBlockContent contentOf(IjxReport &report)
+{
+    const auto chart = report.Renderer<jxReportTree::IreportRendererChart>();
+    if (chart->CanRender(Form))
+        return chartOf(*chart, Form);
+    const auto page = report.Renderer<IreportRendererHTML>();
+    if (page->CanRender(Form))
+        return pageOf(*page, Form);
+    return chart->CanRender() ? chartOf(*chart, {}) : pageOf(*page, {});
+}
+
 } // namespace
 
 TBlockContent LoadContent(TDashboardBlockData &block)
 {
     try {
         const auto report = block.GetData();
-        const auto chart = report->Renderer<jxReportTree::IreportRendererChart>();
-        if (chart->CanRender(Form))
-            return chartOf(*chart, Form);
-        const auto page = report->Renderer<IreportRendererHTML>();
-        if (page->CanRender(Form))
-            return pageOf(*page, Form);
-        return chart->CanRender() ? chartOf(*chart, {}) : pageOf(*page, {});
+        TBlockContent content = contentOf(*report);
+        content.Day = report->GetData()->Params()->GetValue("period::date").toDate();
+        return content;
     } catch (const core::ENoData &) {
         return {.Kind = TBlockContent::NoData};
     } catch (const core::ENotConfigured &error) {
@@ -86,6 +93,11 @@ QString TextInPlaceOf(const TBlockContent &content)
     default:
         return content.Message;
     }
+}
+
+QString AgeOf(const TBlockContent &content)
+{
+    return content.Day.isValid() && content.Day != QDate::currentDate() ? tr("As of %1").arg(QLocale().toString(content.Day, QLocale::LongFormat)) : QString();
 }
 
 } // namespace dashboard

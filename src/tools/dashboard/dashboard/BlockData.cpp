@@ -150,21 +150,24 @@ Ref<IjxReport> TDashboardBlockData::GetData()
 bool TDashboardBlockData::isCurrent(TRescan mode)
 {
     const auto report = newReport();
-    if (mode == TRescan::Scheduled) {
+    const QDate today = QDate::currentDate();
+    const auto measured = [&] {
         report->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
-        return Extension()->GetDataTime(report).date() == QDate::currentDate(); // not later: the clock may have been ahead
-    }
+        return Extension()->GetDataTime(report).date();
+    };
+    if (mode == TRescan::Scheduled)
+        return measured() == today; // not later: the clock may have been ahead
     std::optional<xmlStorage::TStoredBlock> stored;
     if (mode == TRescan::Smart && isCached())
         withCache([&](xmlStorage::IXmlStorage &storage) { stored = storage.Load(cacheKey()); });
     bool isNumber = false;
-    const int expire = attribute("Expire").toInt(&isNumber);
-    const qint64 age = stored ? stored->Created.date().daysTo(QDate::currentDate()) : -1;
-    if (age < 0 || age >= (isNumber ? expire : 21))
+    const int expire = attribute("Expire").toInt(&isNumber), days = isNumber ? expire : 21;
+    const qint64 age = stored ? stored->Created.date().daysTo(today) : -1;
+    if (age < 0 || age >= days)
         return false;
     constexpr int forgiven = 1728; // seconds, a fiftieth of a day
     const QDateTime newest = Extension()->GetDataTime(report);
-    return newest.isValid() && stored->Created.secsTo(newest) < forgiven;
+    return newest.isValid() && stored->Created.secsTo(newest) < forgiven && measured().addDays(days) > today;
 }
 
 std::optional<QByteArray> TDashboardBlockData::PrepareRescan(TRescan mode)

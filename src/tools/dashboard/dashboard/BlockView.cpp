@@ -98,8 +98,9 @@ void TBlockView::ShowState()
 {
     static const char *const texts[] = {nullptr, "queue", "start", "busy", "cancel"};
     const bool isIdle = m_block.State == TBlockReport::Idle;
-    const QString status = isIdle ? m_block.Trouble() : BlockText(texts[m_block.State]);
-    m_status->setProperty("style", isIdle && !status.isEmpty() ? "red" : "hint_text");
+    const QString trouble = isIdle ? m_block.Trouble() : QString();
+    const QString status = !isIdle ? BlockText(texts[m_block.State]) : trouble.isEmpty() ? AgeOf(m_block.Content) : trouble;
+    m_status->setProperty("style", trouble.isEmpty() ? "hint_text" : "red");
     m_status->setProperty("whole", status);
     m_status->setToolTip(isIdle && !status.isEmpty() ? "<p>" + status.toHtmlEscaped() + "</p>" : QString());
     if (m_block.Progress > 0 && !m_progress) {

@@ -110,6 +110,8 @@ void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, bool is
     } else {
         say("state", TextInPlaceOf(content));
     }
+    if (const QString age = AgeOf(content); !age.isEmpty())
+        say("state", age);
     if (const QString trouble = block.Trouble(); !trouble.isEmpty())
         say("trouble", trouble);
 }

@@ -380,6 +380,31 @@ TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
     EXPECT_EQ(status(1 - first), "");
 }
 
+TEST_F(Dashboard, OldFiguresTellTheirDayAndAreScannedAnewThoughTheirBlockIsNew)
+{
+    for (const int daysOld : {20, 21}) {
+        closeWindow();
+        for (const auto &stored : TDataBase().GetProfileList())
+            TDataBase().DeleteProfile(stored.Id);
+        core::manager<xmlStorage::IXmlStorageCleaner>("xmlStorage")->Clean(12);
+        meter->daysOld = daysOld;
+        shop::profile("One", {12}, {"dash_a10"});
+        const std::string age = "As of " + QLocale().toString(QDate::currentDate().addDays(-daysOld), QLocale::LongFormat).toStdString();
+        for (const char *from : {"the tool", "the cache"}) {
+            show();
+            EXPECT_EQ(status(0), age) << from;
+        }
+        zqExport::TExportPage exported(zqExport::TExportPage::Folder, "export.htm");
+        Export("One", page().Projects(), queue().Blocks(), {}, exported);
+        EXPECT_THAT(exported.Html.toStdString(), HasSubstr(age));
+        button().click();
+        for (const auto &task : running(daysOld / 21))
+            task->end();
+        settle();
+    }
+    EXPECT_EQ(toys::calls.filter("start").size(), 1);
+}
+
 TEST_F(Dashboard, ClickOnWhatHasJustTurnedToCancelStillRescans)
 {
     shop::profile("One", {12}, {"dash_a10"});

@@ -53,6 +53,8 @@ public:
         if (id == "dash_a10") {
             add("table", {{"name", "Broken <links>"}, {"value", meter->base + project}, {"icon", "-"}});
             add("table", {{"name", "Internal"}, {"value", "-"}, {"icon", "+"}, {"indent", true}});
+            if (meter->daysOld > 1)
+                data->Params()->SetValue("period::date", GetDataTime(report));
             return add("table", {{"name", "Pages missing Title tags"}, {"value", 3}, {"icon", "?"}});
         }
         const QStringList titles = id == "dash_SiteRankings" ? QStringList{"top 5", "top 10", "top 20", "top 30"}

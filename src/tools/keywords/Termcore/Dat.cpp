@@ -120,7 +120,7 @@ QString NormalizeSpaces(const QString &text)
 {
     QString normal;
     for (const QChar c : QStringView(text).trimmed()) { // simplified() would take the wide blank of Japanese, too
-        if (c > u' ')
+        if (c > u' ' && c != QChar::Nbsp) // which web pages and letters have between words
             normal += c;
         else if (!normal.isEmpty() && normal.back() != u' ')
             normal += u' ';

@@ -40,8 +40,10 @@ QStringList ParseKeywordText(const QString &text)
 {
     static const QRegularExpression row("[^\r\n]+");
     static const QRegularExpression piece(R"re([ \t]*+"((?:[^",\r\n]|"")*+,(?:[^"\r\n]|"")*+)"[ \t]*+(?=[,\r\n]|$)|[^,\r\n]+)re");
-    const bool isTable = std::ranges::all_of(text.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
-    const QString column = zqUtils::TextColumn(text);
+    constexpr auto wanted = zqUtils::Texts::Phrases;
+    const QString copied = zqUtils::CsvAsCopied(text, wanted);
+    const bool isTable = std::ranges::all_of(copied.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
+    const QString column = zqUtils::TextColumn(copied, wanted);
     QStringList keywords;
     for (const QRegularExpressionMatch &found : (isTable ? row : piece).globalMatch(column)) {
         const QString phrase = found.hasCaptured(1) ? found.captured(1).replace("\"\"", "\"") : found.captured();
@@ -53,7 +55,7 @@ QStringList ParseKeywordText(const QString &text)
 
 QStringList ReadKeywordFile(const QString &fileName)
 {
-    return ParseKeywordText(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(fileName))));
+    return ParseKeywordText(zqUTF::TextOfFile(platform::readFile(fileName)));
 }
 
 void CopyToBasket(TDat &dat, const TViewData &view, const QList<int> &ids, int basket)

@@ -121,7 +121,14 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
 {
     const QList<int> selected = SelectedKeywords();
     const auto focused = idOf(m_tree->GetNodeFocused());
-    const int place = m_tree->currentIndex().row(), scrolled = m_tree->verticalScrollBar()->value();
+    const int scrolled = m_tree->verticalScrollBar()->value();
+    const auto keywordOf = [this](const TNode *row) { return idOf(row).value_or(TCellId()).Keyword; };
+    QSet<int> above; // the focused one
+    for (const TNode *row : m_tree->Root()->shown()) {
+        if (!focused || keywordOf(row) == focused->Keyword)
+            break;
+        above += keywordOf(row);
+    }
 
     if (m_table)
         m_table->Clear();
@@ -153,8 +160,9 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
     view->Dat.ReadAhead(ofKeywords); // the column that it was sorted by hasn't waited for the others
 
     const auto shown = m_tree->Root()->shown();
-    if (focused && !shown.empty()) { // or the one that has taken its place
+    if (focused && !shown.empty()) { // or the next one that is still there
         TNode *const same = nodeOf(focused->Keyword);
+        const auto place = std::ranges::count_if(shown, [&](const TNode *row) { return above.contains(keywordOf(row)); });
         m_tree->SetNodeFocused(same ? same : shown[qMin(size_t(place), shown.size() - 1)]);
     }
     std::vector<TNode *> nodes;

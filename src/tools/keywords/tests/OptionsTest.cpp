@@ -88,8 +88,9 @@ TEST(Positions, CompareWithAnEarlierDay)
 TEST(Texts, BecomeKeywords)
 {
     const QString longest(80, u'x');
-    EXPECT_EQ(ParseKeywordText(" green   tea, b&b\r\n\r\n緑茶　通販\n" + longest + "x," + longest + ','), (QStringList{"green tea", "b&b", "緑茶　通販", longest + "x", longest}));
+    EXPECT_EQ(ParseKeywordText(" green  \u00A0tea, b&b\r\n\r\n緑茶　通販\n" + longest + "x," + longest + ','), (QStringList{"green tea", "b&b", "緑茶　通販", longest + "x", longest}));
     EXPECT_EQ(ParseKeywordText("green tea\t92,500\t1,000.0\r\n12\tb&b\t\r\ntea\t\t\r\n2027\t5"), (QStringList{"green tea", "b&b", "tea", "2027"})) << "copied rows";
+    EXPECT_EQ(ParseKeywordText("Keyword\tVolume\r\ntea, green\t12\r\noolong\t3\r\n"), (QStringList{"tea, green", "oolong"})) << "copied with their captions";
     EXPECT_EQ(ParseKeywordText("tea, green\t12\r\noolong\t3\r\n"), (QStringList{"tea, green", "oolong"})) << "commas in a table";
     EXPECT_EQ(ParseKeywordText("\"tea, \"\"green\"\"\",\"oolong\", 5\" pot, \"a, b\r\n\"c, d\""),
         (QStringList{"tea, \"green\"", "\"oolong\"", "5\" pot", "\"a", "b", "c, d"})) << "commas in quotes";

@@ -85,6 +85,22 @@ TEST_F(Window, HasNothingOfTheServiceWithoutOne)
     EXPECT_EQ(tool.captions("AnalyzeVaxoSTree"), "Keywords|Pages with \"keyword\"|Titles with \"keyword\"");
 }
 
+TEST_F(Window, AfterSeveralDeletedKeywordsTheNextHasTheFocus)
+{
+    KeywordWindow &tool = open("pgSpyCompetitors");
+    QApplication::clipboard()->setText("a\nb\nc\nd");
+    tool.choose("btnImportFrom", {"Paste"});
+    auto &tree = tool.control<KeywordWindow::Tree>("BasketTree");
+    tree.Sort(0);
+    const auto rows = tree.Root()->shown();
+    tree.SetNodeFocused(rows[1]);
+    tree.setSelected({rows[0], rows[1]});
+    expectMessage("the selected keywords from", QDialogButtonBox::Yes);
+    tool.choose("BasketTree", {"Delete"});
+    EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("c", "d"));
+    EXPECT_EQ(tree.currentIndex().row(), 0);
+}
+
 TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
 {
     KeywordWindow &tool = open("pgSpyCompetitors");

@@ -110,7 +110,8 @@ void SetupTab::loadKeywords()
     if (file.isEmpty())
         return;
     saveList();
-    const QString keywords = zqUtils::TextColumn(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file))));
+    constexpr auto wanted = zqUtils::Texts::Phrases;
+    const QString keywords = zqUtils::TextColumn(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file)), wanted), wanted);
     m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, keywords); });
     m_list->setPlainText(m_pages.page()->KeywordList);
 }

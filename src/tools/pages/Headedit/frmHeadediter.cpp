@@ -105,9 +105,10 @@ private:
     void lookAgain();
     void takeTyped();
     bool mayLeave(); // the project
-    QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
+    QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton,
+                                        QMessageBox::StandardButton onEnter = QMessageBox::Yes)
     {
-        return QMessageBox::question(this, windowTitle(), question, QMessageBox::Yes | QMessageBox::No | more);
+        return QMessageBox::question(this, windowTitle(), question, QMessageBox::Yes | QMessageBox::No | more, onEnter);
     }
     bool leavePage(); // false: the user stays with it
     bool mayCorrectCharset();
@@ -724,7 +725,7 @@ bool THeadediterForm::mayCorrectCharset()
 bool THeadediterForm::savePage()
 {
     if (isChangedOutside() && QFileInfo(m_file).dir().exists() // else its disk is away, as writing will tell
-        && confirm(tr("%1 was changed by another program. Do you want to overwrite it?").arg(m_file)) != QMessageBox::Yes)
+        && confirm(tr("%1 was changed by another program. Do you want to overwrite it?").arg(m_file), {}, QMessageBox::No) != QMessageBox::Yes)
         return false;
     if (m_guessedCharset && !mayCorrectCharset())
         return false;

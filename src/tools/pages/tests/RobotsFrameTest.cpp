@@ -62,6 +62,7 @@ protected:
                 look->deleteLater();
                 EXPECT_TRUE(box->text().startsWith(expected)) << box->text();
                 m_answered = true;
+                m_onEnter = box->defaultButton() == box->button(QMessageBox::No) ? QMessageBox::No : QMessageBox::Yes;
                 box->button(button)->click();
             }
         });
@@ -72,6 +73,7 @@ protected:
     QTemporaryDir m_folder;
     TFrameRobots m_frame{nullptr};
     bool m_answered = false;
+    QMessageBox::StandardButton m_onEnter = QMessageBox::NoButton;
 };
 
 TEST_F(RobotsEditor, BeginsInTheFolderOfThePages)
@@ -103,6 +105,7 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     answer(QMessageBox::No, "robots.txt was changed by another program");
     control<QAbstractButton>("btnSave").click();
     EXPECT_TRUE(m_answered);
+    EXPECT_EQ(m_onEnter, QMessageBox::No);
     EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")), theirs);
     answer(QMessageBox::Yes, "robots.txt was changed by another program");
     control<QAbstractButton>("btnSave").click();

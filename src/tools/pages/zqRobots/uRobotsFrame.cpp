@@ -252,14 +252,15 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
 {
     // A disk or server that was mounted by hand leaves an empty folder. What is saved there is hidden once it is back.
     const QString &root = m_data->params.root;
+    const auto mayLose = [this](const QString &text) {
+        return QMessageBox::question(this, window()->windowTitle(), text, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    };
     const QString gone = tr("The files of your website are no longer in %1. If this folder is on another disk or on a server, please connect that "
                             "first.\n\nDo you want to save robots.txt there now?").arg(root);
-    if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty()
-        && QMessageBox::question(this, window()->windowTitle(), gone) != QMessageBox::Yes)
+    if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty() && !mayLose(gone))
         return false;
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
-    if ((IsUnseen(*m_data) || isDeclined())
-        && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
+    if ((IsUnseen(*m_data) || isDeclined()) && !mayLose(question.arg(QStringLiteral("robots.txt"))))
         return false;
     try {
         SaveRobotsTxt(*m_data, m_robots.text);

@@ -139,7 +139,8 @@ void TLetterWindow::chooseTemplate()
 {
     const TLetterText text = m_editor->Text();
     if (m_template->currentIndex() > 0 && text != m_untouched && !(text.Subject + text.Body).trimmed().isEmpty()
-        && QMessageBox::question(this, tr("Template"), tr("Replace what you have written by the template?")) != QMessageBox::Yes)
+        && QMessageBox::question(this, tr("Template"), tr("Replace what you have written by the template?"),
+                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
         return m_template->setCurrentIndex(m_chosen);
     m_chosen = m_template->currentIndex();
     applyTemplate();

@@ -112,7 +112,16 @@ void TSiteList::Refill(const std::function<void()> &fill)
     QSet<int> selected;
     for (const TSiteRow &site : SelectedSites())
         selected += site.SiteId;
-    const int focused = idOf(GetNodeFocused()), place = currentIndex().row(), scrolled = verticalScrollBar()->value();
+    const int focused = idOf(GetNodeFocused()), scrolled = verticalScrollBar()->value();
+    const TNode *top = GetNodeFocused();
+    while (top && top->parent())
+        top = top->parent();
+    QSet<int> above;
+    for (const TNode *row : top ? Root()->shown() : std::span<TNode *const>()) {
+        if (row == top)
+            break;
+        above += idOf(row);
+    }
     Clear();
     {
         const TUpdate update(*this);
@@ -120,8 +129,9 @@ void TSiteList::Refill(const std::function<void()> &fill)
     }
     if (const auto rows = Root()->shown(); !rows.empty()) {
         const auto same = std::ranges::find(rows, focused, idOf);
-        if (place >= 0)
-            SetNodeFocused(same != rows.end() ? *same : rows[std::min(size_t(place), rows.size() - 1)]);
+        const auto place = size_t(std::ranges::count_if(rows, [&](const TNode *row) { return above.contains(idOf(row)); }));
+        if (top)
+            SetNodeFocused(same != rows.end() ? *same : rows[std::min(place, rows.size() - 1)]);
         std::vector<TNode *> again;
         std::ranges::copy_if(rows, std::back_inserter(again), [&](const TNode *row) { return selected.contains(idOf(row)); });
         if (again.size() > 1 && selected.size() > 1)

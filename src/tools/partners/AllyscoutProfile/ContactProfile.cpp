@@ -3,6 +3,7 @@
 #include "Allycore/KernelMail.h"
 #include "AllyscoutProfile/LetterEditor.h"
 #include "ZQEMailFindC/ZQEMailFindCmp.h"
+#include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
@@ -224,7 +225,7 @@ QLayout *TContactProfileForm::senderPage()
     QList<LayoutItem> accounts{form({{tr("For &personal letters:"), m_personal}, {tr("For the &automatic cycle:"), m_automatic}})};
     if (m_personal->count() == 1) {
         m_noAccount = text(tr("You have no mail account yet. <a href='add'>Add one</a>"), "", [this](const QString &) {
-            OfferMailSettings();
+            core::Host()->showSettings({}, "mail transfer");
             m_personal->Load(m_personal->Id());
             m_automatic->Load(m_automatic->Id());
             m_noAccount->setVisible(m_personal->count() == 1);

@@ -4,7 +4,9 @@
 #include "AllyscoutProfile/LetterEditor.h"
 #include "PartnerProject.h"
 #include "PostOffice.h"
+#include "StandIn.h"
 #include "WebServer.h"
+#include "framework/contracts/Host.h"
 #include "modal.h"
 #include "print.h"
 #include "shoot.h"
@@ -220,6 +222,26 @@ TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
     EXPECT_EQ(GetEmailOptions(project.Id).CyclePeriod, 3);
     EXPECT_EQ(GetTemlateVariables(project.Id, true).MyAdditionalText, "  Yours\n\nAnn");
     EXPECT_EQ(GetTemplateForProject(0).size(), 3);
+}
+
+TEST(ContactSettings, LeadToTheMailAccounts)
+{
+    struct MainWindow : Object<core::IHost>
+    {
+        bool showSettings(const QString &, const QString &page) override { return !(shown = page).isEmpty(); }
+        QString shown;
+    };
+    const StandIn<MainWindow> host("host");
+    const PartnerProject project;
+    inDialog("Correspondence settings", [](QDialog &dialog) {
+        for (QLabel *label : dialog.findChildren<QLabel *>()) {
+            if (label->text().contains("no mail account"))
+                Q_EMIT label->linkActivated("add");
+        }
+        press(dialog, QDialogButtonBox::Cancel);
+    });
+    EXPECT_FALSE(AllyscoutProfile::ContactProfile(project.Id));
+    EXPECT_EQ(host->shown, "mail transfer");
 }
 
 TEST_F(Contact, TheCycleShowsAStateForEachSite)

@@ -181,7 +181,7 @@ TEST_F(Cycle, EndsWithTheFirstRefusedLogin)
     addAddressee(project.Id, "b.test", "bob@b.test");
     const Engine engine = run();
     EXPECT_EQ(engine->Messages().size(), 1);
-    EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("doesn't accept the user name and password"));
+    EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("isn't known on this computer"));
     EXPECT_EQ(post.all("refused"), QStringList{"me"});
     EXPECT_TRUE(history("a.test").isEmpty());
 }

@@ -193,6 +193,21 @@ TEST_F(SearchTab, KeepsTheUsersFilterAndLayout)
     EXPECT_FALSE(QueryToolWindow::entry(tool->control("btnFilter").findChild<QMenu *>(), "Edit")->isEnabled());
 }
 
+TEST_F(SearchTab, AfterSeveralSitesTheNextHasTheFocus)
+{
+    profile(project.Id, "Teas", {"green tea"});
+    list(Alpha, "green tea", {site("a", "A"), site("b", "B"), site("c", "C"), site("d", "D"), site("e", "E")});
+    tool.emplace(project);
+    tool->click("btnStart");
+    const QStringList before = names();
+    ASSERT_EQ(before.size(), 5);
+    const auto shown = sitesList().Root()->shown();
+    sitesList().SetNodeFocused(shown[2]);
+    sitesList().setSelected({shown[1], shown[2]});
+    trigger("acMove3");
+    EXPECT_EQ(names()[sitesList().currentIndex().row()], before[3]);
+}
+
 TEST_F(SearchTab, AddsASiteAndShowsItsDetails)
 {
     findThree();

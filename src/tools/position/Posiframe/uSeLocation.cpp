@@ -358,7 +358,7 @@ void TSeLocationDlg::accept()
         [this](const TLocation &each) { return each.HasResults && !samePlace(m_edited.Locations, each); });
     const QString question = tr("If you delete locations, they will also be deleted from the report. The history for these locations will be "
                                 "deleted as well.\n\nDelete the chosen location(s) anyway?");
-    if (!losesResults || QMessageBox::question(this, tr("Confirmation"), question, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok)
+    if (!losesResults || QMessageBox::question(this, tr("Confirmation"), question, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) == QMessageBox::Ok)
         TdlgSimple3::accept();
 }
 

@@ -101,6 +101,7 @@ void TUsersSE::Delete(const TUserGroup &group)
 int TUsersSE::Import(const QString &text, QChar delimiter, int category)
 {
     int count = 0;
+    delimiter = zqUtils::FileDelimiter(text, delimiter);
     change([&](Transaction &transaction) {
         for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
             const QStringList fields = zqUtils::SplitCsvLine(line, delimiter);

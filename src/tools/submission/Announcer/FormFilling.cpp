@@ -16,7 +16,7 @@ TFormFiller::TFormFiller(const TProjectData &project, const QString &submissionP
     : m_host(hostOf(submissionPage)), m_siteUrl(project.HomeUrl)
 {
     TPageDetails home = project.Settings().Home;
-    if (const auto listed = std::ranges::find(project.Pages(), project.HomeUrl, &TPage::Address); !project.Settings().OnlyMain && listed != project.Pages().end())
+    if (const TPage *listed = project.ListedHomePage())
         home.TakeFilled(listed->Details);
     for (size_t i = 0; i < PageDetailTexts.size(); ++i)
         m_values[PageDetailNames[qsizetype(i)].toLower()] = home.*PageDetailTexts[i];

@@ -115,6 +115,12 @@ void TProjectData::readPages()
     m_pages = pages.isEmpty() ? QList<TPage>{{0, HomePagePath(Site.Url), HomeUrl, m_settings.Home}} : pages;
 }
 
+const TPage *TProjectData::ListedHomePage() const
+{
+    const auto listed = std::ranges::find_if(m_pages, [](const TPage &page) { return page.Path.Url == TPagePath().Url; });
+    return m_settings.OnlyMain || listed == m_pages.end() ? nullptr : &*listed;
+}
+
 void TProjectData::EnsureHomePage()
 {
     if (m_pages.first().Id)
@@ -283,8 +289,8 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
     const TRules rules = RulesOf(engine);
     QList<TPage> pages = m_pages;
     if (rules.OnlyMain) { // beside a list of pages only the list's details have been asked for
-        const auto listed = std::ranges::find(m_pages, HomeUrl, &TPage::Address);
-        pages = {m_settings.OnlyMain || listed == m_pages.end() ? TPage{0, HomePagePath(Site.Url), HomeUrl, m_settings.Home} : *listed};
+        const TPage *listed = ListedHomePage();
+        pages = {listed ? *listed : TPage{0, HomePagePath(Site.Url), HomeUrl, m_settings.Home}};
     }
     const TCliHistory::Records records = History().All().value(engine.SENAME);
     const TDateTime now = Now();

@@ -82,6 +82,7 @@ public:
     void WriteSiteSetting(const std::function<void(TSiteSettings &)> &change);
 
     const QList<TPage> &Pages() const { return m_pages; } // the checked ones, or else the home page
+    const TPage *ListedHomePage() const; // also where the site has moved to https or "www."; none if only the home page is submitted
     void EnsureHomePage();
     void WritePageDetails(const QList<TPage> &pages);
     Pagelists::ListedPages ReadPageList() const; // all, with their whole addresses

@@ -53,6 +53,13 @@ TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
     ASSERT_EQ(data.Pages().size(), 2);
     EXPECT_EQ(data.Pages()[0].Address, moved(pages[1]).value);
     EXPECT_EQ(data.Pages()[0].Details.Title, "Typed");
+
+    data.ImportPageList({{"https://www." + data.HomeUrl.mid(7)}});
+    pages = data.Pages();
+    pages[0].Details.Title = "Home";
+    data.WritePageDetails(pages);
+    const Announcer::TFormFiller fill(data, "https://dir.test/", nullptr);
+    EXPECT_EQ(fill({"https://dir.test/", "title", "", "text", ""}), "Home");
 }
 
 TEST(Details, AreQuestioned)

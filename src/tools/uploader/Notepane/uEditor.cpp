@@ -243,7 +243,10 @@ private:
         QAction *redo = add("ac_EditRedo", tr("&Redo"), "editor/redo", Keys{Qt::CTRL | Qt::Key_Y}, [this] { m_text->redo(); });
         QAction *cut = add("ac_EditCut", tr("Cu&t"), "editor/cut", Keys{QKeySequence::Cut}, [this] { m_text->cut(); });
         QAction *copy = add("ac_EditCopy", tr("&Copy"), "editor/copy", Keys{QKeySequence::Copy}, [this] { m_text->copy(); });
-        QAction *paste = add("ac_EditPaste", tr("&Paste"), "editor/paste", Keys{QKeySequence::Paste}, [this] { m_text->paste(); });
+        QAction *paste = add("ac_EditPaste", tr("&Paste"), "editor/paste", Keys{QKeySequence::Paste}, [this] {
+            if (m_text->canPaste()) // Qt would end the program
+                m_text->paste();
+        });
         QAction *remove = add("ac_EditDelete", tr("&Delete"), "", Keys{Qt::Key_Delete}, [this] { m_text->textCursor().removeSelectedText(); });
         QAction *all = add("ac_EditSelectAll", tr("Select &All"), "", Keys{}, [this] { m_text->selectAll(); });
         QAction *again = add("ac_FindAgain", tr("Find again"), "", Keys{Qt::Key_F3}, [finder, edits] {

@@ -133,6 +133,7 @@ bool TNotepane::mayReplace()
         return true;
     QMessageBox box(QMessageBox::Question, tr("Edit"), tr("%1 was changed by another program. Do you want to overwrite it?").arg(Path),
                     QMessageBox::Yes | QMessageBox::No, this);
+    box.setDefaultButton(QMessageBox::No);
     return box.exec() == QMessageBox::Yes;
 }
 

@@ -43,6 +43,7 @@ static QString reasonFor(TUrlCheck check)
 TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
 {
     TImportResult result;
+    delimiter = zqUtils::FileDelimiter(text, delimiter);
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
@@ -52,7 +53,8 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
         const QString description = fields.value(1, url).trimmed();
         if (url.isEmpty() && description.isEmpty())
             continue;
-        if (++result.found == 1 && caption.match(url).hasMatch())
+        ++result.found;
+        if (sites.isEmpty() && caption.match(url).hasMatch()) // there may be a title, too
             result.refused.append({url, tr("This looks like a caption. If it is an address, write http:// before it.")});
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});

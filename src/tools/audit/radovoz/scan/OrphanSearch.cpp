@@ -136,7 +136,7 @@ public:
     }
 
 private:
-    // For servers that don't tell where a link has led, or make up folders without end.
+    // For servers that tell nothing of their links, or make up folders without end.
     static constexpr int MostLinks = 4, Deepest = 100;
 
     struct File
@@ -160,7 +160,11 @@ private:
                 continue;
             const QByteArray path = folder + entry.Name;
             const QString address = url + QString::fromLatin1(entry.Name.toPercentEncoding("!$&'()*+,;=:@"));
-            const auto real = entry.TryCwd ? m_folders.enter(path) : std::nullopt;
+            auto real = entry.TryCwd ? m_folders.enter(path) : std::nullopt;
+            if (real && !entry.Link.isEmpty() && withSlash(*real) == withSlash(path)) { // the server doesn't tell where the link has led
+                const auto target = m_folders.enter(targetOf(folder, entry));
+                real = target ? target : m_folders.enter(path);
+            }
             const auto leadsBack = [&](const QByteArray &above) { return above.startsWith(withSlash(*real)); };
             if (real && std::ranges::any_of(m_above, leadsBack))
                 continue;
@@ -173,11 +177,15 @@ private:
         return true;
     }
 
+    static QByteArray targetOf(const QByteArray &folder, const Entry &link)
+    {
+        return (fs::path(folder.toStdString()) / link.Link.toStdString()).lexically_normal().c_str();
+    }
+
     void addFile(const QByteArray &folder, const Entry &entry, const QString &url, int links)
     {
-        const QByteArray target = (fs::path(folder.toStdString()) / entry.Link.toStdString()).lexically_normal().c_str();
         if (File &file = m_files[folder + entry.Name]; links < file.links)
-            file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : target};
+            file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : targetOf(folder, entry)};
         if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
     }

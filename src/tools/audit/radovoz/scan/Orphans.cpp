@@ -20,7 +20,8 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
 {
     // Servers, hosts, browsers, phones and search engines look for these by their names.
     static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|(app-)?ads\.txt|favicon\.ico)"
-                                              R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|browserconfig\.xml|sitemap[^/]*\.xml(\.gz)?)"
+                                              R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|browserconfig\.xml|(sitemap[^/]*|ror)\.xml(\.gz)?)"
+                                              R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
                                               R"(|(google|yandex_)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|404)\.html|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);
     // An index page is linked as its folder, and "about.html" often as /about. Which file the server takes for that can't be seen, and may differ from folder to folder.

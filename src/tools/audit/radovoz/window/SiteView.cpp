@@ -35,7 +35,7 @@ constexpr struct TAuditFilter
      [](const TPage &page) { return page.ContMimeType == ctApplication; }},
     {"tbbFilterMedia", QT_TR_NOOP("Media"), "radovoz/kinds/video", true,
      [](const TPage &page) { return page.ContMimeType == ctAudio || page.ContMimeType == ctVideo; }},
-    {"tbbFilterWarn", QT_TR_NOOP("Warnings"), "main/warnings", false, [](const TPage &page) { return !GetPageWarningText(page).isEmpty(); }},
+    {"tbbFilterWarn", QT_TR_NOOP("Warnings"), "main/warnings", false, [](const TPage &page) { return GetPageProblemKinds(page).warnings; }},
     {"tbbFilterExt", QT_TR_NOOP("External"), "main/open-in-browser", false, [](const TPage &page) { return isWeb(page) && !(page.QP & qpInternal); }},
 };
 
