@@ -155,6 +155,7 @@ TEST(CopiedRows, BecomeTheirTexts)
         {"addresses below captions", "Page URL\tSize\nhttp://a.test/1\t15", "http://a.test/1"},
         {"addresses alone", "a.test\t5\nhttp://a.test/1\t15", "a.test\nhttp://a.test/1"},
         {"a letter's list", " • green tea\r\n • oolong, red\r\n", "green tea\r\noolong, red\r\n"},
+        {"what can't be seen", "http://a.test/1\u200B\n\uFEFFhttp://a.test/2", "http://a.test/1\nhttp://a.test/2"},
         {"a piece of a line", " - green tea", " - green tea"},
         {"what only has a dash", "- green tea\n-5 degrees", "- green tea\n-5 degrees"},
         {"keywords, the first without a page", "tea\t-\t\ngreen tea\t3\thttp://a.test/", "tea\ngreen tea"},

@@ -113,7 +113,8 @@ QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    QStringList lines = copied.split(u'\n');
+    static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
+    QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
@@ -147,6 +148,8 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
         const QStringList row = SplitCsvLine(whole, delimiter);
         const bool goesOn = !rows.isEmpty() && row.size() < rows.last().size() && whole.size() < 10'000 && whole.count(u'"') % 2;
         begun = goesOn ? whole + u' ' : QString();
+        if (!goesOn && rows.size() > 3 && row.size() != rows.last().size())
+            return {}; // below any titles
         if (!goesOn)
             rows += row;
     }
