@@ -78,6 +78,10 @@ public:
         : TTaskConfigForm(scan), m_task(dynamic_cast<TScanTask &>(*scan)), m_mail(mail),
           m_warning(named("WarningLabel", notice(Notice::Warning, texts.Missing)))
     {
+        // A new task begins with the first report that the user has set up.
+        const auto isReady = [this](const TTaskKind &kind) { return config().ProfileId(kind.Code) || !m_task.Profiles(kind.Code).isEmpty(); };
+        if (const auto ready = std::ranges::find_if(config().Kinds(), isReady); !isReady(config().Kind()) && ready != config().Kinds().end())
+            config().SetReportCode(ready->Code);
         const auto kinds = new QGridLayout;
         kinds->setSpacing(8);
         kinds->setColumnStretch(0, 1);

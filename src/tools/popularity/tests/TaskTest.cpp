@@ -180,4 +180,15 @@ TEST_F(LinkTask, PagesFollowTheAnalysis)
     EXPECT_EQ(restored->GetShortDescription(), R"(report="Link text analysis";profile="Teas";comparedata="Previous";reportview="By phrase")");
 }
 
+TEST_F(LinkTask, BeginsWithAReportThatHasAProfile)
+{
+    JXSECmn::TFib fib("SEDATA");
+    const Ref<core::ISiteGeneric> other = newProject();
+    db_ProfileSave(fib, ProfileGroupOf(DezariProjectId(other->GetUrl()), scanLinkingPages), "Mine", shop.lines(scanLinkingPages));
+    const Ref<JXSEBaseDlg::TScanTask> added = CreateDezariTask(plugin, other, {});
+    QWidget window;
+    query<core::ITaskForm>(CreateDezariTaskForm(plugin, added))->ShowConfigPage(&window, core::ITaskForm::Parameters, &window);
+    EXPECT_EQ(added->TaskConfig().Kind().Code, scanLinkingPages);
+}
+
 } // namespace
