@@ -111,7 +111,7 @@ static bool isAddress(const QString &cell)
 // As people type them. Among keywords "node.js" is none.
 static bool isBareAddress(const QString &cell)
 {
-    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/]+\\.\\pL)\\S*$"));
+    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/@]+\\.\\pL)\\S*$"));
     return cell.contains(bare);
 }
 
