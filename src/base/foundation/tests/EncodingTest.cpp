@@ -250,6 +250,9 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"fr_FR", 1252, u"location à Lyon\nvoyage à Rome"_s},
         {"en_US", 1252, u"o que é seo\nflights under 50 €"_s},
         {"en_US", 1252, u"bars €€, hotels €€€"_s},
+        {"de_DE", 1252, u"Škoda Ersatzteile"_s},
+        {"de_DE", 10000, u"grüner Tee\nMöbel für Küchen\nweiße Schränke"_s},
+        {"fr_FR", 10000, u"thé vert\nvoyage à Rome\nhôtel d’été"_s},
         {"tr_TR", 1254, u"ağaç\nşapka"_s},
         {"ja_JP", 932, u"Tシャツ"_s},
         {"ru_RU", 1251, u"купить iPhoneы"_s},
@@ -262,4 +265,6 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         EXPECT_EQ(TextOfFile(UnicodeToString(c.text, c.codePage)), c.text) << c.locale << ' ' << c.codePage;
     }
     QLocale::setDefault(QLocale::c());
+    EXPECT_EQ(TextOfFile("Keyword;Searches\rgreen tea;12\r"), u"Keyword;Searches\ngreen tea;12\n"_s) << "of a Mac";
+    EXPECT_EQ(TextOfFile("Gr\xC3\xBCner Tee, k\xC3\xBChl\nM\xC3"), u"Grüner Tee, kühl\nM\uFFFD"_s) << "a letter was cut";
 }

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "zqUTF/Converting.h"
 #include <QLocale>
+#include <QRegularExpression>
 #include <QStringDecoder>
 
 namespace zqUTF {
@@ -70,16 +71,23 @@ static quint16 guessCodePage(const QByteArray &content)
         if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
             return each.codePage;
     }
-    return latinCodePage();
+    // Spreadsheets on a Mac have their accented letters where Windows has signs, none, or capitals.
+    static const QRegularExpression ofMac(QStringLiteral(R"([a-z][\x8A\x8E\x9F]|[\x8D\x8F\x90\x9D])")), ofWindows(QStringLiteral(R"([\xDF-\xFF])"));
+    const QString bytes = QString::fromLatin1(content);
+    const quint16 latin = latinCodePage();
+    return latin == 1252 && bytes.contains(ofMac) && !bytes.contains(ofWindows) ? 10000 : latin;
 }
 
 QString TextOfFile(const QByteArray &content)
 {
     QStringDecoder decode(QStringConverter::encodingForData(content).value_or(QStringConverter::Utf8), QStringConverter::Flag::Stateless);
-    const QString text = decode(content);
+    QString text = decode(content);
     if (text.contains(QChar::Null)) // as all workbooks and documents have it
         throw Exception(tr("This is no text file. Open it in the program that it comes from, and save it there as CSV or text."));
-    return decode.hasError() ? StringToUnicode(content, guessCodePage(content)) : text;
+    const qsizetype wrong = text.count(QChar::ReplacementCharacter); // some programs cut a cell in the midst of a letter
+    if (decode.hasError() && wrong >= std::ranges::count_if(text, [](QChar c) { return c > u'\x7F'; }) - wrong)
+        text = StringToUnicode(content, guessCodePage(content));
+    return text.contains(u'\n') ? text : text.replace(u'\r', u'\n'); // spreadsheets on a Mac may end lines by that alone
 }
 
 } // namespace zqUTF

@@ -306,7 +306,7 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
     QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
     password.setEchoMode(QLineEdit::Password);
     password.show();
-    for (const QString &end : {QString("\n"), QString("\r\n"), QString(20000, u'\n')}) {
+    for (const QString &end : {QString("\n"), QString("\r\n"), QString("\u200B"), QString(20000, u'\n')}) {
         password.clear();
         QApplication::clipboard()->setText("s3cret " + end);
         password.paste();

@@ -323,14 +323,15 @@ void TSkinStyle::unpolish(QWidget *widget)
     QProxyStyle::unpolish(widget);
 }
 
-// A line that was copied in a terminal brings its end along. Nobody sees it, and the password or the path would be another.
+// A line that was copied in a terminal brings its end along, and one from a chat or a letter a blank without width. Nobody sees it, and the
+// password or the path would be another.
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
     if (!edit || edit->cursorPosition() != edit->text().size())
         return;
     const QString text = edit->text();
-    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return c != u'\n' && c != u'\r'; }).base();
+    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base();
     if (end != text.cend()) {
         edit->setSelection(int(end - text.cbegin()), int(text.cend() - end)); // thousands, when an empty column was copied
         edit->del();

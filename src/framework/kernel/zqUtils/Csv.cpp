@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include "platform/system/Files.h"
 #include <QXmlStreamReader>
 
 namespace zqUtils {
@@ -39,6 +40,11 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
     }
     return fields.join(CsvDelimiter(locale)).toUtf8() + "\r\n";
+}
+
+void WriteCsv(const QString &fileName, const QByteArray &lines)
+{
+    platform::writeFile(fileName, "\xEF\xBB\xBF" + lines);
 }
 
 QStringList SplitCsvLine(const QString &line, QChar delimiter)
@@ -102,11 +108,19 @@ static bool isAddress(const QString &cell)
     return cell.contains(u"://");
 }
 
+// As people type them. Among keywords "node.js" is none.
+static bool isBareAddress(const QString &cell)
+{
+    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/@]+\\.\\pL)\\S*$"));
+    return cell.contains(bare);
+}
+
 QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    QStringList lines = copied.split(u'\n');
+    static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
+    QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
@@ -117,6 +131,8 @@ QString TextColumn(const QString &copied, Texts wanted)
         const QStringList cells = line.split(u'\t', Qt::SkipEmptyParts);
         const auto isWanted = [&](const QString &cell) { return hasLetters(cell) && isAddress(cell) == (wanted == Texts::Addresses); };
         auto text = wanted == Texts::Any ? cells.end() : std::ranges::find_if(cells, isWanted);
+        if (text == cells.end() && wanted == Texts::Addresses)
+            text = std::ranges::find_if(cells, isBareAddress);
         if (text == cells.end() && !isOfAddresses)
             text = std::ranges::find_if(cells, hasLetters);
         line = text != cells.end() ? *text : isOfAddresses ? QString() : cells.value(0);
@@ -138,6 +154,8 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
         const QStringList row = SplitCsvLine(whole, delimiter);
         const bool goesOn = !rows.isEmpty() && row.size() < rows.last().size() && whole.size() < 10'000 && whole.count(u'"') % 2;
         begun = goesOn ? whole + u' ' : QString();
+        if (!goesOn && rows.size() > 3 && row.size() != rows.last().size())
+            return {}; // below any titles
         if (!goesOn)
             rows += row;
     }
@@ -172,6 +190,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             line = SplitCsvLine(line, {}).first() + u'\t';
         return lines.sliced(1).join(u'\n');
     }
+    const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
     for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
         const QList<QStringList> all = csvRows(lines, delimiter);
         for (const bool hasCaptions : {true, false}) {
@@ -185,7 +204,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                 continue;
             const QStringList &first = all[top];
             const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
-            bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && isAddress(file) && !file.contains(parameter));
+            bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
                 QString cells;
                 for (const QStringList &row : rows)
@@ -193,7 +212,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                 // A list of phrases with commas has no column of figures.
                 const bool hasFigures = !hasLetters(cells) && std::ranges::any_of(cells, [](QChar c) { return c.isDigit(); });
                 isTable = hasLetters(first[column]) == hasCaptions
-                    && (hasFigures || (hasCaptions && std::ranges::all_of(rows, [&](const QStringList &row) { return isAddress(row[column]); })));
+                    && (hasFigures || (hasCaptions && !isPage(first[column]) && std::ranges::all_of(rows, [&](const QStringList &row) { return isPage(row[column]); })));
             }
             if (!isTable)
                 continue;

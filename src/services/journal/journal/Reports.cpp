@@ -159,11 +159,10 @@ private:
         QHash<int, size_t> groups;
         while (!stop.stop_requested() && query.next()) {
             const QString plugin = query.text(1);
-            int project = query.integer(0);
-            if (!passes(project, plugin))
+            const int project = query.integer(0);
+            const bool isDeleted = project != NoProject && !m_names.contains(project); // its records go after it
+            if (isDeleted || !passes(project, plugin))
                 continue;
-            if (!m_names.contains(project))
-                project = NoProject;
             if (!groups.contains(project)) {
                 groups[project] = rows.size();
                 rows.push_back(projectRow(project));

@@ -194,8 +194,9 @@ TEST_F(JournalWindow, ShowsADayOfWork)
     work("Ranking", Alder, 70 * Minute);
     work("Ranking", Alder, 5 * Minute); // the next day's
     execute("INSERT INTO JOBS SELECT JOB_ID + 1000, 1, 'Removed', 1, START_DATE, 0, START_DATE, 0 FROM JOBS ROWS 1");
+    execute("INSERT INTO JOBS SELECT JOB_ID + 2000, 9, 'Audit', 1, START_DATE, 0, START_DATE, 0 FROM JOBS ROWS 1"); // a deleted project's
 
-    addProfile(1, "All", "1,2,3,-1");
+    addProfile(1, "All", "1,2,3,9,-1");
     open();
     EXPECT_THAT(rows(), ElementsAre("Main", " Alder, 1 h 37 m 30 s", " Birch, 15 m 0 s", " Zelkova, <no data>", "Project-independent tasks, 45 s"));
     tree().Sort(0, zqStSkinTree::stDesc);

@@ -315,7 +315,7 @@ bool TSite::IsUnread() const
 QString TSite::Notice() const
 {
     if (IsUnread())
-        return tr("No page of the site could be loaded. Whether it has errors isn't known.");
+        return tr("No page of the site was loaded. Whether it has errors isn't known.");
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");

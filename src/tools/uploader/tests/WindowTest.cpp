@@ -165,6 +165,18 @@ TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
     std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
 }
 
+TEST_F(Window, AfterSeveralDeletedFilesTheNextIsMarked)
+{
+    put(local, {{"a", "1"}, {"b", "2"}, {"c", "3"}, {"d", "4"}, {"e", "5"}, {"f", "6"}});
+    open();
+    press(here, Qt::SHIFT | Qt::Key_Down, "b");
+    press(here, Qt::SHIFT | Qt::Key_Down);
+    steps = {push("Yes")};
+    press(here, Qt::Key_Delete);
+    EXPECT_EQ(rows(here), ".. a e f");
+    EXPECT_EQ(joined(here->Selection()), "e");
+}
+
 TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
 {
     put(local, {{"a.htm", "small"}, {"A.htm", "capital"}, {"img/50% #1.png", "x"}, {".htaccess", "deny"}});

@@ -268,7 +268,9 @@ void Tfrm_BaseDrive::dropRows()
 {
     if (m_dropped)
         return;
-    m_dropped = {.folder = Folder(), .row = m_list->currentIndex().row(), .scrolled = m_list->verticalScrollBar()->value()};
+    m_dropped = {.folder = Folder(), .scrolled = m_list->verticalScrollBar()->value()};
+    for (int row = 0; row < m_list->currentIndex().row(); ++row)
+        m_dropped->above += m_list->Items()[row]->GetName();
     if (const TVNode *focused = m_list->GetFocused())
         m_dropped->focused = focused->GetName();
     for (const TVNode *node : m_list->GetSelected())
@@ -293,7 +295,8 @@ void Tfrm_BaseDrive::initializeList()
         m_list->SetSelected(0);
     } else {
         m_list->doItemsLayout();
-        m_list->SetSelected(row < 0 ? was.row : row);
+        const auto isAbove = [&](const TVNode *node) { return was.above.contains(node->GetName()); };
+        m_list->SetSelected(row < 0 ? int(std::ranges::count_if(m_list->Items(), isAbove)) : row); // or the next one that is still there
         if (row >= 0) {
             m_list->Select([&](const TVNode &node) { return was.selected.contains(node.GetName()); });
             m_list->verticalScrollBar()->setValue(was.scrolled);

@@ -74,8 +74,8 @@ private:
     {
         const TVNode *folder = nullptr;
         QString focused{};
-        QSet<QString> selected{};
-        int row = 0, scrolled = 0;
+        QSet<QString> above{}, selected{}; // above the focused one
+        int scrolled = 0;
     };
 
     void makeActions();
