@@ -323,7 +323,8 @@ void TSkinStyle::unpolish(QWidget *widget)
     QProxyStyle::unpolish(widget);
 }
 
-// A line that was copied in a terminal brings its end along, and one from a chat or a letter a blank without width. Nobody sees it, and the password or the path would be another.
+// A line that was copied in a terminal brings its end along, and one from a chat or a letter a blank without width. Nobody sees it, and the
+// password or the path would be another.
 void TSkinStyle::dropLineEnd()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());

@@ -194,7 +194,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"addresses with titles alone", "URL;Title\r\nhttp://a.test/;Tea, green\r\nhttp://a.test/b;Cups\r\n", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"some without http", "www.a.test;Tea\nhttps://b.test;Cups\nc.test;Pots", "www.a.test\nhttps://b.test\nc.test", Texts::Addresses},
         {"the first without http", "www.a.test\tTea\nhttps://b.test\tCups", "www.a.test\nhttps://b.test", Texts::Addresses},
-        {"all without http", "Name;Site\nTea;www.a.test\nCups;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
+        {"all without http", "Name;Mail;Site\nTea;ann@tea.test;www.a.test\nCups;bob@cups.test;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
         {"without captions", "http://a.test/;Tea\nhttp://a.test/b;Cups", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"addresses with semicolons", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", Texts::Addresses},
         {"a spreadsheet's mark of its delimiter", "sep=;\r\nKeyword;Volume\r\ngreen tea;1.300\r\noolong;\r\n", "green tea\noolong"},

@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include "platform/system/Files.h"
 #include <QXmlStreamReader>
 
 namespace zqUtils {
@@ -39,6 +40,11 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
     }
     return fields.join(CsvDelimiter(locale)).toUtf8() + "\r\n";
+}
+
+void WriteCsv(const QString &fileName, const QByteArray &lines)
+{
+    platform::writeFile(fileName, "\xEF\xBB\xBF" + lines);
 }
 
 QStringList SplitCsvLine(const QString &line, QChar delimiter)
@@ -105,7 +111,7 @@ static bool isAddress(const QString &cell)
 // As people type them. Among keywords "node.js" is none.
 static bool isBareAddress(const QString &cell)
 {
-    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/]+\\.\\pL)\\S*$"));
+    static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/@]+\\.\\pL)\\S*$"));
     return cell.contains(bare);
 }
 

@@ -280,9 +280,11 @@ void TSite::Close(bool save, std::function<void(bool)> done)
         m_close = [this, save, done = std::move(done)] { Close(save, done); };
         return Stop();
     }
-    Run(TActivity::Saving, [this, isDropped = !save && m_modified](TBaseThread &) {
+    Run(TActivity::Saving, [this, save](TBaseThread &) {
         if (!m_isOpen)
             return;
+        // One that was stopped before its first page would replace the last good scan.
+        const bool hasBegun = !m_stopped || (m_storage->Store().GetPageCount() && !IsUnread()), isDropped = m_modified && !(save && hasBegun);
         if (isDropped && m_datas->HasReport(ScanInfo().Date)) { // the dashboard would go on showing them
             returnToSaved();
             BuildDashboardReports(*this);
@@ -315,7 +317,7 @@ bool TSite::IsUnread() const
 QString TSite::Notice() const
 {
     if (IsUnread())
-        return tr("No page of the site could be loaded. Whether it has errors isn't known.");
+        return tr("No page of the site was loaded. Whether it has errors isn't known.");
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");

@@ -77,7 +77,7 @@ public:
     const IRadovozStorage &Storage() const { return *m_storage; }
     TDatas &Datas() const { return *m_datas; }
     TAuditCounts Counts() const;
-    bool IsUnread() const; // no page could be loaded
+    bool IsUnread() const; // no page was loaded
     QString Notice() const; // what the results lack, for everybody who reads them; mostly empty
     TScanInfo ScanInfo() const; // of the last scan; while one runs, its seconds go on
     TOrphans Orphans() const;

@@ -201,7 +201,7 @@ TEST(AuditTask, FailsWithoutASite)
     EXPECT_EQ(unreachable.run(), core::FailedOrCancelled);
     EXPECT_THAT(unreachable.messages, Contains("Probably, site is unreachable"));
     const QStringList block = unreachable.block();
-    EXPECT_TRUE(block.value(0).startsWith("No page of the site could be loaded.") && block.filter("|+").isEmpty()) << qPrintable(block.join(u'\n'));
+    EXPECT_TRUE(block.value(0).startsWith("No page of the site was loaded.") && block.filter("|+").isEmpty()) << qPrintable(block.join(u'\n'));
     EXPECT_FALSE(unreachable.feed()->GetDataTime(unreachable.newReport("dash_a10")).isValid()) << "so that a smart rescan tries again";
     EXPECT_EQ(Task("gopher://a.test/").run(), core::FailedOrCancelled);
 }
