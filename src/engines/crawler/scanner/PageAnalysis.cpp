@@ -249,7 +249,7 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
     }
     if (m_page.Deep >= longestChain && !m_settings->selectedOnly && endsLongChain(m_store, m_page.ID))
         return exEndless;
-    if (const QString earlier = canBeAskedAgain() ? m_scanner.repeats().earlierAddress(m_page.URL, m_result.body) : QString(); !earlier.isEmpty()) {
+    if (const QString earlier = canBeAskedAgain() ? earlierAddress(content) : QString(); !earlier.isEmpty()) {
         m_page.CondPhrase += tr(" - Same page as %1").arg(earlier);
         return exRepeat;
     }
@@ -275,6 +275,22 @@ bool PageAnalysis::canBeAskedAgain() const
     return isWebPage() && m_page.Body.isNull() && m_brokeOff.isEmpty() && !m_settings->isLocal(m_page.URL);
 }
 
+std::optional<QByteArray> PageAnalysis::ask(const QString &url)
+{
+    const TLoadResult result = m_scanner.load({.ID = m_page.ID, .URL = url}, m_thread);
+    return result.ok() ? std::optional(result.body) : std::nullopt;
+}
+
+QString PageAnalysis::earlierAddress(const TPageContent &content)
+{
+    const QString earlier = m_scanner.repeats().earlierAddress(m_page.URL, m_result.body);
+    const bool leadsOn = content.Base.isEmpty() && std::ranges::any_of(content.Links, [](const TLinkStructure &link) {
+        return link.Src == "A.HREF" && !link.URL.isEmpty() && !QStringView(u"/?#").contains(link.URL[0]) && !link.URL.contains(u':');
+    });
+    return earlier.isEmpty() && leadsOn
+        ? m_scanner.repeats().earlierFolder(m_page.URL, m_result.body, [this](const QString &url) { return ask(url); }) : earlier;
+}
+
 void PageAnalysis::dropSessions()
 {
     QStringList queries;
@@ -284,10 +300,7 @@ void PageAnalysis::dropSessions()
             queries += link.URL;
     }
     if (canBeAskedAgain()) {
-        m_scanner.repeats().findSessions(m_page.URL, m_result.body, queries, [this](const QString &url) {
-            const TLoadResult result = m_scanner.load({.ID = m_page.ID, .URL = url}, m_thread);
-            return result.ok() ? std::optional(result.body) : std::nullopt;
-        });
+        m_scanner.repeats().findSessions(m_page.URL, m_result.body, queries, [this](const QString &url) { return ask(url); });
     }
     for (size_t i = 0; i < m_found.links.size(); ++i) {
         if (m_found.kinds[i].ofSite)

@@ -21,6 +21,8 @@ private:
     void addLink(const QString &base, const Crawlopsintf::TLinkStructure &link, Crawlopsintf::TLinks &more);
     bool isWebPage() const { return m_page.ContMimeType == 1 && m_page.ContSubType == 4; }
     bool canBeAskedAgain() const;
+    std::optional<QByteArray> ask(const QString &url);
+    QString earlierAddress(const Crawlopsintf::TPageContent &content);
     void dropSessions();
     void setOutcome(TExcode excode);
     QList<int> store(TExcode excode);

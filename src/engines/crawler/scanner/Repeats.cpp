@@ -107,6 +107,7 @@ void Repeats::clear()
     m_tried.clear();
     m_sessions.clear();
     m_shown.clear();
+    m_realFolders = 0;
 }
 
 bool Repeats::isFirstTry(const QString &name)
@@ -159,12 +160,39 @@ QString Repeats::earlierAddress(const QString &url, const QByteArray &body)
         // A page that prints its own value, as a search does, tells itself apart by that. What links hand on doesn't.
         text.remove(valueOf(name));
     }
-    const QByteArray digest = QCryptographicHash::hash(QString(url.section(u'?', 0, 0) % u' ' % text).toLatin1(), QCryptographicHash::Sha1);
+    return firstShown(url, QString(url.section(u'?', 0, 0) % u' ' % text).toLatin1());
+}
+
+QString Repeats::firstShown(const QString &url, const QByteArray &content)
+{
+    const QByteArray digest = QCryptographicHash::hash(content, QCryptographicHash::Sha1);
     const std::lock_guard lock(m_guard);
     QString &first = m_shown[digest];
-    if (first.isEmpty())
+    if (first.isEmpty() || url.size() < first.size()) // what a page leads to may be read before its neighbours
         first = url;
     return first == url ? QString() : first;
+}
+
+// Where a link lacks its first slash, "news/" leads to "/news/news/", and so on for ever.
+QString Repeats::earlierFolder(const QString &url, const QByteArray &body, const Load &load)
+{
+    constexpr int mostRealFolders = 5; // each costs a request for a page that isn't there
+    static const QRegularExpression ending(QStringLiteral(R"([^/?]*/?(\?.*)?$)"));
+    const qsizetype name = ending.match(url).capturedStart();
+    const auto textOf = [](QByteArray page) { return page.removeIf([](char c) { return c >= '0' && c <= '9'; }); }; // a clock's or a counter's
+    const QByteArray text = textOf(body);
+    const QString earlier = firstShown(url, url.sliced(name).toUtf8() + ' ' + text);
+    {
+        const std::lock_guard lock(m_guard);
+        if (earlier.isEmpty() || m_realFolders >= mostRealFolders)
+            return {};
+    }
+    const auto elsewhere = load(url.first(name) % u"no-such-folder/" % url.sliced(name));
+    if (elsewhere && textOf(*elsewhere) == text)
+        return earlier;
+    const std::lock_guard lock(m_guard);
+    ++m_realFolders;
+    return {};
 }
 
 } // namespace scanner

@@ -295,6 +295,33 @@ TEST(Crawl, ReadsPagesUnderEverNewQueriesOnce)
     }
 }
 
+TEST(Crawl, ReadsPagesThatStandInAnyFolderOnce)
+{
+    const QByteArray links = "<a href=news/>news</a><a href=tea/>tea</a>"; // without the first slash
+    for (const bool isAny : {true, false}) {
+        WebServer server;
+        server.set("/", page(links));
+        QList<QByteArray> folders{"/"};
+        for (qsizetype i = 0; i < folders.size() && folders[i].count('/') < 5; ++i) {
+            for (const QByteArray name : {"news/", "tea/", "no-such-folder/"}) {
+                if (!isAny && name == "no-such-folder/")
+                    continue;
+                folders += folders[i] + name;
+                server.set(folders.last(), page("<h1>" + name + "</h1>" + links));
+            }
+        }
+        Crawl crawl(server.url());
+        crawl.run();
+        const qsizetype found = crawl.storage->GetAllPageIDs().size();
+        if (isAny) // two more where "/news/tea/" is read before "/tea/"
+            EXPECT_LE(found, 1 + 2 + 4 + 2);
+        else
+            EXPECT_EQ(found, 1 + 2 + 4 + 8 + 16 + 32) << "copies in real folders have links of their own";
+        for (const char *own : {"/news/", "/tea/"})
+            EXPECT_EQ(crawl.page(own).CondPhrase, " OK");
+    }
+}
+
 TEST(Crawl, TakesNoRandomArticleForASession)
 {
     WebServer server;

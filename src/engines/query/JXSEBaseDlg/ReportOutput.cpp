@@ -24,6 +24,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqVaxoCtrls/uReportMgr.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QRegularExpression>
@@ -192,7 +193,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
 
 void TReportFiles::WriteCsv(const QString &fileName) const
 {
-    platform::writeFile(fileName, JXSEDlg::TreeToCSV(*m_data.Tree));
+    zqUtils::WriteCsv(fileName, JXSEDlg::TreeToCSV(*m_data.Tree));
 }
 
 void TReportFiles::WriteWorkbook(const QString &fileName) const

@@ -144,7 +144,7 @@ Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
         }
         lines += zqUtils::CsvLine(fields, m_locale);
     }
-    platform::writeFile(GetFileName(), lines);
+    zqUtils::WriteCsv(GetFileName(), lines);
     return files({GetFileName()});
 }
 

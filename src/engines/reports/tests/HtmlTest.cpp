@@ -194,7 +194,7 @@ TEST(Csv, NumbersOfAReportInAnotherLanguageStayTheSame)
     EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=12.345,50 b=1.375");
     const QString fileName = platform::programFolder() + "/german.csv";
     rendered<IreportRendererCSV>(report, fileName);
-    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\"\r\n\"12345.50\",\"1.375\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName), "\xEF\xBB\xBF\"a\",\"b\"\r\n\"12345.50\",\"1.375\"\r\n");
 }
 
 TEST(Csv, ATableThatWasCancelledIsntWritten)
@@ -218,7 +218,7 @@ TEST(Csv, ValuesAreNoFormulas)
         </rows></transform><render><csv render:from="t"/><tree render:from="t"/></render>)xml"}});
     const QString fileName = platform::programFolder() + "/r.csv";
     rendered<IreportRendererCSV>(newReport("r"), fileName);
-    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\",\"c\"\r\n"
+    EXPECT_EQ(platform::readFile(fileName), "\xEF\xBB\xBF\"a\",\"b\",\"c\"\r\n"
                                             "\"1234\",\"say \"\"hi\"\"\",\r\n\"'=1+1\",,\"-5\"\r\n,\"'@x\",\"two lines\"\r\n");
     const QString xml = platform::programFolder() + "/r.xml";
     rendered<IreportRendererXML>(newReport("r"), xml);

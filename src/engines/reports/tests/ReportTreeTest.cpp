@@ -97,7 +97,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
         renderer->SetFileName(fileName);
         renderer->Render();
     }
-    EXPECT_EQ(platform::readFile(csv), "\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n");
+    EXPECT_EQ(platform::readFile(csv), "\xEF\xBB\xBF\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n");
     const ReadSheet sheet = WorkbookReader::read(book).at(0);
     const auto name = std::ranges::find_if(sheet.cells, [](const auto &cell) { return cell.value == "1.500"; });
     ASSERT_NE(name, sheet.cells.end());

@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include "platform/system/Files.h"
 #include <QXmlStreamReader>
 
 namespace zqUtils {
@@ -39,6 +40,11 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
     }
     return fields.join(CsvDelimiter(locale)).toUtf8() + "\r\n";
+}
+
+void WriteCsv(const QString &fileName, const QByteArray &lines)
+{
+    platform::writeFile(fileName, "\xEF\xBB\xBF" + lines);
 }
 
 QStringList SplitCsvLine(const QString &line, QChar delimiter)

@@ -8,6 +8,7 @@ QString CsvNumber(QString plain, const QLocale &locale = {}); // "1234.5" as the
 QChar CsvDelimiter(const QLocale &locale = {});                // between fields, as spreadsheets write in that country
 // A row as the spreadsheet of that locale expects it: UTF-8, ending in CR LF. No text becomes a formula.
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
+void WriteCsv(const QString &fileName, const QByteArray &lines); // marked as UTF-8: Excel would take umlauts for other letters
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
 QChar FileDelimiter(const QString &file, QChar chosen); // what divides its fields where the chosen one doesn't

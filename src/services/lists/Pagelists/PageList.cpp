@@ -144,7 +144,7 @@ bool CanManageList()
     return listManager() != nullptr;
 }
 
-std::optional<PageList> ManageList(const PageList &list, QVariantMap &parameters)
+bool ManageList(const PageList &list, QVariantMap &parameters, const std::function<void(const PageList &)> &store)
 {
     const auto dialog = listManager()->NewListDialog();
     for (const auto &[name, value] : parameters.asKeyValueRange())
@@ -152,14 +152,13 @@ std::optional<PageList> ManageList(const PageList &list, QVariantMap &parameters
     addTable(*dialog->GetListData(), "data", list.pages);
     if (parameters.value("data_type") == "filenames")
         addFolders(*dialog->GetListData(), list);
-    const auto result = dialog->ExecuteListDialog() ? dialog->GetListResult() : nullptr;
-    if (!result || !result->FindTable("data"))
-        return {};
-    const auto value = [&](const char *name) { return result->Params()->GetValue(name); };
-    parameters["c_attr_checkedonly"] = value("c_attr_checkedonly").toBool();
-    const QString root = value("rootdir").toString();
-    return PageList{pagesOf(result->FindTable("data")), root.endsWith(u'/') ? root.chopped(1) : root, value("filemask").toString(),
-                    pagesOf(result->FindTable("selections"))};
+    return dialog->ExecuteListDialog([&](const Ref<IjxData> &result) {
+        const auto value = [&](const char *name) { return result->Params()->GetValue(name); };
+        parameters["c_attr_checkedonly"] = value("c_attr_checkedonly").toBool();
+        const QString root = value("rootdir").toString();
+        store({pagesOf(result->FindTable("data")), root.endsWith(u'/') ? root.chopped(1) : root, value("filemask").toString(),
+               pagesOf(result->FindTable("selections"))});
+    });
 }
 
 bool LiesIn(const QString &root, const QString &folder)

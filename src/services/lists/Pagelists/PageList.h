@@ -3,7 +3,7 @@
 #include "core/Extensions.h"
 #include "platform/database/Database.h"
 #include <atomic>
-#include <optional>
+#include <functional>
 #include <vector>
 
 namespace jxFactory {
@@ -46,8 +46,9 @@ struct ListTable
 };
 
 bool CanManageList(); // hide the command without the page-list manager
-// Lets the user change the list. The parameters are those of zqListMgr/ListMgr.h; "c_attr_checkedonly" comes back. None: cancelled.
-std::optional<PageList> ManageList(const PageList &list, QVariantMap &parameters);
+// Lets the user change the list and stores it. The parameters are those of zqListMgr/ListMgr.h; "c_attr_checkedonly" comes back.
+// False: cancelled.
+bool ManageList(const PageList &list, QVariantMap &parameters, const std::function<void(const PageList &)> &store);
 
 // What "data_type" and "project_id" ask for, as the only source of its tool.
 class TListExporter : public Object<core::IExporter>

@@ -348,7 +348,19 @@ TEST(PageLists, AreBuiltInTheDialog)
         press(list, QDialogButtonBox::Cancel);
         press(list, QDialogButtonBox::Ok);
     });
-    EXPECT_TRUE(dialog->ExecuteListDialog());
+    QList<qsizetype> stored;
+    EXPECT_TRUE(dialog->ExecuteListDialog([&](const Ref<IjxData> &list) {
+        stored += pages(list).size();
+        if (stored.size() > 1)
+            return;
+        inDialog([](QWidget &message) {
+            EXPECT_THAT(dynamic_cast<QMessageBox &>(message).text().toStdString(), testing::HasSubstr("disk full"));
+            inDialog([](QWidget &again) { press(again, QDialogButtonBox::Ok); });
+            message.close();
+        });
+        throw Exception(u"disk full"_s);
+    }));
+    EXPECT_EQ(stored, QList<qsizetype>({2, 2})) << "what was typed stays until it is stored";
 }
 
 TEST(SiteScans, CountWhatRobotsMayNotIndex)

@@ -10,8 +10,7 @@
 //     const auto row = dialog->GetListData()->Table("data")->AddRow();
 //     row->SetValue("value", url);
 //     row->SetValue("checked", true); // also when it is missing
-//     if (dialog->ExecuteListDialog())
-//         store(dialog->GetListResult()->Table("data")); // the whole new list
+//     dialog->ExecuteListDialog([&](const auto &list) { store(list->Table("data")); }); // the whole new list
 //
 // Lists of files have the parameters "rootdir" and "filemask" as well, and a table "selections": the folders and files that were
 // chosen, with "value" and "checked". The result's parameter "c_attr_checkedonly" is the dialog's last state.
@@ -58,11 +57,15 @@ public:
     virtual void RefreshListView() = 0; // after a change of c_attr_checkedonly
 };
 
+using TStoreList = std::function<void(const Ref<jxFactory::IjxData> &list)>;
+
 class IListMgrDlg : public virtual IListMgr
 {
 public:
     static constexpr Iid<IListMgrDlg> iid{"{8B2AA099-1A04-46A0-BC34-28A0BBB16A47}"};
-    virtual bool ExecuteListDialog() = 0; // false: cancelled, the former result stays
+    // Stores the list once the dialog has closed. When that throws, the user is told why and has the dialog again, so that nothing which
+    // was typed or found is lost. False: cancelled, the former result stays.
+    virtual bool ExecuteListDialog(const TStoreList &store = {}) = 0;
 };
 
 // Tells of each page that a crawl finds, one at a time, on the crawl's threads.

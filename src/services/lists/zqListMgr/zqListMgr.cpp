@@ -3,6 +3,7 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqdlgs/Dialogs.h"
+#include <QApplication>
 #include <QMessageBox>
 #include <QPointer>
 
@@ -96,14 +97,22 @@ private:
 class TListMgrDlg : public TListMgr<IListMgrDlg>
 {
 public:
-    bool ExecuteListDialog() override
+    bool ExecuteListDialog(const TStoreList &store) override
     {
         TListDlg dialog(m_params, m_data);
-        if (!dialog.exec())
-            return false;
-        m_result = dialog.list();
-        m_result->Params()->SetValue(u"c_attr_checkedonly"_s, Param(*m_params, "c_attr_checkedonly", false));
-        return true;
+        while (dialog.exec()) {
+            const auto list = dialog.list();
+            list->Params()->SetValue(u"c_attr_checkedonly"_s, Param(*m_params, "c_attr_checkedonly", false));
+            try {
+                if (store)
+                    store(list);
+                m_result = list;
+                return true;
+            } catch (const Exception &error) {
+                QMessageBox::critical(QApplication::activeWindow(), tr("Error"), tr("The list could not be saved: %1").arg(error.text()));
+            }
+        }
+        return false;
     }
     Ref<IjxData> GetListResult() override { return m_result; }
 

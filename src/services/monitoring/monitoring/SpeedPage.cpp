@@ -190,8 +190,8 @@ Ref<jxReport::IjxReport> TSpeedPage::GetReport()
         row->SetValue("from_ref_id", place->id);
         row->SetValue("caption", place->name);
     }
-    for (const auto &[caption, speed] : {std::pair("Current speed, bps", &TSpeedRecord::Current), {"Min speed, bps", &TSpeedRecord::Minimum},
-                                         {"Max speed, bps", &TSpeedRecord::Peak}}) {
+    for (const auto &[caption, speed] : {std::pair("Current speed, bytes/sec", &TSpeedRecord::Current), {"Min speed, bytes/sec", &TSpeedRecord::Minimum},
+                                         {"Max speed, bytes/sec", &TSpeedRecord::Peak}}) {
         const auto row = data->Table("main")->AddRow();
         row->SetValue("_", caption);
         for (const Place &place : std::as_const(m_places)) {

@@ -38,7 +38,8 @@ void TTwoGauge::Show(const TSpeedRecord &record, int maximum)
     m_maximum = maximum;
     QStringList lines{m_hint};
     if (record.IsMeasured())
-        lines << tr("Max speed %1 bps").arg(record.Peak) << tr("Min speed %1 bps").arg(record.Minimum) << tr("Current speed %1 bps").arg(record.Current);
+        lines << tr("Max speed %1 bytes/sec").arg(record.Peak) << tr("Min speed %1 bytes/sec").arg(record.Minimum)
+              << tr("Current speed %1 bytes/sec").arg(record.Current);
     setToolTip(lines.join(u'\n'));
     setAccessibleDescription(lines.mid(1).join(u", "));
     update();

@@ -149,7 +149,7 @@ TEST_F(MonitoringAlone, MeasuresFromThisComputerAndExportsIt)
     EXPECT_THAT(speed.toStdString(), HasSubstr("bytes/sec"));
     const std::string report = exported(page("pgSpeedTest").GetReport(), "speed");
     EXPECT_THAT(report, HasSubstr(speed.section(u' ', 0, 0).toStdString()));
-    EXPECT_THAT(report, testing::AllOf(HasSubstr("Max speed, bps"), HasSubstr("chart_"), Not(HasSubstr("USA"))));
+    EXPECT_THAT(report, testing::AllOf(HasSubstr("Max speed, bytes/sec"), HasSubstr("chart_"), Not(HasSubstr("USA"))));
 
     answer = {.status = 404};
     click("acSpeedTest");
@@ -439,7 +439,7 @@ TEST_F(MonitoringWindow, MeasuresFromThreePlaces)
     click("acSpeedTest");
     monitoring->speeds = {{"0", "93000"}, {"1", "-Host <b>not</b> found"}};
     click("acSpeedTest");
-    EXPECT_EQ(the<QWidget>("SpeedUSA").accessibleDescription(), "Max speed 184320 bps, Min speed 93000 bps, Current speed 93000 bps");
+    EXPECT_EQ(the<QWidget>("SpeedUSA").accessibleDescription(), "Max speed 184320 bytes/sec, Min speed 93000 bytes/sec, Current speed 93000 bytes/sec");
     EXPECT_EQ(the<QLabel>("lbErrorUK").text(), "Host <b>not</b> found");
     EXPECT_THAT(exported(page("pgSpeedTest").GetReport(), "speeds"), HasSubstr(QLocale().toString(402115).toStdString()));
     shoot(*window, "speed");

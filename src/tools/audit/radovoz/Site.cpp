@@ -280,9 +280,11 @@ void TSite::Close(bool save, std::function<void(bool)> done)
         m_close = [this, save, done = std::move(done)] { Close(save, done); };
         return Stop();
     }
-    Run(TActivity::Saving, [this, isDropped = !save && m_modified](TBaseThread &) {
+    Run(TActivity::Saving, [this, save](TBaseThread &) {
         if (!m_isOpen)
             return;
+        // One that was stopped before its first page would replace the last good scan.
+        const bool hasBegun = !m_stopped || (m_storage->Store().GetPageCount() && !IsUnread()), isDropped = m_modified && !(save && hasBegun);
         if (isDropped && m_datas->HasReport(ScanInfo().Date)) { // the dashboard would go on showing them
             returnToSaved();
             BuildDashboardReports(*this);

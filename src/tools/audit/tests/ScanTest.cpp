@@ -510,6 +510,11 @@ TEST(Scan, StopsBeforeItHasBegun)
     EXPECT_TRUE(audit.outcome.stopped);
     audit.scan(TScanMode::Continue);
     expectVerdicts(sample, audit);
+
+    audit->StartScan(TScanMode::New);
+    stop(sample, audit);
+    audit.reopen(true);
+    expectVerdicts(sample, audit); // there is nothing to keep in their place
 }
 
 TEST(Scan, ScheduledOneReportsToTheScheduler)

@@ -107,12 +107,11 @@ void TBasketMenus::addParsed(const QStringList &phrases, const QString &source)
 
 void TBasketMenus::AddManually()
 {
-    const auto typed = AskKeywords(&m_window, zqBase::HasOnlineService());
-    if (!typed)
-        return;
-    int added = 0;
-    change([&] { added = m_dat.AddPhrases(typed->Lines); })();
-    if (added && typed->Refresh)
+    TTypedKeywords typed;
+    std::optional<int> added; // none: a full disk, say, and what was typed is shown again
+    while (!added && AskKeywords(&m_window, typed, zqBase::HasOnlineService()))
+        change([&] { added = m_dat.AddPhrases(typed.Lines); })();
+    if (added.value_or(0) && typed.Refresh)
         OnRefreshWanted();
 }
 

@@ -30,7 +30,7 @@ public:
         QPushButton *add = buttons->button(QDialogButtonBox::Ok);
         add->setText(tr("Add to Basket"));
         add->setToolTip(tr("Ctrl+Enter"));
-        add->setEnabled(false);
+        add->setEnabled(!typed.Lines.isEmpty());
         connect(lines, &QPlainTextEdit::textChanged, add, [=] { add->setEnabled(!lines->document()->isEmpty()); });
         new QShortcut(Qt::CTRL | Qt::Key_Return, this, add, &QPushButton::click);
 
@@ -112,10 +112,9 @@ void FollowHostLink(const QString &link)
     core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), FollowLink, link);
 }
 
-std::optional<TTypedKeywords> AskKeywords(QWidget *window, bool canRefresh)
+bool AskKeywords(QWidget *window, TTypedKeywords &typed, bool canRefresh)
 {
-    TTypedKeywords typed;
-    return TfrmKWAddKeywordManually(window, typed, canRefresh).exec() ? std::optional(typed) : std::nullopt;
+    return TfrmKWAddKeywordManually(window, typed, canRefresh).exec();
 }
 
 QDialog *ShowCaptchaDialog(QWidget *window, const QByteArray &picture, std::function<void(const QString &)> answer)

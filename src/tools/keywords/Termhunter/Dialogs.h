@@ -3,7 +3,6 @@
 #include "Termcore/Dat.h"
 #include <QMessageBox>
 #include <functional>
-#include <optional>
 
 namespace Termhunter {
 
@@ -20,7 +19,7 @@ struct TTypedKeywords
     QStringList Lines;
     bool Refresh = false;
 };
-std::optional<TTypedKeywords> AskKeywords(QWidget *window, bool canRefresh);
+bool AskKeywords(QWidget *window, TTypedKeywords &typed, bool canRefresh);
 
 // Not modal; it deletes itself. `answer` is called once: empty when it was cancelled.
 QDialog *ShowCaptchaDialog(QWidget *window, const QByteArray &picture, std::function<void(const QString &)> answer);

@@ -111,10 +111,20 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     expectMessage("Keywords with more than 80 characters can't be added. Left out: 1");
     tool.choose("btnImportFrom", {"Paste"});
     QApplication::clipboard()->setText("tea, green\t5,400\nb&b\t< 10"); // out of a table
-    inDialog("Sorvane :: Manually Add", [](QDialog &dialog) {
+    const auto setDiskFull = [](bool isFull) {
+        auto database = platform::openDatabase("Termhunter.dll");
+        platform::execute(database, isFull ? "CREATE TRIGGER FULL_DISK FOR KW_BASKET_LIST BEFORE INSERT AS BEGIN EXCEPTION IDENT; END" : "DROP TRIGGER FULL_DISK");
+    };
+    inDialog("Sorvane :: Manually Add", [=](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "edKeyword").paste();
         answer("Confirmation", QDialogButtonBox::No);
         dialog.reject(); // by Escape, say
+        setDiskFull(true);
+        inDialog({}, [=](QDialog &message) {
+            setDiskFull(false);
+            answer("Sorvane :: Manually Add", QDialogButtonBox::Ok); // all that was typed is still there
+            press(message, QDialogButtonBox::Ok);
+        });
         press(dialog, QDialogButtonBox::Ok);
     });
     tool.choose("btnImportFrom", {"Add keywords manually"});

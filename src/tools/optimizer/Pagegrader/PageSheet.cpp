@@ -152,15 +152,9 @@ void PageSheet::ManageList()
         {"c_attr_pagescolumn_text", tr("Pages to optimize")},
         {"c_attr_needcheck_input", false},
     };
-    const auto list = Pagelists::ManageList(m_data.list(local), parameters);
-    if (!list)
+    if (!Pagelists::ManageList(m_data.list(local), parameters, [&](const Pagelists::PageList &list) { m_data.setList(local, list); }))
         return;
     m_checkedOnly = parameters["c_attr_checkedonly"].toBool();
-    try {
-        m_data.setList(local, *list);
-    } catch (const Exception &error) {
-        throw Exception(tr("The list of pages could not be saved, and stays as it was: %1").arg(error.text()));
-    }
     fill();
     m_list->setFocus();
 }

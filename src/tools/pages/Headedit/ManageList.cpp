@@ -26,12 +26,9 @@ bool ManageList(TmtDat &data, bool competition, const QString &siteUrl, bool ful
 {
     QVariantMap params{{"project_id", data.project()}, {"c_attr_resourceurl", siteUrl}, {"c_attr_pluginname", "Editor"}};
     setParameters(params, competition, fullPaths);
-    const auto list = Pagelists::ManageList(data.list(competition), params);
-    if (list && competition)
-        data.setCompetitors(list->pages);
-    else if (list)
-        data.setPages(list->root, list->filter, list->pages, list->selections);
-    return list.has_value();
+    return Pagelists::ManageList(data.list(competition), params, [&](const Pagelists::PageList &list) {
+        competition ? data.setCompetitors(list.pages) : data.setPages(list.root, list.filter, list.pages, list.selections);
+    });
 }
 
 } // namespace Headedit

@@ -147,11 +147,12 @@ void TSitemapPages::manageList()
         dialog->GetListParams()->SetValue(name, value);
     if (const auto pages = GetExportData(m_project.id))
         dialog->SetListData(pages);
-    if (!dialog->ExecuteListDialog())
-        return;
-    const zqDialogUtils::Splash saving(tr("Saving the list... Please wait."), window()); // a shop's 100,000 pages take some seconds
-    m_data.ReplacePages(m_project.id, ReadPageList(dialog->GetListResult()));
-    reload();
+    const auto store = [this](const auto &list) {
+        const zqDialogUtils::Splash saving(tr("Saving the list... Please wait."), window()); // a shop's 100,000 pages take some seconds
+        m_data.ReplacePages(m_project.id, ReadPageList(list));
+    };
+    if (dialog->ExecuteListDialog(store))
+        reload();
 }
 
 } // namespace zqSitemaps

@@ -60,15 +60,15 @@ private:
         return made;
     }
 
-    // Typing the first line switches the list on.
+    // Typing the first line switches the list on; one that has been emptied would hide everything.
     static QBoxLayout *lines(const char *name, TFilterRec::TList &list, const QString &caption, QPlainTextEdit *box)
     {
         QCheckBox *const on = named(name, editor(list.On, caption));
         box->setLineWrapMode(QPlainTextEdit::NoWrap);
         box->setAccessibleName(QString(caption).remove(u'&'));
         connect(box, &QPlainTextEdit::textChanged, on, [on, box, wasEmpty = list.Lines.isEmpty()]() mutable {
-            if (std::exchange(wasEmpty, box->document()->isEmpty()))
-                on->setChecked(true);
+            if (const bool isEmpty = box->document()->isEmpty(); std::exchange(wasEmpty, isEmpty) != isEmpty)
+                on->setChecked(!isEmpty);
         });
         return column({on, grow(box)});
     }

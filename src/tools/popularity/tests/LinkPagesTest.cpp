@@ -225,7 +225,10 @@ TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
             answer("Confirmation", QDialogButtonBox::No);
             dialog.reject();
             EXPECT_TRUE(dialog.isVisible()) << "typed lists aren't dropped unasked";
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").clear();
+            EXPECT_FALSE(control<QCheckBox>(dialog, "IncludeDomainsTBXCheckBox").isChecked()) << "an emptied list would hide everything";
             control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(" x.* ");
+            EXPECT_TRUE(control<QCheckBox>(dialog, "IncludeDomainsTBXCheckBox").isChecked());
             QTabWidget *const pages = dialog.findChild<QTabWidget *>();
             for (int page = 0; page < (pages ? pages->count() : 1); ++page) {
                 if (pages)

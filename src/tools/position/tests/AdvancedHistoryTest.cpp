@@ -67,7 +67,7 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
         EXPECT_THAT(page, HasSubstr(text));
     EXPECT_FALSE(QImage(QFileInfo(fileName).dir().filePath("1.png")).isNull());
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Search engine / Keyword\";\"2020-01-30\";;\"2020-01-31\";;\"2020-02-01\";;\r\n\"Alpha\"\r\n"
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\xEF\xBB\xBF\"Search engine / Keyword\";\"2020-01-30\";;\"2020-01-31\";;\"2020-02-01\";;\r\n\"Alpha\"\r\n"
                                                      "\"'=1+1 \"\"<b>\"\" 茶 %period%\";;;\"-\";;;;\r\n\"green tea\";2;;\"-\";;14;;\r\n");
 
     const std::string table = platform::readFile(files.WriteTable()).toStdString();

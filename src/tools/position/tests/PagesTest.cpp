@@ -518,7 +518,7 @@ TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
     EXPECT_EQ(files.WritePage([](bool &cancel, int, int) { cancel = true; }), "");
 
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\",\r\n\"'=1+1 <b> Var_ReportDescription\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\xEF\xBB\xBF\"Site\",\"Pages\",\r\n\"'=1+1 <b> Var_ReportDescription\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
 }
 
 TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)

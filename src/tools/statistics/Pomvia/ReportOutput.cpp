@@ -14,6 +14,7 @@
 #include "zqExport/Logo.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
 
@@ -117,7 +118,7 @@ QString TReportFiles::WritePage() const
 
 void TReportFiles::WriteCsv(const QString &fileName) const
 {
-    platform::writeFile(fileName, m_content.Tables.first()->AsCsv());
+    zqUtils::WriteCsv(fileName, m_content.Tables.first()->AsCsv());
 }
 
 void TReportFiles::WriteWorkbook(const QString &fileName) const

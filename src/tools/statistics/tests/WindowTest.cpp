@@ -375,7 +375,7 @@ TEST_F(Window, ExportsWhatItShows)
     exportAs(folder + "/report.csv");
     const QList<QByteArray> csv = platform::readFile(folder + "/report.csv").split('\n');
     EXPECT_EQ(csv.size(), 6);
-    EXPECT_EQ(csv[0], "\"Group\",\"Page views\",\"Page views, %\"\r");
+    EXPECT_EQ(csv[0], "\xEF\xBB\xBF\"Group\",\"Page views\",\"Page views, %\"\r");
     EXPECT_EQ(csv[1], QString("\"'=1+1\",\"%1\",\"%2\"\r").arg(views).arg(cell(0, 2)).toUtf8());
 
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");

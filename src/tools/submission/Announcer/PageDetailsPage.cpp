@@ -204,10 +204,9 @@ void TPageDetailsPage::manageList()
     QVariantMap parameters{{"data_type", "projecturls"}, {"project_id", Data().Site.Id}, {"c_attr_resourceurl", Data().HomeUrl},
         {"c_attr_pluginname", PluginName}, {"c_attr_shortpath", !m_showFullPath}, {"c_attr_maindlg_helpcontext", 6009},
         {"c_attr_manualdlg_helpcontext", 6011}, {"c_attr_scandlg_helpcontext", 6010}};
-    const auto list = Pagelists::ManageList({Data().ReadPageList()}, parameters);
-    if (!list)
+    QStringList refused;
+    if (!Pagelists::ManageList({Data().ReadPageList()}, parameters, [&](const Pagelists::PageList &list) { refused = Data().ImportPageList(list.pages); }))
         return;
-    const QStringList refused = Data().ImportPageList(list->pages);
     m_session.Tell(PagesChanged);
     if (!refused.isEmpty()) {
         QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.")

@@ -214,7 +214,7 @@ void THistoryFiles::WriteCsv(const QString &fileName) const
             text += "\r\n";
         }
     }
-    platform::writeFile(fileName, text);
+    zqUtils::WriteCsv(fileName, text);
 }
 
 void THistoryFiles::WriteWorkbook(const QString &fileName) const

@@ -374,7 +374,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
 void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> &rows, const TCsvParam &param)
 {
     QStringEncoder encode(param.Encoding == csvWide ? QStringEncoder::Utf16LE : param.Encoding == csvBig ? QStringEncoder::Utf16BE : QStringEncoder::Utf8,
-        param.Encoding == csvAnsi ? QStringEncoder::Flag::Default : QStringEncoder::Flag::WriteBom);
+        QStringEncoder::Flag::WriteBom); // or spreadsheets garble the umlauts
     const QList<TField> fields = fieldsOf(data);
     QStringList texts;
     for (const TField field : fields)

@@ -7,7 +7,7 @@ class QWidget;
 
 namespace Posicore {
 
-enum TCsvEncoding { csvAnsi, csvUtf8, csvWide, csvBig }; // the first is UTF-8 without a mark
+enum TCsvEncoding { csvAnsi, csvUtf8, csvWide, csvBig }; // the first two are UTF-8
 
 struct TCsvParam // a character may be missing
 {
