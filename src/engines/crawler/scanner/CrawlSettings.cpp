@@ -245,7 +245,9 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
         url = platform::joinUrl(*parts);
     }
     static const QRegularExpression otherOrder(QStringLiteral("\\?C=[NMSD];O=[AD]$")); // of the files that Apache lists for a folder
-    const QString bare = withoutSession(*url).remove(otherOrder);
+    QString bare = withoutSession(*url);
+    if (bare.contains(u'?'))
+        bare.remove(otherOrder);
     return bare == *url || isSiteUrl(*url) ? bare : url; // of other sites only the link's own address is known
 }
 
