@@ -52,19 +52,18 @@ TTree::TTree(QWidget *parent)
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
         openNew(*m_items->node(above), first);
     });
-    const auto above = std::make_shared<std::vector<const TNode *>>(); // the focused row
-    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this, above] {
+    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] {
         const auto rows = m_items->node(currentIndex().parent())->children().first(size_t(qMax(0, currentIndex().row())));
-        above->assign(rows.begin(), rows.end());
+        m_aboveFocus.assign(rows.begin(), rows.end());
         m_focusAt.clear();
         for (QModelIndex row = currentIndex(); row.isValid(); row = row.parent())
             m_focusAt.emplace_back(row.parent(), row.row());
     });
-    connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this, above] {
+    connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this] {
         openNew(*Root(), 0);
         // Where the focused row went, the next one that stays gets the focus; with the last one of a group, the group.
         if (!m_focusAt.isEmpty() && !currentIndex().isValid())
-            m_focusAt.first().second = int(std::ranges::count_if(*above, [](const TNode *row) { return row->m_row >= 0; }));
+            m_focusAt.first().second = int(std::ranges::count_if(m_aboveFocus, [](const TNode *row) { return row->m_row >= 0; }));
         for (auto places = std::exchange(m_focusAt, {}); !places.isEmpty() && !currentIndex().isValid(); places.removeFirst()) {
             const auto &[group, place] = places.first();
             const int rows = group.isValid() || places.size() == 1 ? m_items->rowCount(group) : 0;

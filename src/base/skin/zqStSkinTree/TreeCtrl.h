@@ -123,6 +123,7 @@ private:
     QTimer m_calm;
     TNode *m_told = nullptr;
     QList<std::pair<QPersistentModelIndex, int>> m_focusAt; // the group and the place in it: of the focused row, its group and so on
+    std::vector<const TNode *> m_aboveFocus;                // the rows above the focused one in its group
     bool m_onLink = false;
 };
 

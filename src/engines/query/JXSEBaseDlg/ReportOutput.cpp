@@ -23,8 +23,8 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStTreeExports/TreeExports.h"
-#include "zqVaxoCtrls/uReportMgr.h"
 #include "zqUtils/Csv.h"
+#include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QRegularExpression>

@@ -211,7 +211,7 @@ void TDashBoardForm::showState()
     if (isBusy)
         m_busy.start();
     m_button->setText(isBusy ? tr("Cancel") : m_page ? tr("Smart Rescan") : tr("Configure"));
-    m_button->setToolTip(isBusy || !m_page ? QString() : tr("Runs the tools for blocks without data, and for those that have shown the same data for 21 days"));
+    m_button->setToolTip(isBusy || !m_page ? QString() : tr("Runs the tools only for blocks that have no data, or whose data is 21 days old"));
     m_button->setIcon(zqStSkins::icon(QString("main/colored-buttons/") + (isBusy ? "stop" : m_page ? "refresh" : "configure")));
     skinned(isBusy ? "button red" : "button green", m_button);
     m_profiles->setEnabled(!isBusy);
