@@ -277,6 +277,13 @@ bool HttpClient::readBody(QByteArrayView bytes)
     return false;
 }
 
+bool HttpClient::isReused() const
+{
+    long connects = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_NUM_CONNECTS, &connects);
+    return connects == 0;
+}
+
 bool HttpClient::connected() const
 {
     long port = 0;

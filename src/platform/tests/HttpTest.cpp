@@ -61,6 +61,17 @@ TEST(Http, KeepsItsConnection)
     EXPECT_EQ(server.requests().last().connection, server.requests().first().connection);
 }
 
+TEST(Http, AsksAgainWhereAnIdleConnectionHasTimedOut)
+{
+    WebServer server;
+    const QByteArray page(1000, 'x'), notice = "HTTP/1.1 408 Request Timeout\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+    server.set("/", {.lines = {"Content-Length: 1000"}, .body = page + notice, .breakAfter = 2000, .pause = 50ms});
+    server.set("/late", {.status = 408});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(fetch({.url = server.url()}).status, 200);
+    EXPECT_EQ(fetch({.url = server.url("/late")}).status, 408);
+}
+
 TEST(Http, SendsAFormOnce)
 {
     WebServer server;
