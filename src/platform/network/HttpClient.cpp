@@ -328,7 +328,7 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
     case CURLE_PEER_FAILED_VERIFICATION:
         answer.outcome = HttpOutcome::TlsError;
         answer.error = 1002;
-        answer.text = tr("SSL certificate verification error") + QStringLiteral(": ") + QString::fromUtf8(m_errorText);
+        answer.text = tr("SSL certificate verification error") + QStringLiteral(": ") + transferError(CURLcode(m_result), m_errorText);
         return;
     case CURLE_SSL_CONNECT_ERROR:
     case CURLE_SSL_CIPHER:

@@ -236,6 +236,11 @@ TEST(Http, ChecksCertificates)
     EXPECT_EQ(refused.error, 1002);
     EXPECT_TRUE(refused.text.contains("127.0.0.1")) << refused.text.toStdString();
     EXPECT_EQ(fetch({.url = "https://127.0.0.1" + port, .checkCertificate = false}).status, 200);
+    const QString expired = server.folder() + "/expired";
+    QProcess::execute("openssl", {"x509", "-in", server.certificate(), "-signkey", server.folder() + "/key", "-days", "-1", "-out", expired});
+    port = serve({"-www", "-cert", expired});
+    const QString why = fetch({.url = "https://localhost" + port}, {.file = expired}).text;
+    EXPECT_TRUE(why.contains("expired") && why.contains(QLocale().toString(QDate::currentDate()))) << why.toStdString();
     port = serve({"-www", "-tls1_1"});
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).error, 1003);
 
