@@ -223,7 +223,7 @@ private:
     std::optional<HttpLogin> m_login, m_proxyLogin;
     int m_redirects = 0;
 
-    bool m_hasLongCookies = false;
+    bool m_hasLongCookies = false, m_isPackedAnyway = false;
     enum { Undecided, Deliver, Follow, LogIn, AskAgain } m_plan = Undecided; // for the answer that is arriving
     qsizetype m_delivered = 0;
 };
@@ -342,7 +342,7 @@ void Fetch::exchange()
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
         .login = login, .proxyLogin = proxyLogin, .checkCertificate = !m_isBare, .onlyPublic = !m_sentBy.isEmpty(),
-        .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
+        .decode = m_request.decode && !part, .isPackedAnyway = m_isPackedAnyway, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
         .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
         .trustedFolder = QFile::encodeName(m_trusted.folder)});
     m_lastSign = Clock::now();
@@ -419,6 +419,14 @@ void Fetch::decide()
             m_client->dropBody = true;
             return;
         }
+    }
+    // Storage that keeps its pages packed sends them so to everybody, asked or not.
+    const QByteArray packing = head.value("Content-Encoding").toLower();
+    if (status == 200 && (packing == "br" || packing == "zstd") && m_request.decode && m_request.maxBody && m_method == "GET" && !m_isPackedAnyway) {
+        m_isPackedAnyway = true;
+        m_plan = AskAgain;
+        m_client->dropBody = true;
+        return;
     }
     deliverHead();
 }

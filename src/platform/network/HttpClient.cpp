@@ -148,6 +148,7 @@ void HttpClient::start(const HttpExchange &exchange)
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_lines);
     curl_easy_setopt(m_easy, CURLOPT_PROXY, m_exchange.proxy.constData());
     curl_easy_setopt(m_easy, CURLOPT_INTERFACE, exchange.localAddress.isEmpty() ? nullptr : QByteArray("host!" + exchange.localAddress).constData());
+    curl_easy_setopt(m_easy, CURLOPT_ACCEPT_ENCODING, m_exchange.isPackedAnyway ? "" : nullptr); // its own line of that name isn't sent
     setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
     setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
     trustSystemCertificates(m_easy);
@@ -252,7 +253,7 @@ void HttpClient::readHead(QByteArrayView line)
     }
     headComplete = true;
     const QByteArray encoding = head.value("Content-Encoding").toLower();
-    if (m_exchange.decode && HttpDecoder::knows(encoding))
+    if (m_exchange.decode && !m_exchange.isPackedAnyway && HttpDecoder::knows(encoding))
         m_decoder = std::make_unique<HttpDecoder>(encoding);
     else
         body.reserve(std::clamp<qint64>(head.value("Content-Length").toLongLong(), 0, 1 << 20));

@@ -27,6 +27,7 @@ struct HttpExchange
     bool checkCertificate = true;
     bool onlyPublic = false; // asks nothing of a private address; behind a proxy nobody knows
     bool decode = true;
+    bool isPackedAnyway = false; // in a way that only the library knows. It takes no wrong name of one, as some servers send
     qint64 maxBody = -1;
     std::chrono::milliseconds timeout{}; // for connecting
     QByteArray localAddress{};

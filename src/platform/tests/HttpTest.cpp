@@ -30,11 +30,13 @@ TEST(Http, LoadsPages)
     server.set("/raw-deflate", {.lines = {"Content-Encoding: deflate"}, .body = zlib.mid(2, zlib.size() - 6)});
     server.set("/called-packed", {.lines = {"Content-Encoding: gzip"}, .body = page});
     server.set("/unknown-packing", {.lines = {"Content-Encoding: utf-8"}, .body = page});
+    server.set("/brotli-anyway", {.lines = {"Content-Encoding: br"}, .body = QByteArray::fromHex("1b5feaf81da78df2fe539292e7052e7d90ca8aed2d0e8c05741007b0a606")});
+    server.set("/zstd-anyway", {.lines = {"Content-Encoding: zstd"}, .body = QByteArray::fromHex("28b52ffd6060e9a50000603c703e48656c6c6f3c2f703e010051eaeb2509")});
     server.set("/until-close", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + page});
     server.set("/hints", {.raw = "HTTP/1.1 103 Early Hints\r\nLink: x\r\n\r\nHTTP/1.1 200 OK\r\n\r\n" + page});
     server.set("/bare", {.raw = "<html>" + page});
     for (const char *path : {"/plain", "/chunked", "/gzip", "/gzip-pieces", "/deflate", "/raw-deflate", "/called-packed",
-                             "/unknown-packing", "/until-close", "/hints", "/bare"}) {
+                             "/unknown-packing", "/brotli-anyway", "/zstd-anyway", "/until-close", "/hints", "/bare"}) {
         const HttpAnswer answer = fetch({.url = server.url(path)});
         EXPECT_EQ(answer.outcome, HttpOutcome::Answered) << path << answer.text.toStdString();
         EXPECT_EQ(answer.status, 200) << path;
