@@ -131,7 +131,7 @@ QString TextColumn(const QString &copied, Texts wanted)
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
-    const bool isOfAddresses = wanted == Texts::Addresses && isAddress(copied); // a keyword without a page is none
+    const bool isOfAddresses = wanted == Texts::Addresses && (isAddress(copied) || copied.contains(u"\n/"_qs)); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))
             continue;
@@ -155,14 +155,19 @@ QString TextColumn(const QString &copied, Texts wanted)
 static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
     QList<QStringList> rows;
-    QString begun; // a row with a cell of several lines
-    for (const QString &line : lines) {
-        const QString whole = begun + line;
+    for (qsizetype i = 0; i < lines.size(); ++i) {
+        QString whole = lines[i];
         bool goesOn;
-        const QStringList row = splitLine(whole, delimiter, goesOn);
-        begun = goesOn && whole.size() < 10'000 ? whole + u' ' : QString();
-        if (!begun.isEmpty())
-            continue;
+        QStringList row = splitLine(whole, delimiter, goesOn);
+        const qsizetype width = rows.isEmpty() ? 0 : rows.last().size();
+        for (qsizetype next = i + 1; goesOn && next < lines.size() && whole.size() < 10'000; ++next) { // a cell of several lines, or a slip
+            whole += u' ' + lines[next];
+            const QStringList longer = lines[next].contains(u'"') ? splitLine(whole, delimiter, goesOn) : QStringList();
+            if (!goesOn && (longer.size() == width || row.size() != width)) {
+                row = longer;
+                i = next;
+            }
+        }
         if (rows.size() > 10 && row.size() != rows.last().size())
             return {};
         if (row.count(QString()) < row.size())
@@ -170,7 +175,7 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
     }
     while (!rows.isEmpty() && rows.last().first().contains(u':') && rows.last().contains(u" --"_qs))
         rows.removeLast(); // Google's totals
-    return begun.isEmpty() && !rows.isEmpty() && rows.last().size() > 1 ? rows : QList<QStringList>();
+    return !rows.isEmpty() && rows.last().size() > 1 ? rows : QList<QStringList>();
 }
 
 QString CsvAsCopied(const QString &file, Texts wanted)
