@@ -218,6 +218,18 @@ private:
     int &m_spansLeft;
 };
 
+// The layout engine shares spare width among the columns that could do with more, and gives all to the last where none could.
+class ReportCell : public litehtml::el_td
+{
+public:
+    using el_td::el_td;
+    int render(int x, int y, int width, bool again) override
+    {
+        const int needed = el_td::render(x, y, width, again);
+        return needed + (needed < width); // it is asked what it needs at least, and at most
+    }
+};
+
 // Is laid out that way, whatever the styles of the page want.
 class Fixed : public litehtml::html_tag
 {
@@ -571,7 +583,9 @@ struct HtmlPage::Document final : litehtml::document_container
     litehtml::element::ptr create_element(const char *tag, const litehtml::string_map &attributes, const litehtml::document::ptr &page) override
     {
         constexpr size_t Deepest = 100;
-        if (!from.isWebPage || isMaking)
+        if (!from.isWebPage)
+            return strcmp(tag, "td") && strcmp(tag, "th") ? nullptr : std::make_shared<ReportCell>(page);
+        if (isMaking)
             return nullptr;
         // An element gets its parent when it is complete.
         while (!open.empty() && (open.back().expired() || open.back().lock()->have_parent()))
