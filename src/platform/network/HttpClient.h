@@ -27,6 +27,7 @@ struct HttpExchange
     bool checkCertificate = true;
     bool onlyPublic = false; // asks nothing of a private address; behind a proxy nobody knows
     bool decode = true;
+    bool isPackedAnyway = false; // in a way that only the library knows. It takes no wrong name of one, as some servers send
     qint64 maxBody = -1;
     std::chrono::milliseconds timeout{}; // for connecting
     QByteArray localAddress{};
@@ -45,6 +46,7 @@ public:
 
     void start(const HttpExchange &exchange);
     bool isRunning() const { return m_running; }
+    bool isReused() const; // the connection was open
     bool wait(std::chrono::milliseconds longest); // serves messages; true: something was sent or received
     void stop();                                  // hangs up
 

@@ -388,6 +388,19 @@ TEST(HtmlPages, DontWaitForASilentPrintServer)
     EXPECT_NO_THROW(TfmPrintPreview(folder.filePath("a.htm")));
 }
 
+TEST(HtmlPages, LongReportsCanBeCancelledWhileTheyAreRead)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "<table>" + QByteArray("<tr><td>" + QByteArray(1000, 'x')).repeated(2000) + "</table>");
+    QTimer timer;
+    timer.callOnTimeout([] {
+        if (auto *progress = qobject_cast<QProgressDialog *>(QApplication::activeModalWidget()))
+            progress->cancel();
+    });
+    timer.start(120); // not at once
+    EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Abort);
+}
+
 TEST(HtmlPages, CanBePreviewedAfterCancel)
 {
     QTemporaryDir folder;

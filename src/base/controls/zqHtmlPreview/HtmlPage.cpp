@@ -21,6 +21,7 @@
 #include <litehtml/litehtml.h>
 #include <litehtml/el_div.h> // these need the other
 #include <litehtml/el_td.h>
+#include <litehtml/el_tr.h>
 #include <unordered_map>
 
 namespace zqHtmlPreview {
@@ -228,6 +229,27 @@ public:
         const int needed = el_td::render(x, y, width, again);
         return needed + (needed < width); // it is asked what it needs at least, and at most
     }
+};
+
+// Reading a long table takes long; each row tells that it goes on.
+class Row : public litehtml::el_tr
+{
+public:
+    Row(const litehtml::document::ptr &page, const std::function<void()> &read) : el_tr(page), m_read(read) {}
+
+    void apply_stylesheet(const litehtml::css &styles) override
+    {
+        m_read();
+        el_tr::apply_stylesheet(styles);
+    }
+    void parse_styles(bool again) override
+    {
+        m_read();
+        el_tr::parse_styles(again);
+    }
+
+private:
+    const std::function<void()> &m_read;
 };
 
 // Is laid out that way, whatever the styles of the page want.
@@ -583,6 +605,13 @@ struct HtmlPage::Document final : litehtml::document_container
     litehtml::element::ptr create_element(const char *tag, const litehtml::string_map &attributes, const litehtml::document::ptr &page) override
     {
         constexpr size_t Deepest = 100;
+        if (from.row && !strcmp(tag, "tr")) {
+            try {
+                from.row();
+            } catch (const Abort &) { // the next call throws it; here the HTML parser's tree would never be freed
+            }
+            return std::make_shared<Row>(page, from.row);
+        }
         if (!from.isWebPage)
             return strcmp(tag, "td") && strcmp(tag, "th") ? nullptr : std::make_shared<ReportCell>(page);
         if (isMaking)
@@ -764,6 +793,7 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     const QString shown = sources.isWebPage ? withoutTraps(html) : html;
     m_document->page = litehtml::document::createFromUTF8(boldByName(shown).toUtf8().constData(), m_document.get(), &m_document->context);
+    m_document->from.row = [] {};
 }
 
 HtmlPage::~HtmlPage()

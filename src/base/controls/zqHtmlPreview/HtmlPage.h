@@ -20,6 +20,8 @@ struct PageSources
     // Gives what it has of a web address, at once. Without it nothing comes from the network.
     std::function<QByteArray(const QString &address)> web = {};
     bool isWebPage = false; // looks as in a browser, not as a part of the suite
+    // A report of 100,000 rows takes most of a minute to read, and calls this at each. An Abort at every call ends that.
+    std::function<void()> row = {};
 };
 
 QString ReadHtmlFile(const QString &fileName); // throws when it can't be read

@@ -8,6 +8,7 @@
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QLocale>
 #include <QMenu>
@@ -37,13 +38,24 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
     const QString html = WithInterfaceStyle(ReadHtmlFile(fileName));
     if (html.size() > TooLong)
         throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));
-    QProgressDialog notice(tr("Preparing the pages... Please wait."), {}, 0, 0, parent);
-    if (html.size() > Long) {
-        notice.show();
-        QThread::msleep(50); // the window manager's answer
-        platform::serveWindows(QEventLoop::ExcludeUserInputEvents);
-    }
-    return std::make_unique<HtmlPage>(html, PageSources{QFileInfo(fileName).absolutePath()});
+    PageSources sources{QFileInfo(fileName).absolutePath()};
+    if (html.size() < Long)
+        return std::make_unique<HtmlPage>(html, sources);
+    QProgressDialog notice(tr("Preparing the pages... Please wait."), tr("Cancel"), 0, 0, parent);
+    notice.setWindowModality(Qt::ApplicationModal);
+    notice.show();
+    QThread::msleep(50); // the window manager's answer
+    QDeadlineTimer next(0);
+    sources.row = [&] {
+        if (next.hasExpired()) {
+            platform::serveWindows();
+            next.setRemainingTime(100);
+        }
+        if (notice.wasCanceled())
+            throw Abort();
+    };
+    sources.row(); // paints the notice
+    return std::make_unique<HtmlPage>(html, sources);
 }
 
 } // namespace

@@ -227,7 +227,9 @@ bool IsFilledByScript(const TjxWideTagNode &page)
         hasScript |= node->Is(u"script");
         if (node->InScript || node->InNoscript || node->InDrawing)
             continue;
-        if (node->Is(u"iframe") && node->GetParam(u"src").contains(u"_Incapsula_Resource")) // a firewall's test for browsers, with status 200
+        // Firewalls' tests for browsers, with status 200.
+        if ((node->Is(u"iframe") && node->GetParam(u"src").contains(u"_Incapsula_Resource"))
+            || (node->Is(u"link") && node->GetParam(u"href").contains(u"/.within.website/x/")))
             return true;
         if (std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
             return false;

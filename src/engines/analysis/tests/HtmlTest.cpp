@@ -214,6 +214,7 @@ TEST(Pages, FilledByAScript)
         {"an app", "<title>App</title><style>p { margin: 0 }</style><noscript>Turn on <a href=x>scripts</a></noscript><div id=root></div><script src=a.js></script>", true},
         {"one that shows something meanwhile", "<app-root><svg><text>*</text></svg>\nLoading&hellip;</app-root><script>go('<a>')</script>", true},
         {"a firewall's test", "<script src='/_Incapsula_Resource?1'></script><iframe src='/_Incapsula_Resource?2'>Request unsuccessful.</iframe>", true},
+        {"another one's", "<link rel=stylesheet href='/.within.website/x/xess/xess.css?1'><h1>Making sure you're not a bot!</h1><img src=a.webp><script src=a.js></script>", true},
         {"a text", "<div id=root>Closed today</div><script src=a.js></script>", false},
         {"a link", "<a href=/shop></a><script src=a.js></script>", false},
         {"a picture", "<img src=a.png><script src=a.js></script>", false},

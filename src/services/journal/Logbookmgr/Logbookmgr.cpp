@@ -109,7 +109,7 @@ public:
                 loadConfig();
         });
         m_saving.callOnTimeout([this] { platform::attempt([this] { SaveOpenRecords(); }); });
-        m_saving.start(std::chrono::minutes(15));
+        m_saving.start(std::chrono::minutes(1)); // what a power cut may cost of hours that somebody bills
         try {
             loadConfig();
         } catch (const Exception &) { // inactive until the settings are saved

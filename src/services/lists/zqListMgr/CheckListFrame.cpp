@@ -378,7 +378,7 @@ void TCheckLstFrame::addManually()
     if (!typed)
         return;
     if (offersSite) // and whole addresses or paths are typed behind it
-        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|/)"_s), {});
+        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|www\\.|/)"_s), {});
     addLines(*typed);
 }
 

@@ -28,7 +28,7 @@ struct TCSSDeclaration
     quint32 Value;
     bool Important = false;
 };
-using TCSSDeclarations = std::vector<TCSSDeclaration>;
+using TCSSDeclarations = QList<TCSSDeclaration>; // shared by the selectors of a list
 TCSSDeclarations ParseDeclarations(QStringView text); // of a rule or a style attribute
 
 struct TCSSStep // "div.wide#top"

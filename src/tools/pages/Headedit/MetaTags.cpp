@@ -262,10 +262,10 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
             insertTag(text, behind, indentOf, tag);
         return allowed;
     };
-    // What stands behind code may be sent only now and then.
+    // What stands behind code may be sent only now and then. Behind a template's locked tags nothing is the page's own.
     const Tag *last = nullptr, *lastButTitle = nullptr;
     for (const Tag &each : head.tags) {
-        if (each.part)
+        if (each.part || InLockedRegion(each.to, regions))
             continue;
         last = &each;
         if (each.name != "title")
@@ -273,7 +273,7 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     }
     if (lastButTitle && name != "title")
         return insert(lastButTitle->to, lastButTitle->from);
-    if (head.start >= 0)
+    if (head.start >= 0 && (!last || !InLockedRegion(head.start, regions)))
         return insert(head.start, -1);
     if (last)
         return insert(last->to, last->from);

@@ -271,6 +271,16 @@ TEST(MetaTags, ChangeInPlace)
     }
 }
 
+TEST(MetaTags, ComeIntoThePartOfATemplateThatIsThePages)
+{
+    const QString tag = "<meta name=\"Author\" content=\"A\">";
+    QString text = Template;
+    EXPECT_TRUE(ApplyTagChange(text, {"Author", tag}, true));
+    EXPECT_EQ(text, QString(Template).replace("</title>\n", "</title>\n" + tag + "\n"));
+    text = "<!-- InstanceBegin template=\"/t.dwt\" --><head><title>t</title></head><!-- InstanceEnd -->";
+    EXPECT_FALSE(ApplyTagChange(text, {"Author", tag}, true));
+}
+
 TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
 {
     for (const QString page : {"<?php include \"header.php\"; ?><p>x", "<!--#include virtual=\"/head.html\"--><p>x", "{% extends \"a\" %}<p>x",

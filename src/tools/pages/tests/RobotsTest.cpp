@@ -165,6 +165,13 @@ TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
     EXPECT_EQ(m_data.Rules()[0].path, "\\b");
 }
 
+TEST_F(Robots, KeepApartWhatACrawlDelayDoes)
+{
+    EXPECT_EQ(ImportRobotsTxt(m_data, "User-agent: *\nCrawl-delay: 10\n\nUser-agent: nobody\nCrawl-delay: 5\n\nUser-agent: Bingbot\nDisallow: /"), "");
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nCrawl-delay: 10\nDisallow:\n\n# Bing\nUser-agent: Bingbot\nDisallow: /\n\n"
+                      "User-agent: nobody\nCrawl-delay: 5\nDisallow: \n\n");
+}
+
 TEST_F(Robots, AskBeforeTheyTakeAFileMadeElsewhere)
 {
     EXPECT_EQ(ChangedOutside(m_data), "");

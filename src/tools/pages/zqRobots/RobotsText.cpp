@@ -52,12 +52,15 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
         if (!spider || (id > 0 && !rules.isEmpty() && !hasRules(rules, id)))
             continue;
         QString record = QStringLiteral("# %1\nUser-agent: %2\n").arg(spider->name, spider->agent);
-        const qsizetype head = record.size();
+        bool closed = false; // else crawlers that don't know its other lines would apply the next record's rules to it as well
         for (const Rule &rule : rules) {
-            if (rule.spider == id)
-                record += rule.path.startsWith(u'\\') ? (rule.allow ? "Allow: " : "Disallow: ") + addressOf(rule.path) + u'\n' : rule.path + u'\n';
+            if (rule.spider != id)
+                continue;
+            const bool isPath = rule.path.startsWith(u'\\');
+            record += isPath ? (rule.allow ? "Allow: " : "Disallow: ") + addressOf(rule.path) + u'\n' : rule.path + u'\n';
+            closed |= isPath;
         }
-        record += QLatin1StringView(record.size() == head ? "Disallow:\n\n" : "\n");
+        record += QLatin1StringView(closed ? "\n" : "Disallow:\n\n");
         robots.records.append({id, int(robots.text.size()), int(record.size())});
         robots.text += record;
     }
@@ -94,7 +97,8 @@ private:
     const TRoboDat &m_data;
     QList<int> m_group;       // the spiders for which the next rules are
     QStringList m_others;     // and those that the list lacks, which keep their lines as text
-    bool m_groupOpen = false; // no rule yet: another agent joins
+    bool m_groupOpen = false; // no rule yet: another agent joins,
+    bool m_hasLines = false;  // but not after a "Crawl-delay"
     bool m_named = false;     // some spider of the list
     QString m_syntaxErrors, m_unknownAgents, m_tooLong;
 };
@@ -142,6 +146,7 @@ void Importer::readLine(int number, const QString &line)
         const bool isKept = kept.contains(field) && line.size() <= LongestPath;
         for (const int spider : isKept ? m_group : QList<int>())
             rules << Rule{spider, line};
+        m_hasLines |= isKept;
         if (colon > 0 && !m_others.isEmpty())
             params.others += line + u'\n';
         if (colon < 1 || (m_others.isEmpty() && m_group.isEmpty()) || (!m_group.isEmpty() && !isKept))
@@ -153,6 +158,8 @@ void Importer::readLine(int number, const QString &line)
 
 void Importer::addAgent(const QString &agent)
 {
+    if (std::exchange(m_hasLines, false) && m_groupOpen)
+        addRule(0, {}, false);
     if (!m_groupOpen) {
         m_group.clear();
         endOthers();

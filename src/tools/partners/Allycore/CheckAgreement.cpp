@@ -261,6 +261,11 @@ void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimePro
     Progress(sum / int(m_progress.size()), slowest->Text, slowest->TimeLeft);
 }
 
+qsizetype TCheckAgreement::ViolatedCount() const
+{
+    return std::ranges::count_if(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Worst() >= rViolation; });
+}
+
 void TCheckAgreement::ShowError()
 {
     if (!m_isSaved || std::ranges::none_of(parts(), &jxIPartnerProcess::HasErrors))

@@ -18,6 +18,7 @@ public:
 
     void SetAgreementId(const QList<int> &ids); // only those; before the start
     void ShowError() override;
+    qsizetype ViolatedCount() const; // after the end
 
 private:
     using TFetchedPage = Allyfetch::TFetchedPage;

@@ -111,7 +111,12 @@ void TPartnerTask::checkLinks(int project)
     TjxPartnerAgreements agreements = TjxPartnerAgreements::Load(project);
     if (agreements.Agreements.empty())
         return refuse(GetInvalidationMessage());
-    run(NewWorker<TCheckAgreement>(std::move(agreements)), 0, 100, [this](TFinishCode code) { finish(code); });
+    const auto check = NewWorker<TCheckAgreement>(std::move(agreements));
+    run(check, 0, 100, [this, check = check.get()](TFinishCode code) {
+        if (const auto violated = check->ViolatedCount()) // nobody is there to see the list
+            tell(Error, Error, tr("Agreements violated: %1. Partners lists them under \"Track partner links\".").arg(violated));
+        finish(code);
+    });
 }
 
 void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, int to, const std::function<void(TFinishCode)> &finished)

@@ -172,7 +172,7 @@ void TSearchTab::makeColumns()
     };
     std::vector<TColumn> columns{m_list->DomainColumn(),
         number(tr("Keyword score"), tr("100 for each first place with one of your keywords, 99 for each second, and so on"), &TCandidate::Score),
-        number(tr("Competitors"), tr("How many of your competitors the site's pages name"), &TCandidate::Competitors),
+        number(tr("Competitors"), tr("How many of your competitors the site's pages name. Unless the filter leaves it out, your own site is one of them"), &TCandidate::Competitors),
         words(tr("Title"), &TCandidate::Title), words(tr("Description"), &TCandidate::Description), words(tr("Keywords"), &TCandidate::Keywords, false),
         m_list->NotesColumn()};
     if (Allyfetch::TGetRank::CanAsk())

@@ -97,6 +97,7 @@ TEST_F(Task, ReviewsTheAgreements)
     EXPECT_THAT(log, HasSubstr("add partnership agreements"));
     agree("first", pageWith("No link"));
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
+    EXPECT_THAT(log, HasSubstr("Agreements violated: 1."));
     const auto cases = agreeOnAllCases();
     EXPECT_EQ(run(ttLinksCheck), core::Failed); // some servers don't tell
     for (const Case &each : cases)
