@@ -2,6 +2,8 @@
 // Inside the platform layer: libcurl, which brings 23 libraries, from the first request on.
 #include "platform/objects/LateLibrary.h"
 #include "platform/objects/Text.h"
+#include <QDate>
+#include <QLocale>
 #include <curl/curl.h>
 
 namespace platform {
@@ -31,7 +33,9 @@ inline QString transferError(CURLcode code, const char *text)
 {
     if (code == CURLE_RECV_ERROR && QByteArrayView(text).startsWith("response reading failed")) // "(errno: 115)"
         return tr("The server has closed the connection.");
-    return QString::fromUtf8(*text ? text : curl_easy_strerror(code));
+    const QString why = QString::fromUtf8(*text ? text : curl_easy_strerror(code));
+    const bool isOutOfTime = why.contains(u"certificate has expired") || why.contains(u"certificate is not yet valid");
+    return isOutOfTime ? tr("%1 (this computer's date is %2)").arg(why, QLocale().toString(QDate::currentDate())) : why; // which may be wrong
 }
 
 } // namespace platform

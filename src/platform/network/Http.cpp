@@ -223,7 +223,7 @@ private:
     std::optional<HttpLogin> m_login, m_proxyLogin;
     int m_redirects = 0;
 
-    bool m_hasLongCookies = false, m_isPackedAnyway = false;
+    bool m_hasLongCookies = false, m_isPackedAnyway = false, m_wasLate = false;
     enum { Undecided, Deliver, Follow, LogIn, AskAgain } m_plan = Undecided; // for the answer that is arriving
     qsizetype m_delivered = 0;
 };
@@ -388,6 +388,10 @@ void Fetch::decide()
     if (head.status() / 100 == 2 && AdmitsOnlyBrowsers(head)) // else the test would be taken for the page
         head.lines[0] = "HTTP/1.1 403 " + tr("The site's firewall lets only browsers in").toUtf8();
     const int status = head.status();
+    const auto drop = [this](decltype(m_plan) plan) {
+        m_plan = plan;
+        m_client->dropBody = true;
+    };
     if (status == 401 || (status == 407 && !m_proxy.isEmpty())) {
         m_plan = LogIn;
         return;
@@ -395,10 +399,11 @@ void Fetch::decide()
     if (m_hasLongCookies && (status == 400 || status == 431)) {
         const std::lock_guard lock(s_shortGuard);
         s_short += m_server;
-        m_plan = AskAgain;
-        m_client->dropBody = true;
-        return;
+        return drop(AskAgain);
     }
+    // Before it closes an idle connection, a server may say so, which then stands there as the answer to the next request.
+    if ((status == 408 || status == 400) && m_client->isReused() && !std::exchange(m_wasLate, true))
+        return drop(AskAgain);
     if (m_request.cookies && !m_isBare) {
         for (const QByteArray &line : head.lines) {
             if (hasName(line, "Set-Cookie"))
@@ -414,19 +419,14 @@ void Fetch::decide()
         m_target = *target;
         if (m_request.onRedirect && !m_request.onRedirect(m_target))
             m_outcome = HttpOutcome::Stopped;
-        if (m_outcome || isWebUrl(canonicalUrl(m_target))) {
-            m_plan = Follow;
-            m_client->dropBody = true;
-            return;
-        }
+        if (m_outcome || isWebUrl(canonicalUrl(m_target)))
+            return drop(Follow);
     }
     // Storage that keeps its pages packed sends them so to everybody, asked or not.
     const QByteArray packing = head.value("Content-Encoding").toLower();
     if (status == 200 && (packing == "br" || packing == "zstd") && m_request.decode && m_request.maxBody && m_method == "GET" && !m_isPackedAnyway) {
         m_isPackedAnyway = true;
-        m_plan = AskAgain;
-        m_client->dropBody = true;
-        return;
+        return drop(AskAgain);
     }
     deliverHead();
 }

@@ -34,7 +34,7 @@ void trustSystemCertificates(void *easy)
     // for every connection, which takes 30 ms.
     curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
     curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
-    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *) {
+    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *isBare) {
         static X509_STORE *const certificates = [] {
             X509_STORE *store = X509_STORE_new();
             X509_STORE_set_default_paths(store);
@@ -42,6 +42,8 @@ void trustSystemCertificates(void *easy)
             return store;
         }();
         SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+        if (isBare)
+            SSL_CTX_set_options(static_cast<SSL_CTX *>(context), SSL_OP_LEGACY_SERVER_CONNECT);
         return CURLE_OK;
     });
 }
@@ -157,6 +159,7 @@ void HttpClient::start(const HttpExchange &exchange)
         curl_easy_setopt(m_easy, CURLOPT_CAINFO, exchange.trustedFile.isEmpty() ? nullptr : exchange.trustedFile.constData());
         curl_easy_setopt(m_easy, CURLOPT_CAPATH, exchange.trustedFolder.isEmpty() ? nullptr : exchange.trustedFolder.constData());
     }
+    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_DATA, m_exchange.checkCertificate ? nullptr : this);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYHOST, m_exchange.checkCertificate ? 2L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_CONNECTTIMEOUT_MS, long(m_exchange.timeout.count()));
@@ -277,6 +280,13 @@ bool HttpClient::readBody(QByteArrayView bytes)
     return false;
 }
 
+bool HttpClient::isReused() const
+{
+    long connects = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_NUM_CONNECTS, &connects);
+    return connects == 0;
+}
+
 bool HttpClient::connected() const
 {
     long port = 0;
@@ -286,7 +296,8 @@ bool HttpClient::connected() const
 
 bool HttpClient::certificateFailed() const
 {
-    return m_result == CURLE_PEER_FAILED_VERIFICATION;
+    // Browsers open old servers as well, to which somebody on the way could speak first, in the visitor's name.
+    return m_result == CURLE_PEER_FAILED_VERIFICATION || QByteArrayView(m_errorText).contains("unsafe legacy renegotiation");
 }
 
 int HttpClient::proxyStatus() const
@@ -317,7 +328,7 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
     case CURLE_PEER_FAILED_VERIFICATION:
         answer.outcome = HttpOutcome::TlsError;
         answer.error = 1002;
-        answer.text = tr("SSL certificate verification error") + QStringLiteral(": ") + QString::fromUtf8(m_errorText);
+        answer.text = tr("SSL certificate verification error") + QStringLiteral(": ") + transferError(CURLcode(m_result), m_errorText);
         return;
     case CURLE_SSL_CONNECT_ERROR:
     case CURLE_SSL_CIPHER:

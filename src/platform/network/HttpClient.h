@@ -46,6 +46,7 @@ public:
 
     void start(const HttpExchange &exchange);
     bool isRunning() const { return m_running; }
+    bool isReused() const; // the connection was open
     bool wait(std::chrono::milliseconds longest); // serves messages; true: something was sent or received
     void stop();                                  // hangs up
 

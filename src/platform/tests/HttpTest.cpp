@@ -61,6 +61,17 @@ TEST(Http, KeepsItsConnection)
     EXPECT_EQ(server.requests().last().connection, server.requests().first().connection);
 }
 
+TEST(Http, AsksAgainWhereAnIdleConnectionHasTimedOut)
+{
+    WebServer server;
+    const QByteArray page(1000, 'x'), notice = "HTTP/1.1 408 Request Timeout\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+    server.set("/", {.lines = {"Content-Length: 1000"}, .body = page + notice, .breakAfter = 2000, .pause = 50ms});
+    server.set("/late", {.status = 408});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(fetch({.url = server.url()}).status, 200);
+    EXPECT_EQ(fetch({.url = server.url("/late")}).status, 408);
+}
+
 TEST(Http, SendsAFormOnce)
 {
     WebServer server;
@@ -225,8 +236,34 @@ TEST(Http, ChecksCertificates)
     EXPECT_EQ(refused.error, 1002);
     EXPECT_TRUE(refused.text.contains("127.0.0.1")) << refused.text.toStdString();
     EXPECT_EQ(fetch({.url = "https://127.0.0.1" + port, .checkCertificate = false}).status, 200);
+    const QString expired = server.folder() + "/expired";
+    QProcess::execute("openssl", {"x509", "-in", server.certificate(), "-signkey", server.folder() + "/key", "-days", "-1", "-out", expired});
+    port = serve({"-www", "-cert", expired});
+    const QString why = fetch({.url = "https://localhost" + port}, {.file = expired}).text;
+    EXPECT_TRUE(why.contains("expired") && why.contains(QLocale().toString(QDate::currentDate()))) << why.toStdString();
     port = serve({"-www", "-tls1_1"});
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).error, 1003);
+
+    // An old server, which doesn't know how to renegotiate safely. It says hello, and hangs up.
+    const int old = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    socklen_t size = sizeof address;
+    ASSERT_TRUE(!listen(old, 2) && !getsockname(old, reinterpret_cast<sockaddr *>(&address), &size));
+    const auto greeted = std::async(std::launch::async, [&] {
+        const QByteArray hello = QByteArray::fromHex("160303002a020000260303") + QByteArray(32, 'r') + QByteArray::fromHex("00c03000");
+        for (int i = 0; i < 2; ++i) {
+            const int connection = accept(old, nullptr, nullptr);
+            EXPECT_EQ(send(connection, hello.data(), hello.size(), 0), hello.size());
+            shutdown(connection, SHUT_WR);
+            char rest[4096];
+            while (recv(connection, rest, sizeof rest, 0) > 0) {}
+            close(connection);
+        }
+    });
+    const QString url = "https://127.0.0.1:" + QString::number(ntohs(address.sin_port));
+    EXPECT_FALSE(fetch({.url = url, .checkCertificate = false}).text.contains("renegotiation"));
+    greeted.wait();
+    close(old);
 
     // Whoever sits in the line gets nothing that he could use.
     port = serve({"-www"});

@@ -23,20 +23,31 @@
 
 namespace zqHtmlPreview {
 
+static void onPaper(const QString &fileName, const QString &header, const std::function<void(TfmPrintPreview &)> &show)
+{
+    std::optional<TfmPrintPreview> pages;
+    try {
+        pages.emplace(fileName, nullptr, header);
+    } catch (const Abort &) { // by the user, while a long report was read
+        return;
+    }
+    show(*pages);
+}
+
 // Neither needs a printer: the print dialog always offers a PDF file.
 void HtmlPrint(const QString &fileName)
 {
-    TfmPrintPreview(fileName).Print();
+    onPaper(fileName, {}, &TfmPrintPreview::Print);
 }
 
 void HtmlPreview(const QString &fileName)
 {
-    TfmPrintPreview(fileName).exec();
+    HtmlPreviewHeaded(fileName, {});
 }
 
 void HtmlPreviewHeaded(const QString &fileName, const QString &header)
 {
-    TfmPrintPreview(fileName, nullptr, header).exec();
+    onPaper(fileName, header, &TfmPrintPreview::exec);
 }
 
 // Range and order are the program's to follow, and the copies, too, of a printer that makes none: a PDF file.

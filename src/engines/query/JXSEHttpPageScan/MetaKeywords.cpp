@@ -6,6 +6,7 @@
 #include "zqScanUtils/PageLinks.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqUTF/EncodingUtils.h"
+#include "zqUtils/CommaText.h"
 #include <QSet>
 
 using namespace zqScanUtils;
@@ -14,14 +15,6 @@ namespace JXSEHttpPageScan {
 
 namespace {
 
-// Some pages put semicolons between them, or nothing but blanks.
-QStringList split(const QString &keywords)
-{
-    constexpr int longestPhrase = 80;
-    const QChar between = keywords.contains(u',') ? u',' : keywords.contains(u';') ? u';' : keywords.size() > longestPhrase ? u' ' : u',';
-    return keywords.split(between);
-}
-
 QStringList keywordsOf(const QString &html)
 {
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -29,7 +22,7 @@ QStringList keywordsOf(const QString &html)
     QStringList keywords;
     for (const auto *meta : parser.Root.GetTags(u"meta")) {
         if (meta->GetParam(u"name").trimmed().compare(u"keywords", Qt::CaseInsensitive) == 0)
-            keywords += split(zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).simplified());
+            keywords += zqUtils::SplitMetaKeywords(zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()));
     }
     return keywords;
 }

@@ -83,6 +83,23 @@ TEST(SaveDialog, KeepsANameWithDotsWhenAnotherTypeIsChosen)
     }
 }
 
+TEST(SaveDialog, TakesTheTypeThatWasTyped)
+{
+    const QTemporaryDir folder;
+    const struct { const char *typed, *name; int type; } cases[] = {
+        {"rank.csv", "rank.csv", 2}, {"rank", "rank.htm", 0}, {"rank.xls", "rank.xls", 1}, {"rank.xlsx", "rank.xls", 1}};
+    for (const auto &c : cases) {
+        zqExport::TSaveDialogEx dialog("Export", 7);
+        dialog.setNameFilters({"Page (*.htm)", "Sheet (*.xls)", "Values (*.csv)"});
+        dialog.setDirectory(folder.path());
+        dialog.show();
+        dialog.findChild<QLineEdit *>("fileNameEdit")->setText(c.typed);
+        static_cast<QDialog &>(dialog).accept();
+        EXPECT_EQ(dialog.FileName(), folder.filePath(c.name)) << c.typed;
+        EXPECT_EQ(dialog.FilterIndex(), c.type) << c.typed;
+    }
+}
+
 TEST(SaveDialog, RefusesAFileThatLibreOfficeShows)
 {
     const QTemporaryDir folder;

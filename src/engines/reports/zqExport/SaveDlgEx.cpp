@@ -76,9 +76,11 @@ bool TSaveDialogEx::fits(const QString &filter) const
 void TSaveDialogEx::completeName()
 {
     const QStringList filters = nameFilters();
+    auto *name = findChild<QLineEdit *>("fileNameEdit"); // selectFile() would leave a field with the focus alone
+    if (name->text().endsWith(u".xlsx", Qt::CaseInsensitive) && !filters.filter(u"*.xls"_qs).isEmpty())
+        name->setText(name->text().chopped(1)); // our sheets are of the older kind
     if (QFileInfo(FileName()).isDir() || std::ranges::any_of(filters, std::bind_front(&TSaveDialogEx::fits, this)))
         return;
-    auto *name = findChild<QLineEdit *>("fileNameEdit"); // selectFile() would leave a field with the focus alone
     name->setText(name->text() + masksOf(selectedNameFilter()).section(u' ', 0, 0).sliced(1));
 }
 

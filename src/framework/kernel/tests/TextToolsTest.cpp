@@ -182,7 +182,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"keywords behind their state", "Keyword status,Keyword,Clicks\nEnabled,green tea,12\nPaused,2027,3", "green tea\n2027"},
         {"of a French account", "Rapport\nToute la période\nÉtat du mot clé,Mot clé,Devise,Clics\nActivé,thé vert,EUR,12\nActivé,oolong,EUR,3", "thé vert\noolong"},
         {"pages of Google Analytics", "# ----------\n# Pages and screens\n# Account: Tea\n# ----------\n# \n# All Users\n# Start date: 20260101\n"
-                                      "Page path,Views,Time\n/,12,1.5\n/tea,3,0.5\n", "/\n/tea", Texts::Addresses},
+                                      "Page path,Views,Time\n/,12,1.5\n(not set),4,0\n/tea,3,0.5\n", "/\n\n/tea", Texts::Addresses},
         {"with marks of their match type", "Search keyword report\nAll time\nKeyword status,Keyword,Match type,Clicks\nEnabled,\"\"\"green tea\"\"\",Phrase,12\n"
                                           "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
         {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},
@@ -206,6 +206,12 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"above totals", "Search terms report\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n"
                          "Total: Search terms, --,EUR,12\nTotal: Account, --,EUR,14\n", "green tea\noolong"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
+        {"behind their country", "Land;Suchanfrage;Klicks\nDeutschland;grüner Tee;12\nDeutschland;oolong;3\n", "grüner Tee\noolong"},
+        {"behind their group, without figures", "Grupa;Słowo kluczowe;Konkurencja\nHerbata;zielona herbata;Niska\nHerbata;oolong;Niska\n", "zielona herbata\noolong"},
+        {"below a rank tracker's notes", "Project:,a.test\nCreated 2026-12-01\n\nKeyword,Google,Volume\ngreen tea,3,1300\noolong,-,20\n", "green tea\noolong"},
+        {"of a crawler, with descriptions of two lines", "\"Address\",\"Code\",\"Description\"\n\"http://a.test/\",\"200\",\"Tea,\nand cups\"\n\"http://a.test/b\",\"404\",\"\"\n",
+         "http://a.test/\nhttp://a.test/b", Texts::Addresses},
+        {"with a quote that doesn't end", "Keyword;Volume;Size\npot;100;\"5 inch\ncup;5;3\n\"jug\";4;2", "pot\ncup\njug"},
         {"a list, some of it with commas", "tea\ncups, red\npots, 3", "tea\ncups, red\npots, 3"},
         {"with tabs and quotes", "\"#\"\t\"Keyword\"\t\"Country\"\t\"CPC\"\r\n1\t\"tea, green\"\t\"gb\"\t0.8\r\n2\t\"oolong\"\t\"gb\"\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},

@@ -1,4 +1,5 @@
 #include "zqUtils/CommaText.h"
+#include <QRegularExpression>
 
 namespace zqUtils {
 
@@ -69,6 +70,21 @@ QString CommaTextValue(QStringView text, QStringView name)
             return line.sliced(name.size() + 1);
     }
     return {};
+}
+
+QStringList SplitMetaKeywords(const QString &content)
+{
+    static const QRegularExpression between(QStringLiteral("[,;、，；]"));
+    constexpr int longestPhrase = 80;
+    QStringList phrases = content.simplified().split(between);
+    if (phrases.size() == 1 && phrases[0].size() > longestPhrase)
+        phrases = phrases[0].split(u' ');
+    QStringList keywords;
+    for (const QString &phrase : std::as_const(phrases)) {
+        if (const QString keyword = phrase.trimmed(); !keyword.isEmpty() && !keywords.contains(keyword, Qt::CaseInsensitive))
+            keywords += keyword;
+    }
+    return keywords;
 }
 
 } // namespace zqUtils

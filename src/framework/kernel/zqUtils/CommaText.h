@@ -9,5 +9,7 @@ QString CommaText(const QStringList &parts);
 QStringList SplitCommaText(QStringView text);
 // The value of the first line "name=value", in any letter case; empty when there is none.
 QString CommaTextValue(QStringView text, QStringView name);
+// What a page's META tag names, each once. Some pages put semicolons between them, some nothing but blanks.
+QStringList SplitMetaKeywords(const QString &content);
 
 } // namespace zqUtils

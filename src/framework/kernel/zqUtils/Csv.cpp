@@ -47,7 +47,7 @@ void WriteCsv(const QString &fileName, const QByteArray &lines)
     platform::writeFile(fileName, "\xEF\xBB\xBF" + lines);
 }
 
-QStringList SplitCsvLine(const QString &line, QChar delimiter)
+static QStringList splitLine(const QString &line, QChar delimiter, bool &goesOn)
 {
     QStringList fields{QString()};
     enum { Plain, Quoted, AfterQuotes } state = Plain;
@@ -74,7 +74,14 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
         if (field.startsWith(u'\'') && mayBeFormula(field.sliced(1), {})) // as CsvLine() writes it
             field.remove(0, 1);
     }
+    goesOn = state == Quoted;
     return fields;
+}
+
+QStringList SplitCsvLine(const QString &line, QChar delimiter)
+{
+    bool goesOn;
+    return splitLine(line, delimiter, goesOn);
 }
 
 QChar FileDelimiter(const QString &file, QChar chosen)
@@ -124,7 +131,7 @@ QString TextColumn(const QString &copied, Texts wanted)
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
     if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
-    const bool isOfAddresses = wanted == Texts::Addresses && isAddress(copied); // a keyword without a page is none
+    const bool isOfAddresses = wanted == Texts::Addresses && (isAddress(copied) || copied.contains(u"\n/"_qs)); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))
             continue;
@@ -144,44 +151,39 @@ QString TextColumn(const QString &copied, Texts wanted)
     return lines.join(u'\n');
 }
 
-// None: the text is no table with that delimiter.
+// Those of a table have one width, below up to ten lines of notes. None: the text is no table with that delimiter.
 static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
     QList<QStringList> rows;
-    QString begun; // a row with a cell of several lines
-    for (const QString &line : lines) {
-        const QString whole = begun + line;
-        const QStringList row = SplitCsvLine(whole, delimiter);
-        const bool goesOn = !rows.isEmpty() && row.size() < rows.last().size() && whole.size() < 10'000 && whole.count(u'"') % 2;
-        begun = goesOn ? whole + u' ' : QString();
-        if (!goesOn && rows.size() > 3 && row.size() != rows.last().size())
-            return {}; // below any titles
-        if (!goesOn)
+    for (qsizetype i = 0; i < lines.size(); ++i) {
+        QString whole = lines[i];
+        bool goesOn;
+        QStringList row = splitLine(whole, delimiter, goesOn);
+        const qsizetype width = rows.isEmpty() ? 0 : rows.last().size();
+        for (qsizetype next = i + 1; goesOn && next < lines.size() && whole.size() < 10'000; ++next) { // a cell of several lines, or a slip
+            whole += u' ' + lines[next];
+            const QStringList longer = lines[next].contains(u'"') ? splitLine(whole, delimiter, goesOn) : QStringList();
+            if (!goesOn && (longer.size() == width || row.size() != width)) {
+                row = longer;
+                i = next;
+            }
+        }
+        if (rows.size() > 10 && row.size() != rows.last().size())
+            return {};
+        if (row.count(QString()) < row.size())
             rows += row;
     }
-    qsizetype titles = 0; // Google's tools write the report's name and time above the captions
-    while (titles < std::min<qsizetype>(3, rows.size()) && rows[titles].size() == 1)
-        ++titles;
-    rows.remove(0, titles);
-    const qsizetype fewest = titles ? 4 : 2; // a list of phrases may have commas from its second line on
-    const auto isOdd = [&](const QStringList &row) { return row.size() < fewest || row.size() != rows.first().size(); };
-    if (!begun.isEmpty() || std::ranges::any_of(rows, isOdd))
-        return {};
-    rows.removeIf([](const QStringList &row) { return row.join(QString()).isEmpty(); });
-    while (titles && !rows.isEmpty() && rows.last().first().contains(u':') && rows.last().contains(u" --"_qs))
+    while (!rows.isEmpty() && rows.last().first().contains(u':') && rows.last().contains(u" --"_qs))
         rows.removeLast(); // Google's totals
-    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
-    for (QStringList &row : rows) {
-        if (titles)
-            row.replaceInStrings(matchType, QStringLiteral("\\1\\2")); // Google Ads marks exact and whole phrases
-    }
-    return rows;
+    return !rows.isEmpty() && rows.last().size() > 1 ? rows : QList<QStringList>();
 }
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression phrase(QStringLiteral("keywords?|search terms?|suchbegriffe?|mots?[ -]clés?|termes? de recherche|palabras? clave"
-                                                          "|parol[ae] chiave|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression phrase(QStringLiteral("keywords?|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfrage|suchw(?:ort|örter)"
+                                                          "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
+                                                          "|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression parameter(QStringLiteral(";\\w+="));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
@@ -193,16 +195,20 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
     for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
         const QList<QStringList> all = csvRows(lines, delimiter);
+        qsizetype notes = all.size();
+        while (notes > 0 && all[notes - 1].size() == all.last().size())
+            --notes;
+        qsizetype top = notes; // a spreadsheet's titles stand in a cell of their own
+        while (top < all.size() && all[top].size() - all[top].count(QString()) == 1)
+            ++top;
         for (const bool hasCaptions : {true, false}) {
-            qsizetype top = 0; // above the captions may stand a title, in a cell of its own
-            while (hasCaptions && top < all.size() && all[top].size() - all[top].count(QString()) == 1)
-                ++top;
-            top = top < all.size() ? top : 0;
-            const QList<QStringList> rows = all.mid(top + hasCaptions);
-            const QString beginning = all.value(top).join(QString());
-            if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : delimiter == u',' && beginning.contains(u'/'))) // addresses may end in ",12"
+            const QList<QStringList> rows = all.mid(hasCaptions ? top + 1 : 0);
+            const QStringList first = all.value(hasCaptions ? top : 0);
+            const QString beginning = first.join(QString());
+            if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && beginning.contains(u'/')))) // addresses may end in ",12"
                 continue;
-            const QStringList &first = all[top];
+            if (notes && first[1].startsWith(u' ')) // a list, some of it with commas
+                continue;
             const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
             bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
@@ -216,9 +222,10 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             }
             if (!isTable)
                 continue;
-            QStringList copied; // Google Ads writes the keywords' state before them
+            QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases
             for (const QStringList &row : rows)
-                copied += phrases < 0 || wanted == Texts::Addresses || row[phrases].isEmpty() ? row.join(u'\t') : row[phrases] + u'\t';
+                copied += phrases < 0 || wanted == Texts::Addresses || row[phrases].isEmpty() ? row.join(u'\t')
+                    : (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
             return copied.join(u'\n');
         }
     }

@@ -190,10 +190,8 @@ private:
                           "only from the list!")))
             return;
         DeleteBackupFile(selected().fileName);
-        const int place = m_tree->currentIndex().row();
-        refreshList();
-        if (!m_list.isEmpty())
-            m_tree->SetNodeFocused(m_tree->Root()->children()[std::min<size_t>(place, m_list.size() - 1)]);
+        m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
+        refreshList(selected().fileName);
     }
 
     void togglePark()

@@ -327,13 +327,13 @@ TEST(PageLists, AreBuiltInTheDialog)
         list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
     };
     inDialog([&](QWidget &list) {
-        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://b.test/"_s); // two of them typed behind the offered address
+        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://a.test/www.a.test/five\nhttp://a.test/a.test/six\nhttp://b.test/"_s); // four of them typed behind the offered address
         list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
         press(list, QDialogButtonBox::Ok);
     });
     ASSERT_TRUE(dialog->ExecuteListDialog());
-    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/three"_s, true},
-                                                                           {u"http://a.test/two"_s, true}}));
+    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/six"_s, true}, {u"http://a.test/three"_s, true},
+                                                                           {u"http://a.test/two"_s, true}, {u"http://www.a.test/five"_s, true}}));
     EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
 

@@ -377,8 +377,10 @@ void TCheckLstFrame::addManually()
     auto typed = AddManually(*m_params, offersSite ? QStringList{site} : QStringList());
     if (!typed)
         return;
-    if (offersSite) // and whole addresses or paths are typed behind it
-        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|/)"_s), {});
+    if (offersSite) { // and whole addresses or paths are typed behind it
+        const QString host = platform::withoutWww(site.section(u'/', 2, 2)).toString();
+        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|www\\.|/|"_s + QRegularExpression::escape(host) + u"/)"_s), {});
+    }
     addLines(*typed);
 }
 

@@ -108,14 +108,13 @@ private:
                                               QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) != QMessageBox::Ok)
             return;
         const auto standard = m_accounts->GetDefault();
-        const auto rows = m_list->Root()->shown();
-        const auto row = std::find(rows.begin(), rows.end(), m_list->GetNodeFocused());
-        const auto next = row + 1 == rows.end() ? row - (row != rows.begin()) : row + 1;
-        const int id = int((*next)->data); // its own when it is the last
+        const bool wasStandard = standard && standard->ID() == account->ID();
         account->Delete();
-        if (standard && standard->ID() == account->ID())
-            m_accounts->SetDefault(m_accounts->ById(id));
-        fill(id);
+        m_list->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
+        const auto next = current();
+        if (wasStandard)
+            m_accounts->SetDefault(next);
+        fill(next ? next->ID() : -1);
     }
     void setDefault()
     {

@@ -3,8 +3,8 @@
 #include "Termcore/Lists.h"
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkinTree/Refill.h"
 #include <QContextMenuEvent>
-#include <QScrollBar>
 
 namespace Termhunter {
 
@@ -117,19 +117,13 @@ void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures, QSet<int
     }
 }
 
-void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight &highlight)
+void TKeywordList::Show(const std::shared_ptr<const TViewData> &view, const THighlight &highlight)
 {
-    const QList<int> selected = SelectedKeywords();
-    const auto focused = idOf(m_tree->GetNodeFocused());
-    const int scrolled = m_tree->verticalScrollBar()->value();
-    const auto keywordOf = [this](const TNode *row) { return idOf(row).value_or(TCellId()).Keyword; };
-    QSet<int> above; // the focused one
-    for (const TNode *row : m_tree->Root()->shown()) {
-        if (!focused || keywordOf(row) == focused->Keyword)
-            break;
-        above += keywordOf(row);
-    }
+    refill(*m_tree, [this](const TNode &row) { return idOf(&row).value_or(TCellId()).Keyword; }, [&] { fill(view, highlight); });
+}
 
+void TKeywordList::fill(const std::shared_ptr<const TViewData> &view, const THighlight &highlight)
+{
     if (m_table)
         m_table->Clear();
     m_cells.SetView(view, highlight);
@@ -158,23 +152,6 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
     view->Dat.ReadAhead(ofCompetitors); // sorting needs them all at once
     m_table->Update();
     view->Dat.ReadAhead(ofKeywords); // the column that it was sorted by hasn't waited for the others
-
-    const auto shown = m_tree->Root()->shown();
-    if (focused && !shown.empty()) { // or the next one that is still there
-        TNode *const same = nodeOf(focused->Keyword);
-        const auto place = std::ranges::count_if(shown, [&](const TNode *row) { return above.contains(keywordOf(row)); });
-        m_tree->SetNodeFocused(same ? same : shown[qMin(size_t(place), shown.size() - 1)]);
-    }
-    std::vector<TNode *> nodes;
-    for (const int keyword : selected) {
-        if (TNode *node = nodeOf(keyword))
-            nodes.push_back(node);
-    }
-    m_tree->setSelected(nodes);
-    if (scrolled) {
-        m_tree->doItemsLayout();
-        m_tree->verticalScrollBar()->setValue(scrolled);
-    }
 }
 
 void TKeywordList::Repaint()
@@ -196,11 +173,6 @@ std::optional<TCellId> TKeywordList::idOf(const TNode *node) const
     if (!m_table || !m_table->LocateItem(node))
         return {};
     return TCellId::Of(m_table->Cell(KeywordColumn).Value());
-}
-
-TNode *TKeywordList::nodeOf(int keyword) const
-{
-    return m_table->Locate(keyword) ? m_table->Cell(KeywordColumn).Item() : nullptr;
 }
 
 QList<int> TKeywordList::SelectedKeywords() const

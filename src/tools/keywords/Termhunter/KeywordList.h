@@ -17,7 +17,7 @@ public:
     ~TKeywordList() override;
 
     zqStSkinTree::TTree &Tree() const { return *m_tree; }
-    void Show(std::shared_ptr<const Termcore::TViewData> view, const THighlight &highlight); // selection and sorting stay
+    void Show(const std::shared_ptr<const Termcore::TViewData> &view, const THighlight &highlight); // selection and sorting stay
     void Repaint();
     void HideRow(int keyword);
     QList<int> SelectedKeywords() const; // as they stand
@@ -32,10 +32,10 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+    void fill(const std::shared_ptr<const Termcore::TViewData> &view, const THighlight &highlight);
     void makeTable(const QList<Termcore::TMeasure> &measures, const QStringList &captions);
     void addRow(int keyword, const QList<Termcore::TMeasure> &measures, QSet<int> &positions);
     std::optional<TCellId> idOf(const zqStSkinTree::TNode *node) const;
-    zqStSkinTree::TNode *nodeOf(int keyword) const;
 
     const TRows m_rows;
     const QString m_layout;

@@ -144,7 +144,7 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     expectMessage("the selected keyword from", QDialogButtonBox::Yes);
     tool.choose("BasketTree", {"Delete"});
     EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("<b>tea</b>", "tea, green"));
-    EXPECT_EQ(tool.control<QLabel>("lbBasketTotal").text(), "Keywords in current basket: 2. Selected: 0");
+    EXPECT_EQ(tool.control<QLabel>("lbBasketTotal").text(), "Keywords in current basket: 2. Selected: 1"); // the next one
 
     inDialog("Rename", [](QDialog &dialog) {
         dynamic_cast<QInputDialog &>(dialog).setTextValue("r&d");

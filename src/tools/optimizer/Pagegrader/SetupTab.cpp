@@ -3,6 +3,7 @@
 #include "platform/system/Responds.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/CommaText.h"
 #include "zqUtils/Csv.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/PageViewer.h"
@@ -118,11 +119,7 @@ void SetupTab::loadKeywords()
 
 void SetupTab::takeKeywords(const QString &content)
 {
-    QStringList keywords;
-    for (const QString &piece : content.split(u',')) {
-        if (const QString keyword = piece.simplified(); !keyword.isEmpty() && !keywords.contains(keyword, Qt::CaseInsensitive))
-            keywords += keyword;
-    }
+    const QStringList keywords = zqUtils::SplitMetaKeywords(content);
     m_pages.change([&](TPageRow &page) {
         const QStringList replaced = page.keywords(); // they stay in the list
         for (size_t i = 0; i < page.Keywords.size(); ++i)

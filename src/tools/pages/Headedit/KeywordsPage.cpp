@@ -1,6 +1,7 @@
 #include "Headedit/KeywordsPage.h"
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUtils/CommaText.h"
 
 namespace Headedit {
 
@@ -30,10 +31,8 @@ void KeywordsPage::setKeywords(const std::array<QString, 3> &keywords, bool edit
 void KeywordsPage::takeMeta(const QString &keywords)
 {
     m_meta->setPlainText(keywords);
-    const QStringList parts = keywords.split(',');
     Pagelists::Keywords entered = m_fields->keywords();
-    if (!keywords.isEmpty())
-        std::ranges::copy(parts.mid(0, std::ssize(entered)), entered.begin());
+    std::ranges::copy(zqUtils::SplitMetaKeywords(keywords).mid(0, std::ssize(entered)), entered.begin());
     m_fields->enter(entered);
 }
 

@@ -4,12 +4,12 @@
 #include "Allyscout/ColumnLayout.h"
 #include "Allyscout/PartnerTab.h"
 #include "Allyscout/SiteDetails.h"
+#include "zqStSkinTree/Refill.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
 #include <QDesktopServices>
 #include <QMenu>
 #include <QMessageBox>
-#include <QScrollBar>
 
 using namespace Allycore;
 using namespace zqStSkinCtrls;
@@ -105,39 +105,15 @@ void TSiteList::SetColumns(const QString &layoutKey, std::vector<TColumn> column
 
 void TSiteList::Refill(const std::function<void()> &fill)
 {
-    const auto idOf = [this](const TNode *row) {
-        const TSiteRow *site = row ? m_siteOf(*row) : nullptr;
+    const auto idOf = [this](const TNode &row) {
+        const TSiteRow *site = m_siteOf(row);
         return site ? site->SiteId : 0;
     };
-    QSet<int> selected;
-    for (const TSiteRow &site : SelectedSites())
-        selected += site.SiteId;
-    const int focused = idOf(GetNodeFocused()), scrolled = verticalScrollBar()->value();
-    const TNode *top = GetNodeFocused();
-    while (top && top->parent())
-        top = top->parent();
-    QSet<int> above;
-    for (const TNode *row : top ? Root()->shown() : std::span<TNode *const>()) {
-        if (row == top)
-            break;
-        above += idOf(row);
-    }
-    Clear();
-    {
+    refill(*this, idOf, [&] {
+        Clear();
         const TUpdate update(*this);
         fill();
-    }
-    if (const auto rows = Root()->shown(); !rows.empty()) {
-        const auto same = std::ranges::find(rows, focused, idOf);
-        const auto place = size_t(std::ranges::count_if(rows, [&](const TNode *row) { return above.contains(idOf(row)); }));
-        if (top)
-            SetNodeFocused(same != rows.end() ? *same : rows[std::min(place, rows.size() - 1)]);
-        std::vector<TNode *> again;
-        std::ranges::copy_if(rows, std::back_inserter(again), [&](const TNode *row) { return selected.contains(idOf(row)); });
-        if (again.size() > 1 && selected.size() > 1)
-            setSelected(again);
-        verticalScrollBar()->setValue(scrolled);
-    }
+    });
     Q_EMIT m_tab.OnChanged();
 }
 

@@ -99,7 +99,8 @@ private:
         if (QMessageBox::question(this, ToolCaption, question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
             return;
         DelUserAgent(focused().Id);
-        load(0);
+        m_list->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
+        load(focused().Id);
     }
 
     QList<TUserAgent> m_agents;

@@ -316,7 +316,10 @@ TProfEditResult EditPosiprofile(const TProfEditOptions &options, const QString &
         return findProfile(document, options.Report, id);
     };
     TProfileDocument shown = store->ProfileLoad();
-    TProfEditResult result = TPosiprofileForm(obtain(shown), options, [&](const auto &save) {
+    const auto profile = obtain(shown);
+    TProfEditOptions own = options;
+    own.ProfileId = id; // also of a new one: notices about its locations lead back to it
+    TProfEditResult result = TPosiprofileForm(profile, own, [&](const auto &save) {
         store->ProfileChange([&](TProfileDocument &document) { save(document, obtain(document)); });
     }).ShowModal();
     result.profileId = result.changed ? id : options.ProfileId;

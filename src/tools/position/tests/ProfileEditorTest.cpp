@@ -401,16 +401,17 @@ private:
 
 TEST_F(Locations, AreCheckedAndANoticeLeadsBackToThem)
 {
-    storeProfile({.Engines = {duck}});
-    edit([](QDialog &editor) {
+    options.ProfileId = edit([](QDialog &editor) { // a new one
+        checkEngines(editor, {google, duck});
         inDialog("Set location-based", [](QDialog &dialog) {
             for (const char *place : {"  Oslo ", "<Nowhere>", "OSLO"})
                 typeLocation(dialog, place);
             press(dialog, Ok);
         });
         dynamic_cast<TSetupFrame &>(control(editor, "SePage")).EditLocations(duck);
+        typeKeywords(editor, "green tea");
         press(editor, Ok);
-    });
+    }).profileId;
     EXPECT_THAT(engineNames(), UnorderedElementsAre("Google", "DuckDuckGo", "DuckDuckGo (Oslo)", "DuckDuckGo (<Nowhere>)"));
     EXPECT_EQ(SeLocationInfo()->getState(duck, "oslo"), JXSEJobCmn::lsApplied);
     EXPECT_EQ(SeLocationInfo()->getState(duck, "<nowhere>"), JXSEJobCmn::lsNotAccepted);
