@@ -214,6 +214,18 @@ TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
     EXPECT_GE(at["e"].top(), at["c"].bottom());
 }
 
+TEST(HtmlPages, ColumnsShareTheSpareWidth)
+{
+    HtmlPage page("<table style='width: 100%'><tr><td>a</td><td>b</td><td>c</td></tr></table>", {});
+    page.layOut(616);
+    QList<int> at;
+    for (const HtmlPage::Word &word : page.words())
+        at += word.rect.left();
+    ASSERT_EQ(at.size(), 3);
+    EXPECT_NEAR(at[1] - at[0], 200, 10);
+    EXPECT_NEAR(at[2] - at[1], 200, 10);
+}
+
 TEST(HtmlPages, CutNoRowAndRepeatTheCaptions)
 {
     const QString rows = QString("<tr><td>a<br>b</td><td><table><tr><td>c</td></tr></table></td></tr>").repeated(41);

@@ -219,6 +219,18 @@ private:
     int &m_spansLeft;
 };
 
+// The layout engine shares spare width among the columns that could do with more, and gives all to the last where none could.
+class ReportCell : public litehtml::el_td
+{
+public:
+    using el_td::el_td;
+    int render(int x, int y, int width, bool again) override
+    {
+        const int needed = el_td::render(x, y, width, again);
+        return needed + (needed < width); // it is asked what it needs at least, and at most
+    }
+};
+
 // Reading a long table takes long; each row tells that it goes on.
 class Row : public litehtml::el_tr
 {
@@ -600,7 +612,9 @@ struct HtmlPage::Document final : litehtml::document_container
             }
             return std::make_shared<Row>(page, from.row);
         }
-        if (!from.isWebPage || isMaking)
+        if (!from.isWebPage)
+            return strcmp(tag, "td") && strcmp(tag, "th") ? nullptr : std::make_shared<ReportCell>(page);
+        if (isMaking)
             return nullptr;
         // An element gets its parent when it is complete.
         while (!open.empty() && (open.back().expired() || open.back().lock()->have_parent()))

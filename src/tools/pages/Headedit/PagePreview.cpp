@@ -96,6 +96,12 @@ void PagePreview::resizeEvent(QResizeEvent *event)
     SyncSourceToPreview(); // what is chosen stays in view
 }
 
+// A page's words end at these; a non-breaking blank is a letter of its word.
+static bool isBlank(QChar c)
+{
+    return c == u' ' || (c >= u'\t' && c <= u'\r');
+}
+
 std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
 {
     static const QRegularExpression markup("<!--.*?(?:-->|$)|"
@@ -105,7 +111,7 @@ std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
     std::vector<Letter> letters;
     const auto plain = [&](int from, int to) {
         for (int i = from; i < to; ++i) {
-            if (!source[i].isSpace()) // both halves of a letter have its whole place: nothing is typed between them, or deletes one
+            if (!isBlank(source[i])) // both halves of a letter have its whole place: nothing is typed between them, or deletes one
                 letters.push_back({source[i].toLower(), i - source[i].isLowSurrogate(), i + 1 + source[i].isHighSurrogate()});
         }
     };
@@ -117,7 +123,7 @@ std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
         if (match.capturedLength(2) <= 0)
             continue;
         for (const QChar c : zqUTF::DecodeAmpersand(match.captured())) {
-            if (!c.isSpace())
+            if (!isBlank(c))
                 letters.push_back({c.toLower(), int(match.capturedStart()), done});
         }
     }
@@ -136,7 +142,7 @@ void PagePreview::match(std::vector<Letter> letters)
     const auto lettersIn = [](const QString &word) {
         QString found;
         for (const QChar c : word) {
-            if (!c.isSpace())
+            if (!isBlank(c))
                 found += c.toLower();
         }
         return found;
@@ -200,7 +206,7 @@ void PagePreview::SyncSourceToPreview()
     if (m_stale)
         return;
     const int from = m_source->selectionStart(), to = m_source->selectionEnd();
-    const bool typedAtEnd = from == to && from > 0 && !m_source->document()->characterAt(from - 1).isSpace();
+    const bool typedAtEnd = from == to && from > 0 && !isBlank(m_source->document()->characterAt(from - 1));
     const Place start = placeOf(from, typedAtEnd ? Behind : Before);
     select(start, from == to ? start : placeOf(to, Behind));
 }

@@ -195,6 +195,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
+        {"a letter within a price", "Big 5&nbsp;€[] world", {Qt::Key_Left, Qt::Key_X}, "Big 5&nbsp;x€ world"},
+        {"Backspace after a non-breaking blank", "Big&nbsp;[]round world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace}, "Biground world"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},

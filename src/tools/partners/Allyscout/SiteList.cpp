@@ -162,10 +162,8 @@ void TSiteList::enableCommands()
 void TSiteList::MoveTo(int status)
 {
     QStringList domains;
-    for (const TSiteRow &site : SelectedSites()) {
-        if (site.Status != status) // a partner would cease to be active
-            domains += site.Domain;
-    }
+    for (const TSiteRow &site : SelectedSites())
+        domains += site.Domain;
     ChangeStatus(domains, status, m_tab.Project().Id);
     m_tab.Reload();
 }

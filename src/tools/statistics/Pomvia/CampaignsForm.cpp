@@ -255,10 +255,17 @@ void TCampaignsForm::showMonth()
 
 void TCampaignsForm::showTotal()
 {
-    qint64 total = 0;
-    for (const TNode *row : m_grid->Root()->children())
-        total += m_edited.Budgets[row->data].Hundredths;
-    m_total->setText(tr("Total") + ": " + moneyText(total));
+    QStringList totals;
+    for (const int type : {TCampaign::PerMonth, TCampaign::PerDay}) { // prices of a visit make no sum
+        qint64 total = 0;
+        for (const TNode *row : m_grid->Root()->children()) {
+            if (const TBudget &budget = m_edited.Budgets[row->data]; m_edited.CampaignOf(budget).CostType == type)
+                total += budget.Hundredths;
+        }
+        if (total)
+            totals += moneyText(total) + u' ' + m_costTypes[type].toLower();
+    }
+    m_total->setText(totals.isEmpty() ? QString() : tr("Total") + ": " + totals.join(", "));
     m_grid->repaintCells();
 }
 

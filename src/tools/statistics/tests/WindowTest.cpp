@@ -428,7 +428,7 @@ TEST_F(Budgets, AreSentAndBringFreshReports)
 {
     edit([](QDialog &dialog, TTree &grid) {
         control<QPushButton>(dialog, "CopyBudgetButton").click();
-        EXPECT_EQ(control<QLabel>(dialog, "lblTotal").text(), "Total: 1,215.90");
+        EXPECT_EQ(control<QLabel>(dialog, "lblTotal").text(), "Total: 1,200.50 per month, 15.00 per day");
         QWidget *budget = editorOf(grid, 0, 1);
         QTest::keyClicks(budget, "-2,000.5");
         QTest::keyClick(budget, Qt::Key_Return);
