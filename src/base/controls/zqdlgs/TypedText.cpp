@@ -20,6 +20,15 @@ bool MayDropTexts(QWidget *dialog)
     return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped));
 }
 
+bool HasStored(QWidget *window, const std::function<void()> &store)
+try {
+    store();
+    return true;
+} catch (const Exception &error) {
+    QMessageBox::critical(window, tr("Error"), tr("The changes could not be saved: %1").arg(error.text()));
+    return false;
+}
+
 void LimitLength(QPlainTextEdit *memo, int most)
 {
     QObject::connect(memo, &QPlainTextEdit::textChanged, memo, [=, before = memo->toPlainText().size()]() mutable {

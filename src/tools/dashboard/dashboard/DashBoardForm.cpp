@@ -18,6 +18,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uReportMgr.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QInputDialog>
@@ -272,17 +273,20 @@ bool TDashBoardForm::makeProfile()
 {
     TDashboardProfile profile;
     const auto name = askName({});
-    if (!name || !EditDashboardProfile(profile, *name, this))
-        return false;
-    m_store.InsertProfile(*name, profile);
-    store(profile);
-    return true;
+    while (name && EditDashboardProfile(profile, *name, this)) {
+        if (!zqdlgs::HasStored(this, [&] { m_store.InsertProfile(*name, profile); }))
+            continue;
+        store(profile);
+        return true;
+    }
+    return false;
 }
 
 void TDashBoardForm::editProfile()
 {
-    if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this))
-        store(edited);
+    TDashboardProfile edited = m_profile->Clone();
+    while (EditDashboardProfile(edited, edited.Name(), this) && !zqdlgs::HasStored(this, [&] { store(edited); }))
+        ;
 }
 
 void TDashBoardForm::renameProfile()
