@@ -1,4 +1,5 @@
 #include "zqdlgs/TypedText.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <QMessageBox>
 #include <QPlainTextEdit>
