@@ -1,5 +1,4 @@
 #include "zqdlgs/TypedText.h"
-#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <QMessageBox>
 #include <QPlainTextEdit>
@@ -19,15 +18,6 @@ bool MayDropTexts(QWidget *dialog)
         return memo->document()->isModified() && (memo->blockCount() > 1 || memo->document()->characterCount() > 50);
     };
     return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped));
-}
-
-bool HasStored(QWidget *window, const std::function<void()> &store)
-try {
-    store();
-    return true;
-} catch (const Exception &error) {
-    QMessageBox::critical(window, tr("Error"), tr("The changes could not be saved: %1").arg(error.text()));
-    return false;
 }
 
 void LimitLength(QPlainTextEdit *memo, int most)

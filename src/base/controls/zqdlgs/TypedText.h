@@ -1,7 +1,6 @@
 #pragma once
 // Long texts that the user types.
 #include <QTextOption>
-#include <functional>
 
 class QPlainTextEdit;
 class QWidget;
@@ -17,10 +16,6 @@ namespace zqdlgs {
 //     }
 [[nodiscard]] bool MayDrop(QWidget *dialog, bool isTyped);
 [[nodiscard]] bool MayDropTexts(QWidget *dialog); // asks when any of its boxes has several new lines, or a long one
-
-// Whether `store` has come to its end. If it throws, as on a full disk, the user is told why, and the dialog has to stay open or come again
-// with all that was typed.
-[[nodiscard]] bool HasStored(QWidget *window, const std::function<void()> &store);
 
 // Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is. Notes that a
 // tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.

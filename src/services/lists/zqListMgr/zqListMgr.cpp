@@ -3,7 +3,6 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqdlgs/Dialogs.h"
-#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QMessageBox>
 #include <QPointer>
@@ -104,10 +103,14 @@ public:
         while (dialog.exec()) {
             const auto list = dialog.list();
             list->Params()->SetValue(u"c_attr_checkedonly"_s, Param(*m_params, "c_attr_checkedonly", false));
-            if (store && !zqdlgs::HasStored(QApplication::activeWindow(), [&] { store(list); }))
-                continue;
-            m_result = list;
-            return true;
+            try {
+                if (store)
+                    store(list);
+                m_result = list;
+                return true;
+            } catch (const Exception &error) {
+                QMessageBox::critical(QApplication::activeWindow(), tr("Error"), tr("The list could not be saved: %1").arg(error.text()));
+            }
         }
         return false;
     }

@@ -18,7 +18,6 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uReportMgr.h"
-#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QInputDialog>
@@ -273,20 +272,16 @@ bool TDashBoardForm::makeProfile()
 {
     TDashboardProfile profile;
     const auto name = askName({});
-    while (name && EditDashboardProfile(profile, *name, this)) {
-        if (!zqdlgs::HasStored(this, [&] { m_store.InsertProfile(*name, profile); }))
-            continue;
-        store(profile);
-        return true;
-    }
-    return false;
+    if (!name || !EditDashboardProfile(profile, *name, this, [&] { m_store.InsertProfile(*name, profile); }))
+        return false;
+    store(profile);
+    return true;
 }
 
 void TDashBoardForm::editProfile()
 {
-    TDashboardProfile edited = m_profile->Clone();
-    while (EditDashboardProfile(edited, edited.Name(), this) && !zqdlgs::HasStored(this, [&] { store(edited); }))
-        ;
+    if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this, [&] { m_store.SaveProfile(edited); }))
+        store(edited);
 }
 
 void TDashBoardForm::renameProfile()

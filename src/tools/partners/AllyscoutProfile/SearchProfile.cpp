@@ -232,8 +232,12 @@ void TSearchProfileForm::accept()
     m_profile.Engines.removeIf([this](int id) { return m_offered->IsChild(id); }); // the others can't be shown just now
     for (const QString &id : m_engines->GetChecked())
         m_profile.Engines += id.toInt();
-    if (zqdlgs::HasStored(this, [this] { SaveProfile(m_profile); }))
+    try {
+        SaveProfile(m_profile);
         TdlgSimple3::accept();
+    } catch (const Exception &error) {
+        QMessageBox::critical(this, tr("Error"), tr("The profile could not be saved: %1").arg(error.text()));
+    }
 }
 
 class TFilterForm : public zqdlgs::TdlgSimple3

@@ -222,8 +222,12 @@ void TPosiprofileForm::accept()
     if (!listsAreFilled())
         return;
     warnOfTraffic();
-    if (zqdlgs::HasStored(this, [this] { m_store([this](TProfileDocument &document, const Ref<IIdStore> &profile) { save(document, profile); }); }))
+    try {
+        m_store([this](TProfileDocument &document, const Ref<IIdStore> &profile) { save(document, profile); });
         TdlgSimple3::accept();
+    } catch (const Exception &error) {
+        QMessageBox::critical(this, tr("Error"), tr("The profile could not be saved: %1").arg(error.text()));
+    }
 }
 
 void TPosiprofileForm::reject()

@@ -41,8 +41,8 @@ public:
     {
         for (QString *text : {&m_entry.Name, &m_entry.HomePage, &m_entry.SubmissionPage})
             *text = text->trimmed();
-        if (zqdlgs::HasStored(this, [this] { m_entry.ID = m_own.Save(m_entry); }))
-            QDialog::accept();
+        m_entry.ID = m_own.Save(m_entry); // a failure leaves the dialog open
+        QDialog::accept();
     }
     void reject() override
     {

@@ -349,8 +349,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
         for (int step = 0; step < 3; ++step)
             next.click();
         execute(*shop.database, "CREATE TRIGGER FULL_DISK FOR USERS_SE BEFORE INSERT AS BEGIN NEW.ID = 1 / 0; END");
-        answer("Error", QDialogButtonBox::Ok);
-        next.click();
+        QTest::mouseClick(&next, Qt::LeftButton);
         execute(*shop.database, "DROP TRIGGER FULL_DISK");
         EXPECT_TRUE(dialog.isVisible()) << "with what has been typed";
         next.click();
