@@ -24,7 +24,6 @@ private:
         QString engine, url; // an engine's own row has no address
         TDateTime date;
         bool result;
-        bool operator==(const Row &) const = default;
     };
 
     void Rebuild(int changes) override;
@@ -37,7 +36,6 @@ private:
     void exclude();
 
     std::vector<Row> m_rows;
-    std::optional<Row> m_answered; // whose answer is shown
     TTree *const m_tree = named("SEResponsesTree", new TTree);
     QAction *const m_markAction = new QAction(tr("Mark as OK"), this);
     QPushButton *const m_mark = named("acMarkAsSubmitted", button(tr("&Mark as OK"), [this] { markAsSubmitted(); }));
@@ -94,7 +92,6 @@ void TResponses::Rebuild(int)
     m_failedOnly->setEnabled(anyFailed);
     m_failedOnly->setChecked(anyFailed && m_failedOnly->isChecked());
 
-    // While pages are submitted this comes twice a second, and somebody reads here.
     const size_t place = focused() ? size_t(focused() - m_rows.data()) : 0;
     const int scrolled = m_tree->verticalScrollBar()->value();
     QStringList closed;
@@ -183,9 +180,6 @@ void TResponses::showTemplate(const QString &name)
 void TResponses::showAnswer()
 {
     const Row *row = focused();
-    const Row shown = row ? *row : Row{};
-    if (std::exchange(m_answered, shown) == shown)
-        return;
     m_summary->hide();
     if (!row || row->url.isEmpty())
         return showTemplate("arc.html");
@@ -203,7 +197,6 @@ void TResponses::showAnswer()
                 m_browser->setContextMenu(zqie::BrowserView::NoMenu);
                 m_browser->mayFollow = [](const QString &address) { return zqHtmlPreview::OpenLink(address), false; };
             }
-            m_answered.reset();
             showAnswer();
         });
     }

@@ -314,11 +314,6 @@ TEST_F(SubmissionWindow, ShowsAHostileAnswerHarmlessly)
     ASSERT_TRUE(QTest::qWaitFor([this] { return window->findChild<BrowserView *>("WB") && the<BrowserView>("WB").action(BrowserView::Print)->isEnabled(); }, 60'000));
     look("answer");
     EXPECT_EQ(the<BrowserView>("WB").title(), "Thank");
-    int loads = 0;
-    QObject::connect(&the<BrowserView>("WB"), &BrowserView::started, window.get(), [&] { ++loads; });
-    core::EventManager()->Channel(RecordsChannel)->Post({}, shop.project->GetId(), QVariant::fromValue(TCliHistory::Engines()));
-    QTest::qWait(600);
-    EXPECT_EQ(loads, 0) << "while somebody reads, another page's result has come";
 
     answer("Warning!", QDialogButtonBox::Yes);
     the<QAction>("acExclude").trigger();
