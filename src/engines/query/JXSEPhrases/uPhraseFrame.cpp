@@ -274,6 +274,7 @@ bool TPhraseFrame::confirmDeleting()
     if (warning.isEmpty() || !platform::Registry::value(key, name, true).toBool())
         return true;
     QMessageBox box(QMessageBox::Warning, tr("Confirm"), warning, QMessageBox::Ok | QMessageBox::Cancel, this);
+    box.setDefaultButton(QMessageBox::Cancel); // years of positions would go with an Enter
     box.setCheckBox(new QCheckBox(tr("Do not ask me again")));
     if (box.exec() != QMessageBox::Ok)
         return false;

@@ -167,9 +167,9 @@ TEST_F(PhraseList, DeletingAsksUntilItIsSwitchedOffForTheProject)
     EXPECT_EQ(list->Phrases()[1].State, TPhrase::Deleted);
 
     open({.DataType = "keyword", .ProjectId = 2}, stored);
-    answer("Confirm", QDialogButtonBox::Cancel);
+    inDialog("Confirm", [](QDialog &box) { QTest::keyClick(&box, Qt::Key_Return); });
     run("aDelete");
-    EXPECT_EQ(rows().size(), 3);
+    EXPECT_EQ(rows().size(), 3) << "Enter takes no history away";
 }
 
 } // namespace

@@ -97,10 +97,9 @@ void TSitemapFiles::Load(const TProject &project)
     reload();
 }
 
-void TSitemapFiles::reload()
+void TSitemapFiles::reload(int chosen)
 {
     m_folder = m_data.Settings(m_project.id).value_or(TSettings()).folder;
-    const int shown = focused() ? focused()->id : 0;
     m_tree->Clear();
     m_files = m_data.Sitemaps(m_project.id);
     TNode *type = nullptr, *again = nullptr;
@@ -110,7 +109,7 @@ void TSitemapFiles::reload()
             type->setOpen(true);
         }
         TNode *row = type->add({m_files[i].fileName}, qintptr(i));
-        again = m_files[i].id == shown ? row : again;
+        again = m_files[i].id == chosen ? row : again;
     }
     if (HasFiles())
         m_tree->SetNodeFocused(again ? again : m_tree->Root()->children().front());
@@ -185,7 +184,7 @@ void TSitemapFiles::remove()
         throw Exception(tr("Cannot delete %1: %2").arg(copy.fileName(), copy.errorString()));
     m_data.DeleteSitemap(file->id);
     m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
-    reload();
+    reload(focused() ? focused()->id : 0);
     if (!HasFiles())
         OnEmpty();
 }

@@ -32,7 +32,7 @@ public:
 
 private:
     void hideEvent(QHideEvent *event) override;
-    void reload();
+    void reload(int chosen = 0);
     void display();
     const TSitemap *focused() const; // none: a type or nothing
     QString pathOf(const TSitemap &file) const;

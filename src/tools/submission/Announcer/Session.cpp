@@ -207,6 +207,7 @@ bool Confirm(QWidget *page, const QString &question, bool isWarning)
 {
     QMessageBox box(isWarning ? QMessageBox::Warning : QMessageBox::Question, isWarning ? tr("Warning!") : "Sorvane", question,
                     QMessageBox::Yes | QMessageBox::No, page);
+    box.setDefaultButton(isWarning ? QMessageBox::No : QMessageBox::Yes);
     return box.exec() == QMessageBox::Yes;
 }
 
