@@ -110,7 +110,7 @@ void TAuditReporter::buildLinkStatisticsReport()
 {
     addKindsOfObjects();
     addOptionTable().AddLinkSettings();
-    addTips({tr("Sorvane only gives a breakdown of the MIME types for links that it was able to check (non-broken links).")});
+    addTips({tr("The count of links includes broken links and redirects.")});
 }
 
 void TAuditReporter::addKindsOfObjects()
