@@ -310,12 +310,19 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     const int one = ApplySitesOffline({{"http://one.test/", {}}}, 1).project, two = ApplySitesOffline({{"http://two.test/", {}}}, 1).project;
     const int three = ApplySitesOffline({{"http://three.test/", {}}}, 1).project;
     StartTool(plugin, core::SiteManager()->ById(one));
+    ProposeProject(two); // as when it has just been added
     StartTool(plugin, core::SiteManager()->ById(two));
     const auto list = m_form.findChildren<zqVaxoCtrls::TTreeFrame *>().last();
     Q_EMIT list->Chosen(three);
     EXPECT_FALSE(zqVaxoCtrls::IsSiteLockedByPlugin(two, plugin));
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(three, plugin));
     EXPECT_EQ(ReadToolLastProject(plugin), three);
+    {
+        Person person({[&](QWidget &window) {
+            EXPECT_NE(window.findChild<zqVaxoCtrls::TTreeFrame *>()->Project(), two) << "the user has gone on to another";
+        }, press(Qt::Key_Escape)});
+        StartToolWithProject(plugin);
+    }
     {
         Person person({click(QMessageBox::No)}); // the tool works there already: switch?
         Q_EMIT list->Chosen(one);

@@ -213,6 +213,10 @@ TEST_F(AnalyserWindow, TellsWhatARunLacks)
     start();
     EXPECT_EQ(stored().DensityComparison.Competitors.section(u'\n', 0, 0), m_server.url("/b"));
     EXPECT_THAT(shown("DensityReportBox"), HasSubstr(">cups<"));
+
+    address.setEditText("http://https://shop.test/"); // pasted behind what the field offers
+    Q_EMIT address.lineEdit()->editingFinished();
+    EXPECT_EQ(stored().DensityComparison.Competitors.section(u'\n', 0, 0), "https://shop.test/");
 }
 
 TEST_F(AnalyserWindow, ShowsPagesAsABrowserDoes)

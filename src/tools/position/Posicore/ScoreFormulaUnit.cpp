@@ -48,6 +48,11 @@ void TScoreFormulaObject::Compile(const QString &formula)
         parser.DefineVar("page", &program->page);
         parser.DefineVar("position", &program->position);
         parser.DefineFun("power", +[](double base, double exponent) { return std::pow(base, exponent); });
+        parser.DefineFun("round", +[](double value) { return std::nearbyint(value); });
+        for (const char *name : {"trunc", "int"})
+            parser.DefineFun(name, +[](double value) { return std::trunc(value); });
+        parser.DefineOprt("div", +[](double a, double b) { return std::trunc(a / b); }, mu::prMUL_DIV);
+        parser.DefineOprt("mod", +[](double a, double b) { return std::fmod(a, b); }, mu::prMUL_DIV);
         parser.SetExpr(formula.toLower().toStdString());
         parser.Eval(results); // only now is the text read
     } catch (const mu::ParserError &) {

@@ -12,7 +12,7 @@ Ref<zqDataStore::IIdStore> ScorePosDef();
 // What counts for those that have none.
 constexpr int UnlistedSeWeight = 1, UnlistedPosWeight = 0;
 
-// One expression over SE_WEIGHT, POS_WEIGHT, Competition, Page and Position, with Power(); names in any letter case.
+// One expression over SE_WEIGHT, POS_WEIGHT, Competition, Page and Position, with Power() and its like; names in any letter case.
 // One thread at a time.
 class TScoreFormulaObject
 {

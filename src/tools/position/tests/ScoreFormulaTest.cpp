@@ -12,6 +12,8 @@ TEST(ScoreFormula, GivesWholeScores)
         {"se_Weight + POWER(position, 2) - Page", 132},
         {"2.5", 2},
         {"7 / 2", 4},
+        {"10 * (7 div 2) + 7 mod 2 * 3", 33},
+        {"Trunc(Competition / 300000) * 10 + Round(Position / Page + 0.1)", 32},
         {"Competition * Competition", INT_MAX},
         {"-Competition * Competition", INT_MIN},
     };

@@ -166,14 +166,13 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
             return;
         proposal = core::SiteManager()->ById(selector.Project());
     }
-    s_proposed = 0;
     StartTool(plugin, proposal);
 }
 
 void ProposeProject(int project)
 {
     s_proposed = project;
-    if (s_selector) // whose list hears of a new one first
+    if (project && s_selector) // whose list hears of a new one first
         QMetaObject::invokeMethod(s_selector, [project] { s_selector->Choose(project); }, Qt::QueuedConnection);
 }
 

@@ -8,7 +8,7 @@ class THostForm;
 // Starts the tool on the project that the user chooses, when it needs one. A tool works on a project once: those where it does are
 // not offered.
 void StartToolWithProject(const Ref<core::IPluginHelper> &plugin);
-void ProposeProject(int project); // for the next start of a tool
+void ProposeProject(int project); // a new one, for the next start of a tool; 0: the user has gone on to another
 
 void AddSelectorSwitch(THostForm &form); // "Project selector on tool start"
 

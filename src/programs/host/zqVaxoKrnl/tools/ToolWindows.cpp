@@ -42,7 +42,7 @@ int ReadToolLastProject(const Ref<IPluginHelper> &plugin)
     return platform::Registry::value(zqBase::RegProjectsKey(), lastProjectName(plugin), -1).toInt();
 }
 
-static void rememberProject(const IPluginFormHelper &window)
+static void rememberProject(const IPluginFormHelper &window, int event)
 {
     const auto plugin = window.GetForm()->GetPluginHelper();
     const auto project = window.GetLock() ? window.GetLock()->GetSite() : nullptr;
@@ -50,6 +50,8 @@ static void rememberProject(const IPluginFormHelper &window)
         return;
     for (const QString &name : {lastProjectName(plugin), QString()})
         platform::remember(zqBase::RegProjectsKey(), name, project->GetId());
+    if (event != core::FormGoing)
+        ProposeProject(0);
 }
 
 static void openWindow(const Ref<IPluginHelper> &plugin, const Ref<core::ICapturedSiteLock> &lock)
@@ -140,14 +142,14 @@ void TToolWindows::handle(const Ref<IPluginFormHelper> &window, int event)
     switch (event) {
     case core::FormOpened:
         addButton(window);
-        rememberProject(*window);
+        rememberProject(*window, event);
         activate(place);
         break;
     case core::FormBringForward:
         activate(place);
         break;
     case core::FormProjectChanged:
-        rememberProject(*window);
+        rememberProject(*window, event);
         [[fallthrough]];
     case core::FormStateChanged:
         showCaption(*window);
@@ -156,7 +158,7 @@ void TToolWindows::handle(const Ref<IPluginFormHelper> &window, int event)
         minimize(place);
         break;
     case core::FormGoing:
-        rememberProject(*window);
+        rememberProject(*window, event);
         delete window->GetButton();
         break;
     }
