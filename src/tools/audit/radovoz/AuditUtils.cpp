@@ -3,7 +3,6 @@
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QFile>
-#include <QRegularExpression>
 
 namespace radovoz {
 
@@ -44,12 +43,7 @@ int CountWords(const QString &text)
 
 QString NormalizeText(QString text)
 {
-    static const QString separators = QRegularExpression::escape(QStringLiteral("][,.;:\"()!~`{}+=_|\\/?#@$%^&* <>®©°—“”«»"));
-    static const QRegularExpression apostrophe(QStringLiteral("(?<=[%1'])'|'(?!(?:s|d|t|ve|re|ll|st|nd|rd|th)(?:[%1']|$))").arg(separators),
-                                               QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression hyphen(QStringLiteral("(?<=[%1-])-|-(?=[%1-])").arg(separators));
-    text = zqUTF::DecodeAmpersand(text.remove(QChar())).simplified();
-    return text.replace(apostrophe, QStringLiteral(" ")).replace(hyphen, QStringLiteral(" ")).simplified();
+    return zqUTF::DecodeAmpersand(text.remove(QChar())).simplified();
 }
 
 bool DeleteFiles(const QStringList &fileNames)

@@ -14,7 +14,7 @@ QStringView SiteNameOf(QStringView url);
 
 QString FlattenText(const QString &text); // single blanks in place of punctuation
 int CountWords(const QString &text);
-QString NormalizeText(QString text); // one line; apostrophes and hyphens stay only within words
+QString NormalizeText(QString text); // one line
 
 bool DeleteFiles(const QStringList &fileNames); // false: one is still there
 

@@ -160,9 +160,8 @@ TEST(Texts, AreCountedAndShown)
 {
     for (const auto &[text, words] : {std::pair{"Hello, world!", 2}, {"a - b", 2}, {"", 0}, {"?!", 0}, {"one\r\ntwo/three", 3}})
         EXPECT_EQ(CountWords(text), words) << text;
-    for (const auto &[text, shown] : {std::pair{"it's 'quoted' - text", "it's quoted text"}, {"well-known John's", "well-known John's"},
-                                      {"a&nbsp;&amp;\tb\n", "a & b"}, {"rock'n -x y--z", "rock n x y z"}})
-        EXPECT_EQ(NormalizeText(text), shown);
+    for (const auto &[text, shown] : {std::pair{"a&nbsp;&amp;\tb\n", "a & b"}, {"L'eau d'Assam - 'tea'", "L'eau d'Assam - 'tea'"}})
+        EXPECT_EQ(NormalizeText(text), shown) << "as the page has it";
     for (const auto &[seconds, shown] : {std::pair{0.4, "<1 sec"}, {8.0 / 86400 * 86400, "8 sec"}, {75, "1 m 15 sec"}, {93'720, "26 h 2 m 0 sec"},
                                          {DownloadTime(7 * 1024, 56), "1 sec"}})
         EXPECT_EQ(FormatDuration(seconds), shown);

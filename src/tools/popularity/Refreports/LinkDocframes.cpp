@@ -152,7 +152,7 @@ public:
     {
         addScanPanel();
         AddHistoryAction(tr("Link details"), [this] {
-            const TLinkRow row = focusedRow();
+            const TLinkRow row = focusedRow().Site < 0 ? report().View->Rows.front() : focusedRow();
             const int column = Shown()->Table->FocusedColumn().value_or(0);
             ShowLinkDetails(Plugin(), GetProjectGlobalId(Store), *links(), row.Site, Record().PhraseIds.contains(column) ? column : row.Phrase);
         });

@@ -109,6 +109,12 @@ TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
     EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Removed", "c.test|1|Found", "d.test|1|Added"));
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
 
+    inDialog("Link details for competition", [](QDialog &dialog) {
+        EXPECT_THAT(rows(dialog), ElementsAre("/1|Found|Not scanned", "/3|Found|Not scanned")) << "without a chosen row, the first one's competitor";
+        dialog.reject();
+    });
+    tool.click("btnHistory");
+
     focus(tool, 0, -1, 3);
     EXPECT_EQ(tool.page().View().OnGetURL(), "http://a.test");
     inDialog("Link details for competition", [](QDialog &dialog) {
