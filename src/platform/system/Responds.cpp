@@ -5,6 +5,7 @@
 #include <QDir>
 #include <QHash>
 #include <QSettings>
+#include <QStandardPaths>
 #include <QUrl>
 #include <filesystem>
 #include <mntent.h>
@@ -126,6 +127,12 @@ QString dialogStart(const QString &path)
 {
     const QUrl last(QSettings(QSettings::UserScope, QStringLiteral("QtProject")).value(QStringLiteral("FileDialog/lastVisited")).toString());
     return responds(path.isEmpty() ? last.toLocalFile() : path) ? path : QDir::homePath();
+}
+
+QString documentsStart()
+{
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+    return responds(folder) && QFileInfo(folder).isDir() ? folder : QDir::homePath();
 }
 
 bool isOnDisk(const QString &path)

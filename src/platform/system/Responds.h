@@ -17,6 +17,7 @@ void requireAnswer(const QString &path, std::chrono::milliseconds patience = std
 // For a file dialog that begins at `path`, or without one where the last dialog was: the same, or the home folder when that share is
 // away. Qt would wait for it.
 QString dialogStart(const QString &path = {});
+QString documentsStart(); // the folder of the user's documents, or the home folder when there is none, or its share is away
 
 bool isOnDisk(const QString &path); // with a device of its own, which may fail but doesn't fall silent
 

@@ -2,6 +2,7 @@
 #include "StandIn.h"
 #include "framework/contracts/Host.h"
 #include "jxFactory/Data.h"
+#include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqDialogUtils/uFileDialogs.h"
@@ -30,6 +31,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QSettings>
+#include <QStandardPaths>
 #include <QStandardItemModel>
 #include <QTest>
 #include <QTimer>
@@ -275,6 +277,12 @@ TEST(FileDialogs, BeginElsewhereWhenTheFilesShareIsAway)
     EXPECT_EQ(file, "/mnt/site/index.html");
     QSettings(QSettings::UserScope, "QtProject").setValue("FileDialog/lastVisited", "file:///mnt/site");
     EXPECT_EQ(platform::dialogStart(), QDir::homePath()) << "where the last dialog was";
+    QFile places(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + "/user-dirs.dirs");
+    for (const char *documents : {"/mnt/site", "/never/made"}) {
+        platform::writeFile(places.fileName(), QByteArray("XDG_DOCUMENTS_DIR=\"") + documents + "\"\n");
+        EXPECT_EQ(platform::documentsStart(), QDir::homePath()) << documents;
+    }
+    places.remove();
 }
 
 TEST(FileDialogs, AFolderCopiedInAFileManagerIsPastedAsItsPath)

@@ -218,7 +218,8 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     }
     const QJsonObject shown = browser.call("Page.navigate", {{"url", url}}, limit);
     if (proxyRefused)
-        throw Exception(tr("The proxy server asks for a user name and password."));
+        throw Exception(tr("The proxy server asks for a user name and password. Please enter them, with the proxy's host, under Maintenance > "
+                           "Settings > General > HTTP."));
     if (shown.contains("errorText"))
         throw Exception(shown["errorText"].toString());
 

@@ -13,7 +13,6 @@
 #include <QHeaderView>
 #include <QLineEdit>
 #include <QMessageBox>
-#include <QStandardPaths>
 #include <QTreeView>
 #include <algorithm>
 
@@ -29,7 +28,7 @@ QString lastFolder(int project)
     const QString folder = storage.ReadVariant(project, Group, Name, storage.ReadVariant(Group, Name)).toString();
     if (!folder.isEmpty() && platform::responds(folder) && QDir(folder).exists())
         return folder;
-    return QStandardPaths::locate(QStandardPaths::DocumentsLocation, {}, QStandardPaths::LocateDirectory); // one that isn't there would be the file's name
+    return platform::documentsStart();
 }
 
 QString masksOf(const QString &filter)

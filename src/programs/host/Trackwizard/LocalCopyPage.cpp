@@ -17,7 +17,6 @@
 #include <QFileDialog>
 #include <QMenu>
 #include <QMessageBox>
-#include <QStandardPaths>
 
 namespace Trackwizard {
 
@@ -123,7 +122,7 @@ private:
 
     QString askHomePage(const QString &now)
     {
-        return QFileDialog::getOpenFileName(window(), tr("Home page"), now.isEmpty() ? QStandardPaths::locate(QStandardPaths::DocumentsLocation, {}, QStandardPaths::LocateDirectory) : now,
+        return QFileDialog::getOpenFileName(window(), tr("Home page"), now.isEmpty() ? platform::documentsStart() : now,
                                             tr("HTML pages (*.html *.htm *.?html *.?htm);;All files (*)"));
     }
 

@@ -20,7 +20,6 @@
 #include <QMessageBox>
 #include <QProgressBar>
 #include <QShortcut>
-#include <QStandardPaths>
 
 using namespace zqStSkinCtrls;
 using Crawlcommon::CommaText;
@@ -367,8 +366,7 @@ void TfrmSendEMail::enableActions()
 
 void TfrmSendEMail::addFiles()
 {
-    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    for (const QString &file : QFileDialog::getOpenFileNames(this, tr("Attach files..."), documents, tr("All files") + " (*)"))
+    for (const QString &file : QFileDialog::getOpenFileNames(this, tr("Attach files..."), platform::documentsStart(), tr("All files") + " (*)"))
         AddOnce(m_files, {file});
     showFiles();
 }

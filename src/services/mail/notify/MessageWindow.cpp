@@ -7,6 +7,7 @@
 #include "framework/contracts/SendManager.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Files.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -15,7 +16,6 @@
 #include <QDockWidget>
 #include <QFileDialog>
 #include <QPointer>
-#include <QStandardPaths>
 #include <QToolButton>
 
 using namespace zqStSkinCtrls;
@@ -137,8 +137,7 @@ public:
 private:
     void save()
     {
-        const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-        const QString file = QFileDialog::getSaveFileName(this, tr("Messages save"), folder + "/messages.log",
+        const QString file = QFileDialog::getSaveFileName(this, tr("Messages save"), platform::documentsStart() + "/messages.log",
                                                           tr("Log files (*.log);;All files (*)"));
         if (!file.isEmpty())
             platform::writeFile(file, core::LogManager()->Text().toUtf8());

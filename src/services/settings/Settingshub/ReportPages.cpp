@@ -7,6 +7,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
+#include "platform/system/Responds.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -19,7 +20,6 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
-#include <QStandardPaths>
 
 namespace Settingshub {
 
@@ -89,8 +89,7 @@ private:
 QLineEdit *fileField(QString &fileName, const QString &caption, const QString &filter)
 {
     return zqDialogUtils::dialogEdit(fileName, tr("Choose a file"), [=](const QString &now) {
-        const QString start = now.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) : now;
-        return QFileDialog::getOpenFileName(QApplication::activeWindow(), caption, start, filter);
+        return QFileDialog::getOpenFileName(QApplication::activeWindow(), caption, now.isEmpty() ? platform::documentsStart() : now, filter);
     });
 }
 

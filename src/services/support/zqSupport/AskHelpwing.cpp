@@ -5,6 +5,7 @@
 #include "core/Fields.h"
 #include "framework/contracts/EMail.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Worker.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -19,7 +20,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
-#include <QStandardPaths>
 
 namespace zqSupport {
 
@@ -190,8 +190,9 @@ QMenu *TfmSendMessageToSupport::attachmentMenu()
 
 void TfmSendMessageToSupport::addFiles()
 {
-    static QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    const QStringList chosen = QFileDialog::getOpenFileNames(this, tr("Attach files..."), folder, tr("All files (*)"));
+    static QString folder;
+    const QString start = folder.isEmpty() ? platform::documentsStart() : platform::dialogStart(folder);
+    const QStringList chosen = QFileDialog::getOpenFileNames(this, tr("Attach files..."), start, tr("All files (*)"));
     if (chosen.isEmpty())
         return;
     folder = QFileInfo(chosen.first()).path();

@@ -272,16 +272,15 @@ bool TDashBoardForm::makeProfile()
 {
     TDashboardProfile profile;
     const auto name = askName({});
-    if (!name || !EditDashboardProfile(profile, *name, this))
+    if (!name || !EditDashboardProfile(profile, *name, this, [&] { m_store.InsertProfile(*name, profile); }))
         return false;
-    m_store.InsertProfile(*name, profile);
     store(profile);
     return true;
 }
 
 void TDashBoardForm::editProfile()
 {
-    if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this))
+    if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this, [&] { m_store.SaveProfile(edited); }))
         store(edited);
 }
 

@@ -87,6 +87,7 @@ class TdlgDashBoard : public zqdlgs::TdlgSimple3
 {
 public:
     TdlgDashBoard(TDashboardProfile &profile, const QString &name);
+    std::function<void()> Store;
 
 private:
     enum Page { Projects, Reports, Options, Scheduling };
@@ -340,14 +341,16 @@ void TdlgDashBoard::accept()
     params->SetValue("IsPeriodicity", m_isPeriodic);
     params->SetValue("checkbox::CheckedOnly", int(m_checkedOnly));
     params->SetValue("checkbox::NotUseDashBoard", int(m_unusedOnly));
+    Store(); // a failure leaves the dialog open
     TdlgSimple3::accept();
 }
 
 } // namespace
 
-bool EditDashboardProfile(TDashboardProfile &profile, const QString &name, QWidget *window)
+bool EditDashboardProfile(TDashboardProfile &profile, const QString &name, QWidget *window, const std::function<void()> &store)
 {
     TdlgDashBoard dialog(profile, name);
+    dialog.Store = store;
     dialog.setParent(window, dialog.windowFlags());
     return dialog.exec() == QDialog::Accepted;
 }

@@ -189,6 +189,11 @@ TEST_F(Dashboard, ProfileIsMadeCopiedRenamedAndDeletedWithItsJobs)
         pages.setCurrentIndex(3);
         control<QCheckBox>(dialog, "CheckBoxAuto").click();
         shoot(dialog, "schedule");
+        auto database = platform::openDatabase("xmldata");
+        platform::execute(database, "CREATE TRIGGER FULL_DISK FOR PROFILES BEFORE INSERT AS BEGIN NEW.ID = 1 / 0; END");
+        QTest::mouseClick(dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok), Qt::LeftButton);
+        platform::execute(database, "DROP TRIGGER FULL_DISK");
+        EXPECT_TRUE(dialog.isVisible()) << "with all that was chosen";
         press(dialog, QDialogButtonBox::Ok);
     });
     name("Tea & bikes");

@@ -16,8 +16,8 @@ QString ReportName(TReportType type)
 bool SameAddress(QString a, QString b)
 {
     for (QString *address : {&a, &b}) {
-        if (platform::isWebUrl(*address))
-            *address = platform::canonicalUrl(*address);
+        if (platform::isWebUrl(*address)) // whose site may have moved to https, or to the host with "www."
+            *address = platform::withoutWww(platform::canonicalUrl(*address).section("://", 1)).toString();
         while (address->endsWith(u'/'))
             address->chop(1);
     }

@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include <QMessageBox>
+#include <QRegularExpression>
 
 namespace Pagegrader {
 
@@ -53,9 +54,16 @@ void CompareChoice::showAddresses()
     m_address->setEditText(m_competitors.value(0, Http));
 }
 
+// Whole addresses are pasted behind the "http://" that is offered.
+QString CompareChoice::typed() const
+{
+    static const QRegularExpression offered("^http://(?=https?://)", QRegularExpression::CaseInsensitiveOption);
+    return m_address->currentText().trimmed().remove(offered);
+}
+
 void CompareChoice::takeAddress()
 {
-    const QString address = m_address->currentText().trimmed();
+    const QString address = typed();
     if (address.isEmpty() || address.toLower() == Http || address == m_competitors.value(0))
         return;
     m_competitors.removeAll(address);
@@ -72,7 +80,7 @@ bool CompareChoice::readCompetitor(QString &address)
         m_address->setFocus();
         return false;
     };
-    address = m_address->currentText().trimmed();
+    address = typed();
     if (address.isEmpty() || address.toLower() == Http) {
         QMessageBox::warning(this, "Sorvane", tr("Enter your competition URL here, e.g. http://www.competitor.example"));
         return refused();

@@ -22,6 +22,7 @@ Q_SIGNALS:
     void changed(const Pagegrader::TComparison &comparison);
 
 private:
+    QString typed() const;
     void showAddresses();
 
     QButtonGroup m_types;

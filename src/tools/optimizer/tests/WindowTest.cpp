@@ -213,6 +213,10 @@ TEST_F(AnalyserWindow, TellsWhatARunLacks)
     start();
     EXPECT_EQ(stored().DensityComparison.Competitors.section(u'\n', 0, 0), m_server.url("/b"));
     EXPECT_THAT(shown("DensityReportBox"), HasSubstr(">cups<"));
+
+    address.setEditText("http://https://shop.test/"); // pasted behind what the field offers
+    Q_EMIT address.lineEdit()->editingFinished();
+    EXPECT_EQ(stored().DensityComparison.Competitors.section(u'\n', 0, 0), "https://shop.test/");
 }
 
 TEST_F(AnalyserWindow, ShowsPagesAsABrowserDoes)
@@ -343,6 +347,7 @@ TEST_F(AnalyserWindow, StopsARunBeforeItCloses)
 TEST(AnalyserReports, BelongToOnePage)
 {
     EXPECT_TRUE(SameAddress("http://Shop.test/teas/", "http://shop.test/teas"));
+    EXPECT_TRUE(SameAddress("http://shop.test/teas", "https://www.shop.test/teas")) << "it has moved";
     EXPECT_FALSE(SameAddress("http://shop.test/Teas", "http://shop.test/teas"));
     EXPECT_FALSE(SameAddress("/site/Teas.html", "/site/teas.html"));
 }

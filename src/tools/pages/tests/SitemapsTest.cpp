@@ -12,6 +12,7 @@
 #include "zqSitemaps/mapExportUnit.h"
 #include "zqSitemaps/uSitemapGeneration.h"
 #include "zqSitemaps/uSitemapsFrame.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
@@ -270,6 +271,25 @@ TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
         EXPECT_EQ(page.priority, 7) << page.url;
         EXPECT_EQ(page.modifiedMode, FromServer);
         EXPECT_EQ(page.frequencyMode, Written);
+    }
+}
+
+TEST_F(SitemapTab, DeletesOneFileAfterTheOther)
+{
+    for (const char *name : {"a.xml", "b.xml", "c.xml"}) {
+        platform::writeFile(m_folder.filePath(name), "x");
+        m_data.PutSitemap(m_site, {.fileName = name}, "x");
+    }
+    answer("Sitemaps settings", QDialogButtonBox::Ok);
+    find<QPushButton>("btnExploreOptions")->click();
+    auto &tree = *find<zqStSkinTree::TTree>("SitemapsTree");
+    QAction &remove = *tree.actions().constLast();
+    EXPECT_FALSE(remove.isEnabled()) << "of a whole type";
+    tree.SetNodeFocused(tree.Root()->shown().front()->shown().front());
+    for (const char *next : {"b.xml", "c.xml"}) {
+        answer({}, QDialogButtonBox::Yes);
+        remove.trigger();
+        EXPECT_EQ(tree.GetNodeFocused()->value(0).toString(), next);
     }
 }
 

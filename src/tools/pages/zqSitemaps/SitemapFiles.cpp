@@ -52,7 +52,7 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
     };
     command(tr("Open sitemap"), {}, &TSitemapFiles::open);
     command(tr("Delete"), Qt::Key_Delete, &TSitemapFiles::remove);
-    connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+    connect(m_tree, &TTree::OnNodeFocus, this, [this, menu] { // for their keys as well
         for (QAction *action : menu->actions())
             action->setEnabled(focused());
     });
@@ -100,18 +100,20 @@ void TSitemapFiles::Load(const TProject &project)
 void TSitemapFiles::reload()
 {
     m_folder = m_data.Settings(m_project.id).value_or(TSettings()).folder;
+    const int shown = focused() ? focused()->id : 0;
     m_tree->Clear();
     m_files = m_data.Sitemaps(m_project.id);
-    TNode *type = nullptr;
+    TNode *type = nullptr, *again = nullptr;
     for (size_t i = 0; i < m_files.size(); ++i) {
         if (!i || m_files[i].type != m_files[i - 1].type) {
             type = m_tree->add({captionOf(m_files[i].type)}, -1);
             type->setOpen(true);
         }
-        type->add({m_files[i].fileName}, qintptr(i));
+        TNode *row = type->add({m_files[i].fileName}, qintptr(i));
+        again = m_files[i].id == shown ? row : again;
     }
     if (HasFiles())
-        m_tree->SetNodeFocused(m_tree->Root()->children().front());
+        m_tree->SetNodeFocused(again ? again : m_tree->Root()->children().front());
     display();
 }
 
@@ -182,6 +184,7 @@ void TSitemapFiles::remove()
     if (!isOthers && copy.exists() && !copy.remove())
         throw Exception(tr("Cannot delete %1: %2").arg(copy.fileName(), copy.errorString()));
     m_data.DeleteSitemap(file->id);
+    m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
     reload();
     if (!HasFiles())
         OnEmpty();

@@ -352,6 +352,7 @@ TEST_F(Published, RanksHaveEveryViewAndComparisonButAreMailedWithOne)
         FillReport(*mailed, shop.store, shop.store.Select(kind), {.Mode = rcBest}, 1);
         const auto body = [](const std::string &page) { return page.substr(page.find("</table>", page.find("class=\"facts\""))); };
         EXPECT_EQ(body(page(*report)), body(page(*mailed)));
+        EXPECT_EQ(page(*mailed).find("Positions on Beta score 0") != std::string::npos, kind == repScore);
     }
     const QStringList summary = rows("summary", {"id", "down", "name", "date", "comp"});
     for (const QString &row : QStringList{"comp_by_se|1|||", "best_by_se|2|||", "none||None|" + number(shop.third) + '|',

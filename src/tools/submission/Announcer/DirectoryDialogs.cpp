@@ -37,6 +37,13 @@ class TfrmEditSEWizard : public QDialog
 {
 public:
     TfrmEditSEWizard(TUsersSE &own, TUserSE &entry);
+    void accept() override
+    {
+        for (QString *text : {&m_entry.Name, &m_entry.HomePage, &m_entry.SubmissionPage})
+            *text = text->trimmed();
+        m_entry.ID = m_own.Save(m_entry); // a failure leaves the dialog open
+        QDialog::accept();
+    }
     void reject() override
     {
         if (zqdlgs::MayDropTexts(this))
@@ -163,11 +170,7 @@ public:
 std::optional<int> EditDirectory(TUsersSE &own, const TUserSE &entry)
 {
     TUserSE edited = entry;
-    if (!TfrmEditSEWizard(own, edited).exec())
-        return {};
-    for (QString *text : {&edited.Name, &edited.HomePage, &edited.SubmissionPage})
-        *text = text->trimmed();
-    return own.Save(edited);
+    return TfrmEditSEWizard(own, edited).exec() ? std::optional(edited.ID) : std::nullopt;
 }
 
 std::optional<int> EditCategory(TUsersSE &own, const TUserGroup &group)

@@ -33,7 +33,8 @@ TFormFiller::TFormFiller(const TProjectData &project, const QString &submissionP
 std::optional<QString> TFormFiller::operator()(const zqie::BrowserView::FormField &field) const
 {
     const QString name = field.name.toLower();
-    if (!m_isWanted || name.isEmpty() || !field.value.isEmpty() || field.type == u"password" || hostOf(field.address) != m_host)
+    const bool isFilled = !field.value.isEmpty() && field.value != u"http://" && field.value != u"https://"; // many begin like this
+    if (!m_isWanted || name.isEmpty() || isFilled || field.type == u"password" || hostOf(field.address) != m_host)
         return {};
     QString longest;
     for (const QString &keyword : KeyWords) {

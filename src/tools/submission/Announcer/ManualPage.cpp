@@ -176,10 +176,12 @@ void TManual::fillMenu(QMenu &menu)
 
 void TManual::Rebuild(int)
 {
-    const TManualNode before = focused();
     TNode *again = nullptr;
     {
         const QScopedValueRollback building(m_building, true);
+        if (const TManualNode node = focused(); node.Kind == mnkCustomResource && !std::ranges::count(m_session.Own.Entries, node.Entry.ID, &TUserSE::ID))
+            m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it
+        const TManualNode before = focused();
         m_tree->Clear();
         m_nodes.clear();
         const auto add = [&](TNode *parent, const TManualNode &node) {

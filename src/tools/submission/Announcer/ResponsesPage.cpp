@@ -4,6 +4,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqie/Browser.h"
 #include <QMenu>
+#include <QScrollBar>
 #include <QStackedWidget>
 
 using namespace zqStSkinCtrls;
@@ -91,18 +92,21 @@ void TResponses::Rebuild(int)
     m_failedOnly->setEnabled(anyFailed);
     m_failedOnly->setChecked(anyFailed && m_failedOnly->isChecked());
 
-    const Row before = focused() ? *focused() : Row{};
-    TNode *again = nullptr;
+    const size_t place = focused() ? size_t(focused() - m_rows.data()) : 0;
+    const int scrolled = m_tree->verticalScrollBar()->value();
+    QStringList closed;
+    for (const TNode *head : m_tree->Root()->children()) {
+        if (!head->isOpen())
+            closed += m_rows[size_t(head->data)].engine;
+    }
     m_tree->Clear();
-    m_rows.clear();
+    const std::vector<Row> before = std::exchange(m_rows, {});
+    QHash<std::pair<QString, QString>, TNode *> nodes;
     {
         const TTree::TUpdate update(*m_tree);
         const auto add = [&](TNode *parent, const Row &row) {
             m_rows.push_back(row);
-            TNode *node = parent->add({}, qintptr(m_rows.size() - 1));
-            if (!again || (row.engine == before.engine && row.url == before.url))
-                again = node;
-            return node;
+            return nodes[{row.engine, row.url}] = parent->add({}, qintptr(m_rows.size() - 1));
         };
         for (const TSubData *engine : std::as_const(engines)) {
             const TCliHistory::Records records = Data().History().All().value(engine->SENAME);
@@ -110,6 +114,7 @@ void TResponses::Rebuild(int)
                 continue;
             const TEngineSubmitState &state = m_session.GetEngineSubmitState(*engine);
             TNode *head = add(m_tree->Root(), {engine->SENAME, {}, state.LastDate, state.LastResult});
+            head->setOpen(!closed.contains(engine->SENAME));
             QStringList urls = records.keys();
             urls.sort();
             for (const QString &url : std::as_const(urls)) {
@@ -118,9 +123,20 @@ void TResponses::Rebuild(int)
             }
         }
     }
-    m_tree->expandAll();
+    const auto nodeOf = [&](const Row &row) { return nodes.value({row.engine, row.url}); };
+    TNode *again = before.empty() ? nullptr : nodeOf(before[place]);
+    // After a page that has gone comes the next one, never an engine: a further command would be meant for all its pages.
+    for (size_t next = place + 1; !again && next < before.size(); ++next)
+        again = before[next].url.isEmpty() ? nullptr : nodeOf(before[next]);
+    for (size_t last = std::min(place, before.size()); !again && last-- > 0;)
+        again = nodeOf(before[last]);
+    if (!again && !m_rows.empty())
+        again = m_tree->Root()->shown().front();
     if (again)
         m_tree->SetNodeFocused(again);
+    if (scrolled)
+        m_tree->doItemsLayout();
+    m_tree->verticalScrollBar()->setValue(scrolled);
     updateActions();
     showAnswer();
 }

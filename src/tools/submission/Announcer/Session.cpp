@@ -130,7 +130,7 @@ void TSession::tellFailure(TDateTime since)
             if (record.Result || record.ADate < since)
                 continue;
             if (const auto answer = LoadAnswer(m_data->Site.Id, engine->SENAME, url))
-                return Q_EMIT notice(tr("%1 has not taken %2: %3").arg(engine->SENAME, url, answer->Summary));
+                return Q_EMIT notice(tr("%1 has not taken %2: %3").arg(engine->SENAME, zqUTF::ReadableUrl(url), answer->Summary));
         }
     }
 }

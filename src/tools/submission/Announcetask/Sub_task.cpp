@@ -3,6 +3,7 @@
 #include "jxFactory/Data.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/ValueFormat.h"
 #include "zqVaxoUtils/uStorage.h"
 
@@ -60,7 +61,7 @@ bool TSubTask::FillReport(const QString &id, const Ref<IInterface> &report, int)
             const TStatistic record = records[url];
             const auto row = table->AddRow();
             row->SetValue("SE", engine);
-            row->SetValue("URL", url);
+            row->SetValue("URL", zqUTF::ReadableUrl(url));
             row->SetValue("Res", int(record.Result));
             row->SetValue("Date", zqUtils::FromDays(record.ADate));
             head.Count(record.Result);

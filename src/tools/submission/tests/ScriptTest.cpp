@@ -88,6 +88,7 @@ TEST(Forms, GetOnlyWhatIsTheirs)
         {{"https://dir.test/2", "your_Email", "", "text", ""}, "ann@tea.test"},
         {{"https://dir.test/2", "subcategory", "", "select", ""}, "Drinks"},
         {{"https://dir.test/2", "user_url", "", "text", ""}, shop.site.url("/")},
+        {{"https://dir.test/2", "URL", "", "text", "http://"}, shop.site.url("/")},
         {{"https://dir.test/2", "ABOUT", "", "textarea", ""}, "Ann Lee of Tea & Co & " + shop.site.url("/")},
         {{"https://dir.test/2", "lang", "", "text", ""}, "en"},
         {{"https://dir.test/2", "zip", "", "text", ""}, "none"},

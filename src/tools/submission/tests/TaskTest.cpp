@@ -186,6 +186,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     shop.fillIn({"A"}, 2);
     EXPECT_TRUE(validation->IsValid());
     shop.data().History().SaveComment("A", shop.site.url("/later"), "not yet");
+    shop.data().History().SaveStatistic({{"A", shop.site.url("/gr%C3%BCner-tee"), true, 1}});
 
     m_jobs->Add(job);
     Timetabstub::WriteJobMail(job->JobId(), {true, "client@a.test", {}, {}, "Submitted", {}, Timetabstub::HowToSend::Embedded, addAccount(post.port())});
@@ -193,7 +194,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     EXPECT_TRUE(QTest::qWaitFor([&] { return m_scheduler->State() == Timetabstub::IScheduler::OffIdle; }, 60'000));
     ASSERT_EQ(post.mails().size(), 1) << rows("SELECT ERROR_MESSAGE FROM JOBHISTORY").join('|').toStdString();
     const QByteArray text = QByteArray::fromBase64(QString(post.mails()[0].text).section("base64\r\n\r\n", 1).section("\r\n--", 0, 0).toLatin1());
-    for (const QByteArray &part : {"Submission Report"_qba, "- successful"_qba, shop.site.url("/p1").toUtf8(), ">OK<"_qba})
+    for (const QByteArray &part : {"Submission Report"_qba, "- successful"_qba, shop.site.url("/p1").toUtf8(), "/grüner-tee"_qba, ">OK<"_qba})
         EXPECT_TRUE(text.contains(part)) << part.toStdString();
     EXPECT_FALSE(text.contains("/later")) << "it has a note, but was never sent";
 }

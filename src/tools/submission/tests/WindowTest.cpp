@@ -341,8 +341,13 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
         EXPECT_TRUE(dialog.isVisible()) << "with what has been typed";
         control<QLineEdit>(dialog, "edName").setText("<b>Teas");
         control<QLineEdit>(dialog, "edSubmissionPage").setText(shop.engines.url("/add"));
-        for (int step = 0; step < 4; ++step)
+        for (int step = 0; step < 3; ++step)
             next.click();
+        execute(*shop.database, "CREATE TRIGGER FULL_DISK FOR USERS_SE BEFORE INSERT AS BEGIN NEW.ID = 1 / 0; END");
+        QTest::mouseClick(&next, Qt::LeftButton);
+        execute(*shop.database, "DROP TRIGGER FULL_DISK");
+        EXPECT_TRUE(dialog.isVisible()) << "with what has been typed";
+        next.click();
     });
     the("acManualAddNewResource2").click();
     EXPECT_TRUE(the<zqHtmlPreview::HtmlView>("ManualInfoPage").html().contains("&lt;b&gt;Teas"));
@@ -378,4 +383,40 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Tea guide Rejected Asked again");
     own.Read();
     EXPECT_TRUE(own.Find("tea guide2"));
+
+    showTab(2);
+    TTree &tree = the<TTree>("SEManualTree");
+    const auto focused = [&tree] { return tree.Items().cell(*tree.GetNodeFocused(), 0).text; };
+    tree.SetNodeFocused(tree.Root()->shown().front()->shown().front());
+    EXPECT_EQ(focused(), "Tea guide");
+    answer("Warning!", QDialogButtonBox::Yes);
+    choose(the<QMenu>("ManualMenu"), "Delete directory/SE");
+    EXPECT_EQ(focused(), "tea guide2");
+}
+
+TEST_F(SubmissionWindow, KeepsTheReadersPlaceAmongTheAnswers)
+{
+    shop.setEngines({shop.plainEngine("A"), shop.plainEngine("B")});
+    for (const char *engine : {"/A", "/B"})
+        shop.engines.set(engine, {.body = "Sorry"});
+    shop.fillIn({"A", "B"}, 2);
+    shop.run();
+    open();
+    showTab(1, 2);
+    the("cbShowFailedReportsOnly").click();
+    TTree &tree = the<TTree>("SEResponsesTree");
+    const auto engines = [&tree] { return tree.Root()->shown(); };
+    const auto focused = [&tree](int column) { return tree.Items().cell(*tree.GetNodeFocused(), column).text; };
+    tree.SetNodeFocused(engines()[0]->shown()[0]);
+    for (const char *next : {"/p1", "/p0", "/p1"}) { // and never an engine, of which all pages would be marked
+        the("acMarkAsSubmitted").click();
+        EXPECT_TRUE(focused(0).endsWith(next)) << focused(0).toStdString();
+    }
+
+    the("cbShowFailedReportsOnly").click();
+    engines()[0]->setOpen(false);
+    tree.SetNodeFocused(engines()[1]->shown()[1]);
+    the("acMarkAsSubmitted").click();
+    EXPECT_TRUE(focused(0).endsWith("/p1"));
+    EXPECT_FALSE(engines()[0]->isOpen());
 }

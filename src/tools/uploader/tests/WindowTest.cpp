@@ -530,7 +530,9 @@ TEST_F(Window, SettingsAreKeptByProjectAndCancelTakesChangesBack)
     const auto deleteMask = [](QDialog &dialog) {
         auto &list = control<QListWidget>(dialog, "lstColors");
         list.setCurrentItem(list.findItems("*.xml", Qt::MatchExactly).value(0));
+        const int row = list.currentRow();
         control<QPushButton>(dialog, "btnDeleteMask").click();
+        EXPECT_EQ(list.currentRow(), row) << "the next one";
     };
     steps = {[&](QDialog &dialog) {
         deleteMask(dialog);

@@ -91,9 +91,11 @@ private:
 
     void deleteMask()
     {
+        const int row = m_list->currentRow();
         m_colors.remove(entry() + Font);
         m_colors.remove(entry() + Background);
         fill({});
+        m_list->setCurrentRow(std::min(row, m_list->count() - 1)); // a further Delete must not meet the list's first
     }
 
     QVariantMap &m_colors;

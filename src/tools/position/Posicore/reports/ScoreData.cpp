@@ -196,8 +196,7 @@ QString TScoreData::WhyWithoutScore() const
         if (std::ranges::any_of(m_details, [&](const TDetail &detail) { return detail.Engine == engine.Id && HasNoScore(detail); }))
             names += engine.Name;
     }
-    return names.isEmpty() ? QString() : tr("Positions on %1 score 0: no total number of results was given there, and the formula uses Competition. "
-                                            "You can change the formula in the profile.").arg(names.join(", "));
+    return names.isEmpty() ? QString() : tr("Positions on %1 score 0: no total number of results was given there, and the formula uses Competition.").arg(names.join(", "));
 }
 
 } // namespace Posicore

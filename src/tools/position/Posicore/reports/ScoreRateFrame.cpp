@@ -107,6 +107,13 @@ private:
     std::shared_ptr<TComparedScans> NewData() const override { return std::make_shared<TScoreData>(Project(), Selection()); }
     void BuildChart(PlotwiseImpl::TXChart &chart) override { BuildScoreChart(Data<TScoreData>(), chart); }
 
+    Ref<jxReport::IjxReport> CreateJXReport() override
+    {
+        const auto report = TRankDocframe::CreateJXReport();
+        report->GetData()->Params()->SetValue("report::description2", Data<TScoreData>().WhyWithoutScore());
+        return report;
+    }
+
     void BuildView(TReportThread &view) override
     {
         if (!view.Partial && m_scanTable)
@@ -128,7 +135,7 @@ private:
             m_scanTable->Repaint();
         }
         const QString why = Data<TScoreData>().WhyWithoutScore();
-        m_noTotal->tell(Notice::Information, plain(why));
+        m_noTotal->tell(Notice::Information, plain(why + ' ' + tr("You can change the formula in the profile.")));
         m_noTotal->setVisible(!why.isEmpty());
         TRankDocframe::ReportShown();
     }
