@@ -75,6 +75,15 @@ TEST_F(HtmlViews, LinksReachTheHandlerAsWritten)
     EXPECT_EQ(followed, QStringList({"Page 2.htm"}));
 }
 
+TEST_F(HtmlViews, TellWhereALinkToTheWebLeads)
+{
+    view.setHtml("<p><a href='https://a.test/?x=%3Cb&amp;y=1'>web</a> <a href='action://HostForm/Open'>command</a> text");
+    for (const auto &[word, tip] : {std::pair("web", "<span>https://a.test/?x=%3Cb&amp;y=1</span>"), {"command", ""}, {"text", ""}}) {
+        QTest::mouseMove(view.viewport(), at(view, word));
+        EXPECT_EQ(view.viewport()->toolTip(), tip) << word;
+    }
+}
+
 TEST_F(HtmlViews, ShowWhetherTheyHaveTheFocus)
 {
     QLineEdit other(&view);

@@ -1,8 +1,10 @@
 #include "zqHtmlPreview/HtmlView.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
@@ -249,7 +251,9 @@ void HtmlView::mouseMoveEvent(QMouseEvent *event)
 {
     const QPoint point = event->pos() + offset();
     if (!m_selecting) {
-        viewport()->setCursor(linkAt(point) >= 0 ? Qt::PointingHandCursor : Qt::ArrowCursor);
+        const int link = linkAt(point);
+        viewport()->setCursor(link >= 0 ? Qt::PointingHandCursor : Qt::ArrowCursor);
+        viewport()->setToolTip(link >= 0 && tellsAddress(m_page->links()[link]) ? zqStSkinCtrls::plain(m_page->links()[link]) : QString());
         if (m_page->hover(point))
             viewport()->update();
         return;
@@ -328,6 +332,11 @@ bool HtmlView::focusNextPrevChild(bool next)
         break;
     }
     return true;
+}
+
+bool HtmlView::tellsAddress(const QString &link) const
+{
+    return platform::isWebUrl(link);
 }
 
 bool HtmlView::viewportEvent(QEvent *event)

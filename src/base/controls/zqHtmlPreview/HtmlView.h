@@ -44,6 +44,7 @@ protected:
     Place selectedTo() const { return m_to; }
     void select(Place from, Place to); // and shows its end
     QRect caret(Place place) const;    // on the page
+    virtual bool tellsAddress(const QString &link) const; // as its tip; else it's a command of the suite
 
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;

@@ -225,16 +225,6 @@ void PagePreview::mouseReleaseEvent(QMouseEvent *event)
     SyncPreviewToSource();
 }
 
-void PagePreview::mouseMoveEvent(QMouseEvent *event)
-{
-    HtmlView::mouseMoveEvent(event);
-    const QPoint point = event->pos() + QPoint(horizontalScrollBar()->value(), verticalScrollBar()->value());
-    const auto &words = page().words();
-    const auto under = std::ranges::find_if(words,
-        [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
-    viewport()->setToolTip(under == words.end() ? QString() : plain(page().links()[size_t(under->link)]));
-}
-
 void PagePreview::keyPressEvent(QKeyEvent *event)
 {
     const int key = event->key();
