@@ -184,7 +184,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
-    static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d"));
+    static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
     if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
