@@ -258,6 +258,15 @@ TEST_F(Window, ShowsTheLastResultsWhenTheSiteIsUnreachable)
     EXPECT_THAT(rows("LeftTree"), Contains("/gone.html"));
 }
 
+TEST_F(Window, ClaimsNothingOfASiteWithoutAPage)
+{
+    m_sample.server.set("/", {.status = 502});
+    scan();
+    m_audit.get<ViewSwitch>("LeftFilterToolbar").button(3)->click(); // slow pages
+    EXPECT_THAT(rows("LeftTree"), testing::IsEmpty());
+    EXPECT_EQ(m_audit.tree("LeftTree").findChild<QLabel *>()->text(), "");
+}
+
 TEST_F(Window, AScanThatEndsLeavesTheKeyboardInAnotherTool)
 {
     Inspectcfg::Record2Registry({.frmPrompt = true});

@@ -215,7 +215,7 @@ void TSiteView::fillList()
     const auto fill = [&](TResultTree::Shape shape, const QList<int> &pages, const QString &caption, const QString &none) {
         const QSignalBlocker quiet(m_pages);
         m_pages->Fill(shape, RowsOf(storage, pages), caption);
-        m_pages->setEmptyText(none);
+        m_pages->setEmptyText(m_site.IsUnread() ? QString() : none);
         m_pages->FocusFirst();
     };
     switch (List(m_lists->current())) {
