@@ -189,6 +189,17 @@ TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
     EXPECT_EQ(TextHistory(without, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts[0].Pages, 0);
 }
 
+TEST_F(LinkPages, CountALostTextOnceForAllEngines)
+{
+    for (const int engine : {Alpha, Beta}) {
+        TLinkStore(LinkShop::Day1).StoreLinks({engine, shop.home}, {{"http://a.test/1", ltText, "Tea"}, {"http://a.test/2", ltText, "Cup"}});
+        TLinkStore(LinkShop::Day2).StoreLinks({engine, shop.home}, {{"http://a.test/1", ltText, "Pot"}, {"http://a.test/2", ltText, "Cup"}});
+    }
+    const JXSEIntf::TChangeSummary texts = viewOf(scanLinkTexts, rtSummaryByPhrase).Summary;
+    EXPECT_EQ(QList({texts.Added, texts.Removed}), QList({1, 1}));
+    EXPECT_EQ(viewOf(scanLinkTexts, rtSummaryByKeyword).Summary.Removed, 1);
+}
+
 TEST_F(LinkPages, FiltersChooseTheLinks)
 {
     shop.storeThreeDays();
