@@ -191,7 +191,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
         {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
-        {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"}};
+        {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"},
+        {SampleSite::html({.body = "The requested URL was rejected. Your support ID is: 1", .title = "Request Rejected", .padding = 0}), "firewall"}};
     for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
