@@ -383,11 +383,12 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
             details.AutoPopulate = page.Details.AutoPopulate;
             page.Details = details;
             filled += page;
+            silences = 0;
         } catch (const Abort &) {
             break;
         } catch (const Exception &error) {
             failures += error.text();
-            silences += patience.hasExpired();
+            silences = patience.hasExpired() ? silences + 1 : 0;
             if (fromHomePage || silences == 3) // else a silent network would take its time for each page
                 break;
         }

@@ -186,11 +186,11 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
-TEST_F(SubmissionWindow, WaitsForThreePagesOfASilentServer)
+TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
 {
     shop.fillIn({}, 6);
-    for (int i = 0; i < 6; ++i)
-        shop.site.set("/p" + QByteArray::number(i), {.delay = std::chrono::seconds(30)});
+    for (const int silent : {0, 2, 3, 4, 5})
+        shop.site.set("/p" + QByteArray::number(silent), {.delay = std::chrono::seconds(30)});
     platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Timeout", 1);
     open();
     showTab(0, 1);
@@ -199,7 +199,7 @@ TEST_F(SubmissionWindow, WaitsForThreePagesOfASilentServer)
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
     platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Timeout");
-    EXPECT_EQ(shop.site.requests().size(), 3);
+    EXPECT_EQ(shop.site.requests().size(), 5) << "the second one has answered";
 }
 
 TEST_F(SubmissionWindow, ReportsAlsoPagesThatHaveLeftTheList)
