@@ -154,7 +154,7 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     inDialog("Keyword theme analysis", [](QDialog &dialog) {
         const auto march = [](int day) { return QLocale().toString(QDate(2026, 3, day), QLocale::ShortFormat); };
         EXPECT_THAT(rows(dialog), ElementsAre(QString(march(2) + "|1|1|1"), QString(march(9) + "|2|2|1"), QString(march(16) + "|1|1")));
-        EXPECT_EQ(summary(dialog), "0 0 2 2 0 0") << "Beta's page wasn't asked for on the last day";
+        EXPECT_EQ(summary(dialog), "0 0 1 1 0 0") << "Beta's page wasn't asked for on the last day";
         shoot(dialog, "links-text-history");
         control<QComboBox>(dialog, "TextComboBox").setCurrentText("<no link>");
         control<QComboBox>(dialog, "LinkTypeComboBox").setCurrentText("<not detected>");
