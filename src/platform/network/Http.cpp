@@ -569,6 +569,9 @@ HttpAnswer Fetch::answer()
     const bool bare = head.lines.isEmpty() && (start.startsWith("<HTML>") || start == "<!DOCTYPE");
     if (bare)
         head.lines = {"HTTP/1.0 200 OK", "Content-Type: text/html"};
+    // F5's firewalls refuse programs with status 200; what a visitor sees remains unknown.
+    if (head.status() == 200 && m_client->body.size() < 2000 && m_client->body.contains("<title>Request Rejected</title>") && m_client->body.contains("support ID"))
+        head.lines[0] = "HTTP/1.1 999 " + tr("The site's firewall has refused the request").toUtf8();
     if (!m_outcome && (m_plan == LogIn || (m_plan == Undecided && bare))) {
         deliverHead();
         deliverBody();

@@ -207,6 +207,9 @@ void HttpClient::act(int socket, int events)
     while (CURLMsg *message = curl_multi_info_read(m_multi, &left)) {
         if (message->msg == CURLMSG_DONE) {
             m_result = message->data.result;
+            // Without a length only the packing tells that something is missing.
+            if (m_result == CURLE_OK && m_decoder && m_decoder->isCutOff() && head.value("Content-Length").isEmpty() && head.value("Transfer-Encoding").isEmpty())
+                m_result = CURLE_PARTIAL_FILE;
             stop();
             return;
         }
@@ -358,6 +361,10 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
     case CURLE_PROXY:
         answer.error = 10061;
         answer.text = tr("can't connect:") + u' ' + QString::fromUtf8(m_errorText);
+        return;
+    case CURLE_WEIRD_SERVER_REPLY:
+        answer.error = 10053;
+        answer.text = tr("The server breaks the rules of HTTP") + QStringLiteral(": ") + QString::fromUtf8(m_errorText);
         return;
     case CURLE_URL_MALFORMAT:
     case CURLE_COULDNT_RESOLVE_HOST:

@@ -15,6 +15,7 @@ public:
 
     static bool knows(const QByteArray &encoding);
     bool append(QByteArrayView packed, QByteArray &out, qint64 limit); // goes little over the limit; false: damaged
+    bool isCutOff() const { return m_state == Packed; } // after the last bytes
 
 private:
     const QByteArray m_encoding;

@@ -158,7 +158,9 @@ TEST(Http, Ends)
     server.set("/silent", {.delay = 10s});
     server.set("/gzip", {.lines = {"Content-Encoding: gzip"}, .body = gzipped(page)});
     server.set("/broken", {.body = page, .breakAfter = 5000});
+    server.set("/packed-part", {.raw = "HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\n\r\n" + gzipped(page).chopped(20)});
     server.set("/nothing", {.raw = "\r"});
+    server.set("/damaged", {.raw = "HTTP/1.1 200 OK\r\nServer: a\r\nno colon\r\n\r\nx"});
     Connection hasty;
     hasty.timeout = 800ms;
     int calls = 0;
@@ -174,7 +176,9 @@ TEST(Http, Ends)
         {"steady data is no silence", {.url = server.url("/slow"), .connection = hasty}, HttpOutcome::Answered, 200, 0, 20000, 20000},
         {"by the limit of the call", {.url = server.url("/slow"), .total = 300ms}, HttpOutcome::TimedOut, 200, 10060, 1000, 9000},
         {"broken off", {.url = server.url("/broken")}, HttpOutcome::NetworkError, 200, 10053, 5000, 5000},
+        {"packed, without a length", {.url = server.url("/packed-part")}, HttpOutcome::NetworkError, 200, 10053, 0, 19999},
         {"no answer", {.url = server.url("/nothing")}, HttpOutcome::NetworkError, 0, 10053, 0, 1},
+        {"with a damaged line", {.url = server.url("/damaged")}, HttpOutcome::NetworkError, 200, 10053, 0, 0},
         {"refused", {.url = "http://127.0.0.1:1/"}, HttpOutcome::NetworkError, 0, 10061, 0, 0},
         {"unknown host", {.url = "http://nowhere.invalid/"}, HttpOutcome::NetworkError, 0, 11001, 0, 0},
     };
@@ -192,6 +196,7 @@ TEST(Http, Ends)
         EXPECT_EQ(answer.text.isEmpty(), false) << c.what;
     }
     EXPECT_EQ(fetch({.url = "http://127.0.0.1:1/"}).text, u"can't connect: Connection refused (Error #10061)");
+    EXPECT_EQ(fetch({.url = server.url("/damaged")}).text, u"The server breaks the rules of HTTP: Header without colon");
 }
 
 TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)

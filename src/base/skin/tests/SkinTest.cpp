@@ -117,6 +117,10 @@ TEST_F(Skins, AWidgetChoosesItsLookByProperties)
     const auto fill = [](QWidget &widget) { return widget.grab().toImage().pixelColor(6, 6); };
     QPushButton button("Start");
     EXPECT_EQ(fill(button), SkinManager().getColor("paper"));
+    QLineEdit chosen;
+    EXPECT_EQ(fill(chosen), SkinManager().getColor("paper"));
+    chosen.setReadOnly(true);
+    EXPECT_EQ(fill(chosen), SkinManager().getColor("window")) << "it takes no typing";
     button.setProperty("skin", "button green");
     EXPECT_EQ(fill(button), SkinManager().getColor("accent"));
     QLabel label("Text");

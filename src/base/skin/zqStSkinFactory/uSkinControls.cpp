@@ -73,7 +73,7 @@ void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
         // Without a frame it stands in another control, which has drawn itself.
         if (const auto frame = qstyleoption_cast<const QStyleOptionFrame *>(option); frame && frame->lineWidth <= 0)
             return;
-        found = skin("edit", widget);
+        found = option->state & State_ReadOnly ? skin("edit", "fixed") : skin("edit", widget);
         state = stateOf(*option);
         break;
     case PE_Frame:

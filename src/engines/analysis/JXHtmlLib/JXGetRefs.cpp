@@ -231,7 +231,8 @@ bool IsFilledByScript(const TjxWideTagNode &page)
         if ((node->Is(u"iframe") && node->GetParam(u"src").contains(u"_Incapsula_Resource"))
             || (node->Is(u"link") && node->GetParam(u"href").contains(u"/.within.website/x/")))
             return true;
-        if (std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
+        const bool isHidden = node->Is(u"input") && node->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0;
+        if (!isHidden && std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
             return false;
         if (node->NodeType == ntPCData && !node->GetParent()->Is(u"title") && !node->GetParent()->Is(u"style"))
             text += node->Text;

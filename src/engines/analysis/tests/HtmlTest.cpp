@@ -215,6 +215,9 @@ TEST(Pages, FilledByAScript)
         {"one that shows something meanwhile", "<app-root><svg><text>*</text></svg>\nLoading&hellip;</app-root><script>go('<a>')</script>", true},
         {"a firewall's test", "<script src='/_Incapsula_Resource?1'></script><iframe src='/_Incapsula_Resource?2'>Request unsuccessful.</iframe>", true},
         {"another one's", "<link rel=stylesheet href='/.within.website/x/xess/xess.css?1'><h1>Making sure you're not a bot!</h1><img src=a.webp><script src=a.js></script>", true},
+        {"one with a form that its script sends", "<title>One moment, please...</title><h1>Please wait while your request is being verified...</h1>"
+                                                  "<form action=/z0><input type=hidden name=wsidchk></form><script>go()</script>", true},
+        {"a field", "<form><input name=q></form><script src=a.js></script>", false},
         {"a text", "<div id=root>Closed today</div><script src=a.js></script>", false},
         {"a link", "<a href=/shop></a><script src=a.js></script>", false},
         {"a picture", "<img src=a.png><script src=a.js></script>", false},

@@ -184,7 +184,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
-    static const QRegularExpression parameter(QStringLiteral(";\\w+="));
+    static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
     if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
@@ -207,9 +207,9 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             const QString beginning = first.join(QString());
             if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && beginning.contains(u'/')))) // addresses may end in ",12"
                 continue;
-            if (notes && first[1].startsWith(u' ')) // a list, some of it with commas
-                continue;
             const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
+            if (hasCaptions && phrases < 0 && ((notes && first[1].startsWith(u' ')) || first.mid(0, 2).join(delimiter).contains(decimal)))
+                continue; // a list, some of it with commas
             bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
                 QString cells;

@@ -17,6 +17,7 @@
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QThread>
+#include <QTimer>
 
 using platform::hasSwitch, platform::NamedMutex, platform::Registry;
 using namespace Patchcommon;
@@ -103,8 +104,15 @@ bool mayRunElsewhere()
 void tellIsStarting(const QString &loading)
 {
     const QDeadlineTimer patience(std::chrono::seconds(5));
-    while (NamedMutex::exists(UpdateSignature) || NamedMutex::exists(loading)) {
+    const auto isStarting = [&] { return NamedMutex::exists(UpdateSignature) || NamedMutex::exists(loading); };
+    while (isStarting()) {
         if (patience.hasExpired()) {
+            QTimer watch;
+            QObject::connect(&watch, &QTimer::timeout, [&] {
+                if (!isStarting())
+                    QApplication::closeAllWindows();
+            });
+            watch.start(1000);
             Say(QMessageBox::Information, "Sorvane", tr("Sorvane is being started already. It may still make a backup or install an update, or wait for "
                                                         "an answer: in a window behind others, or at another screen where you have logged in."));
             return;

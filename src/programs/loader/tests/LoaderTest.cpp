@@ -14,6 +14,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
+#include <thread>
 
 using platform::Registry, zqBase::TAutobackup;
 
@@ -147,6 +148,8 @@ TEST_F(Starting, TellsThatAnotherStartIsStillAtWork)
     EXPECT_TRUE(told.startsWith("box: Sorvane is being started already.")) << told.toStdString();
     EXPECT_FALSE(told.contains("zqVaxoKrnl"));
     EXPECT_FALSE(start({"-hidetotray"}, user).contains("box")) << "nobody has asked for that one";
+    std::jthread other([&] { std::this_thread::sleep_for(std::chrono::seconds(6)), loading.unlock(); });
+    EXPECT_EQ(start(), "") << "the message goes when that one has started";
 }
 
 TEST_F(Starting, RollsBackWhatACheckHasLeftBeforeTheHostStarts)

@@ -191,7 +191,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
         {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
-        {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"}};
+        {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"},
+        {SampleSite::html({.body = "The requested URL was rejected. Your support ID is: 1", .title = "Request Rejected", .padding = 0}), "firewall"}};
     for (const auto &[start, told] : starts) {
         sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
@@ -289,10 +290,11 @@ struct Outage : testing::TestWithParam<int>
     Outage() { hotel.set("/", SampleSite::html({"Please log in"})); }
     WebServer hotel;
     const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202 ? "sg-captcha: challenge"
-                                                               : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"}};
+                                                               : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"},
+                           .body = "<title>Request Rejected</title>Your support ID is: 1"};
 };
 // Of the server or the proxy, a firewall shuts the scan out or tests for a browser, or the hotel's network wants another log-in.
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 302));
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
@@ -441,13 +443,14 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
     server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
                                                          outside + "/guarded", outside + "/puzzle", outside + "/busy",
-                                                         outside + "/friends", outside + "/reviews", "http://blocked.test/ad.js"})}));
+                                                         outside + "/friends", outside + "/reviews", outside + "/bank", "http://blocked.test/ad.js"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});
     other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     other.set("/puzzle", {.status = 405, .lines = {"x-amzn-waf-action: captcha"}});
     other.set("/busy", {.status = 429});
+    other.set("/bank", {.lines = {"Content-Type: text/html"}, .body = "<title>Request Rejected</title>Your support ID is: 1"});
     other.set("/friends", {.status = 400, .lines = {"x-fb-debug: a+b=="}});
     other.set("/reviews", {.status = 403, .lines = {"x-datadome: protected"}});
     Audit audit(server.url());

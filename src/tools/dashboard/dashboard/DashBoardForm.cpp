@@ -252,7 +252,7 @@ std::optional<QString> TDashBoardForm::askName(QString name, const QString &own)
 void TDashBoardForm::store(TDashboardProfile &profile)
 {
     if (profile.TasksChanged()) {
-        RemoveProfileJobs(profile);
+        RemoveProfileJobs(profile, profile.IsPeriodic() ? profile.SiteIds() : QList<int>());
         try {
             if (profile.IsPeriodic())
                 AddProfileJobs(profile);

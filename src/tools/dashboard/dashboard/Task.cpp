@@ -126,13 +126,24 @@ Ref<IScheduler> scheduler()
     throw Exception(tr("The scheduler is not available."));
 }
 
+Ref<Timetabstub::ITaskDefinition> jobOf(const TDashboardProfile &profile, int project)
+{
+    for (const int id : profile.TaskIds()) {
+        if (const auto job = scheduler()->ScheduleManager()->ByJobId(id); job && job->Site() && job->Site()->GetId() == project)
+            return job;
+    }
+    return {};
+}
+
 } // namespace
 
 void AddProfileJobs(TDashboardProfile &profile)
 {
     const auto jobs = scheduler()->ScheduleManager();
     for (const auto &project : profile.Sites()) {
-        const auto job = jobs->NewTaskDefinition(core::PluginManager()->ByName("DashBoard"), project);
+        auto job = jobOf(profile, project->GetId());
+        if (!job)
+            job = jobs->NewTaskDefinition(core::PluginManager()->ByName("DashBoard"), project);
         job->SetSchedule(profile.GetSchedule());
         job->SetEnabled(true);
         core::taskConfig<TDashboardTaskConfig>(job->Task()).ProfileID = profile.Id();
@@ -150,14 +161,17 @@ void CheckJobsAtRest(const TDashboardProfile &profile)
     }
 }
 
-void RemoveProfileJobs(TDashboardProfile &profile)
+void RemoveProfileJobs(TDashboardProfile &profile, const QList<int> &staying)
 {
     CheckJobsAtRest(profile);
     for (const int id : profile.TaskIds()) {
-        if (const auto job = scheduler()->ScheduleManager()->ByJobId(id)) {
+        const auto job = scheduler()->ScheduleManager()->ByJobId(id);
+        if (job)
             scheduler()->Dequeue(job); // one that is due waits there for the dashboard's window
+        if (job && job->Site() && staying.contains(job->Site()->GetId()))
+            continue;
+        if (job)
             job->Delete();
-        }
         profile.RemoveTask(id);
     }
 }

@@ -252,6 +252,26 @@ TEST_F(Dashboard, RetrievalTakesTheUsualTimeOfTheMomentWhenItIsSwitchedOn)
     EXPECT_EQ(Timetabstub::definitions(*m_jobs)[0]->NextRunDateTime().time, QTime(4, 0));
 }
 
+TEST_F(Dashboard, AProjectKeepsItsJobWhileOthersComeAndGo)
+{
+    shop::profile("Daily", {12}, {"dash_a10"});
+    show();
+    const auto jobsFor = [&](const QList<int> &projects) {
+        inDialog("Profile Manager", [&](QDialog &dialog) {
+            check(dialog, projects);
+            control<QCheckBox>(dialog, "CheckBoxAuto").setChecked(true);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+        choose("acEditProfile");
+        settle();
+        return Timetabstub::definitions(*m_jobs);
+    };
+    const auto first = jobsFor({12}), both = jobsFor({12, 13});
+    ASSERT_EQ(both.size(), 2);
+    EXPECT_EQ(both.first(1), first) << "with its notes and its history";
+    EXPECT_EQ(jobsFor({13}), both.last(1));
+}
+
 TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
 {
     auto profile = shop::profile("Large", {11, 12, 13, 14, 15, 16, 17, 18, 19}, QStringList(16, "dash_a10"));

@@ -255,7 +255,7 @@ void SetSiteNotes(int projectId, const QString &domain, const QString &notes)
 
 void ChangeStatus(const QStringList &domains, int status, int projectId)
 {
-    setStanding(projectId, domains, "STATUS = :V", status);
+    setStanding(projectId, domains, "STATUS = :V, ACTIVE_PARTNER = 0", status);
 }
 
 int GetSiteStatus(int projectId, const QString &domain)

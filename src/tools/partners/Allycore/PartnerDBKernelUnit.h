@@ -71,7 +71,7 @@ int AddSite(int projectId, const QString &url, int status, bool manually, bool u
 void DeleteSite(int projectId, int siteId);
 void SetSiteStatus(int projectId, const QString &domain, int status);
 void SetSiteNotes(int projectId, const QString &domain, const QString &notes);
-void ChangeStatus(const QStringList &domains, int status, int projectId); // who comes back as a partner is as active as before
+void ChangeStatus(const QStringList &domains, int status, int projectId); // ends their being active partners
 int GetSiteStatus(int projectId, const QString &domain);                  // -1: the project doesn't have it
 int GetSiteId(const QString &domain);                                     // throws when there is none
 QString GetSiteDomainById(int siteId);

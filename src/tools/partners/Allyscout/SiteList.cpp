@@ -1,5 +1,6 @@
 #include "Allyscout/SiteList.h"
 #include "Allycore/Database.h"
+#include "Allycore/KernelPartners.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allyscout/ColumnLayout.h"
 #include "Allyscout/PartnerTab.h"
@@ -162,9 +163,15 @@ void TSiteList::enableCommands()
 void TSiteList::MoveTo(int status)
 {
     QStringList domains;
-    for (const TSiteRow &site : SelectedSites())
-        domains += site.Domain;
-    ChangeStatus(domains, status, m_tab.Project().Id);
+    for (const TSiteRow &site : SelectedSites()) {
+        if (site.Status != status) // a partner would cease to be active
+            domains += site.Domain;
+    }
+    Write([&] {
+        ChangeStatus(domains, status, m_tab.Project().Id);
+        for (const QString &partner : status == ssPartner ? domains : QStringList()) // or the links of one who comes back would go unwatched
+            PartnerSetActive(m_tab.Project().Id, partner, true);
+    });
     m_tab.Reload();
 }
 

@@ -1,5 +1,6 @@
 #include "Allycore/Database.h"
 #include "Allycore/KernelEvaluation.h"
+#include "Allycore/KernelPartners.h"
 #include "AllyscoutProfile/SearchProfile.h"
 #include "PartnerEngines.h"
 #include "PartnerProject.h"
@@ -161,6 +162,9 @@ TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
     EXPECT_TRUE(names().isEmpty()) << "of the other view";
     tool->waitUntilIdle();
     EXPECT_EQ(names(), QStringList({"cup", "leaf"}));
+    sitesList().selectAll();
+    trigger("acMove4");
+    EXPECT_TRUE(PartnerIs(project.Id)) << "whose links are watched";
 }
 
 TEST_F(SearchTab, TellsOfErrorsWhenNothingWasFound)

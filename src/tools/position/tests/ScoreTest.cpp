@@ -4,7 +4,10 @@
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "platform/system/Files.h"
+#include "zqExport/SaveDlgEx.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QCheckBox>
+#include <QLineEdit>
 #include <QTemporaryDir>
 
 using namespace Posicore;
@@ -161,6 +164,17 @@ TEST(Score, PageShowsItsViewsAndDetails)
     table->Render();
     EXPECT_TRUE(platform::readFile(folder.filePath("score.csv")).contains("green tea")) << "with the chart alone on the screen";
     tool.click("btnTable");
+    inDialog("Score details for competition", [&](QDialog &dialog) {
+        inDialog("Export report", [&](QDialog &save) {
+            static_cast<zqExport::TSaveDialogEx &>(save).CheckBox().setChecked(false);
+            save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("details.htm"));
+            save.accept();
+        });
+        dialog.findChild<QAbstractButton *>("ExportAction")->click();
+        dialog.close();
+    });
+    ToolWindow::entry(&tool.page().View().Menu(), "Score details")->trigger();
+    EXPECT_TRUE(platform::readFile(folder.filePath("details.htm")).contains("Positions on Beta score 0"));
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 

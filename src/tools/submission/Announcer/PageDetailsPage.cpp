@@ -5,6 +5,7 @@
 #include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
+#include <QDeadlineTimer>
 #include <QMenu>
 #include <QMessageBox>
 #include <QStackedWidget>
@@ -367,7 +368,9 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     std::optional<TPageDetails> tags;
     QList<TPage> filled;
     QStringList failures;
+    int silences = 0;
     for (TPage &page : pages) {
+        const QDeadlineTimer patience(connection.timeout);
         try {
             if (!tags || !fromHomePage) {
                 const QString address = fromHomePage ? Data().HomeUrl : page.Address;
@@ -380,11 +383,13 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
             details.AutoPopulate = page.Details.AutoPopulate;
             page.Details = details;
             filled += page;
+            silences = 0;
         } catch (const Abort &) {
             break;
         } catch (const Exception &error) {
             failures += error.text();
-            if (fromHomePage)
+            silences = patience.hasExpired() ? silences + 1 : 0;
+            if (fromHomePage || silences == 3) // else a silent network would take its time for each page
                 break;
         }
     }

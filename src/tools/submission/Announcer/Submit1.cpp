@@ -139,7 +139,7 @@ bool TSubmit::mayChangeProject()
 
 bool TSubmit::CloseQuery()
 {
-    if (m_session->AutoRunning() && !isClosing() && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
+    if ((m_session->AutoRunning() || m_session->ManualRunning()) && !isClosing() && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
         KeepHostOpen();
         return false;
     }

@@ -123,8 +123,8 @@ TOutcome THandRegister::Start(const TSubData &engine, TValues values)
         try {
             address = InsertKeyWords(engine.RegURL, values);
             request = InsertKeyWords(engine.RegMask, values);
-        } catch (const Exception &error) {
-            throw Exception(tr("Nothing was sent. %1 in %2.").arg(error.text(), formPage));
+        } catch (const Exception &) {
+            throw Exception(tr("Nothing was sent, since %1 lacks what %2 looks for there.").arg(formPage, engine.SENAME));
         }
         if (formPage.isEmpty())
             formPage = engine.SubmDescrScr.isEmpty() ? address : InsertKeyWords(engine.SubmDescrScr, values);

@@ -44,7 +44,7 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
     const WebAnswer key{.body = "\xEF\xBB\xBFtea-key-123\r\n"};
     const struct { const char *what; WebAnswer key, answer; int requests; const char *summary; } cases[] = {
         {"no key", {.status = 404, .body = "not-found-page"}, {}, 0, "404"},
-        {"a page in its place", {.body = "<html>Welcome</html>"}, {}, 0, "#1 was not found"},
+        {"a page in its place", {.body = "<html>Welcome</html>"}, {}, 0, "lacks what IndexNow looks for"},
         {"wrong key", key, {.status = 403}, 2, "403"},
         {"server's error", key, {.status = 500, .body = "Thank you"}, 2, "500"},
         {"broken off", key, {.body = "Thank you very much", .breakAfter = 9}, 1, "Network error"},

@@ -4,7 +4,9 @@
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "modal.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
@@ -182,6 +184,22 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_EQ(stored[0].Details.Title + stored[1].Details.Title + stored[2].Details.Description, "OneTwoNew");
     EXPECT_FALSE(stored[0].Details.AutoPopulate);
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
+}
+
+TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
+{
+    shop.fillIn({}, 6);
+    for (const int silent : {0, 2, 3, 4, 5})
+        shop.site.set("/p" + QByteArray::number(silent), {.delay = std::chrono::seconds(30)});
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Timeout", 1);
+    open();
+    showTab(0, 1);
+    the("acSelectAllPages").click();
+    QCoreApplication::processEvents();
+    answer("Sorvane", QDialogButtonBox::Ok);
+    the("btnPopulatePages").click();
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Timeout");
+    EXPECT_EQ(shop.site.requests().size(), 5) << "the second one has answered";
 }
 
 TEST_F(SubmissionWindow, ReportsAlsoPagesThatHaveLeftTheList)
@@ -372,6 +390,8 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
 
     the<QPlainTextEdit>("memManualComments").insertPlainText("Asked\nagain");
     choose(*the<QPushButton>("btnMakeRecord").menu(), "Rejected");
+    answer("Sorvane", QDialogButtonBox::No);
+    EXPECT_FALSE(window->CloseQuery()) << "with what has been typed";
     answer("Sorvane", QDialogButtonBox::Yes);
     the("acManualSubmitStop").click();
 

@@ -33,6 +33,9 @@ TEST_F(Nodes, OfALocalFolderStayAndFollowTheDisk)
     QFile::rename(local.filePath("old"), local.filePath("new"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return names(here()) == ".. .git A.HTM a.htm later link new"; }, 20000));
     EXPECT_EQ(FindFromThisNode(here(), "A.HTM"), page);
+
+    put(local, {{"A.HTM", "edited in place"}});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return page->FileSize == 15; }, 20000));
 }
 
 TEST_F(Nodes, StayWhenADiskMountedAmongThemHasLostItsConnection)

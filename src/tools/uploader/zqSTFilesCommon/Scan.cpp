@@ -117,7 +117,7 @@ std::unique_ptr<TFWVirtualTree> CreateVTListCopy(const TSelection &selection, bo
         TBaseFiles *const copy = item.CreateChild(VT->GetRoot());
         if (server && ownRoot)
             static_cast<TFTPFiles *>(copy)->FTPRoot = FTPRootOf(VT->GetRoot());
-        // A file that is written in place tells no watcher, so its row may be behind.
+        // Its row may be a moment behind the disk.
         const TFileEntry entry = server ? item.GetEntry() : LocalEntry(item.Path).value_or(item.GetEntry());
         copy->Assign(entry, WithoutSlash(item.Path).chopped(entry.Name.size()));
     }

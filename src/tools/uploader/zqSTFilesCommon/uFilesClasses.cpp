@@ -5,11 +5,12 @@
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QDir>
-#include <QFileSystemWatcher>
+#include <QSocketNotifier>
 #include <QStandardPaths>
 #include <dirent.h>
 #include <fcntl.h>
 #include <mntent.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -351,7 +352,27 @@ QIcon TShellFolderVNode::GetIcon() const
     return icon("files/documents");
 }
 
-TRootFiles::TRootFiles(TVirtualTree &tree) : TBaseVNode(tree) {}
+// QFileSystemWatcher doesn't tell of files that are written in place.
+class TRootFiles::TWatch : public QSocketNotifier
+{
+public:
+    explicit TWatch(const QString &folder) : QSocketNotifier(inotify_init1(IN_CLOEXEC), Read)
+    {
+        inotify_add_watch(int(socket()), BytesOf(folder).constData(), IN_ATTRIB | IN_CLOSE_WRITE | IN_CREATE | IN_DELETE | IN_DELETE_SELF | IN_MOVE);
+    }
+    ~TWatch() override
+    {
+        setEnabled(false);
+        close(int(socket()));
+    }
+    Q_DISABLE_COPY_MOVE(TWatch)
+};
+
+TRootFiles::TRootFiles(TVirtualTree &tree) : TBaseVNode(tree)
+{
+    m_calm.setSingleShot(true);
+    m_calm.callOnTimeout([this] { refreshShown(); });
+}
 
 TRootFiles::~TRootFiles() = default;
 
@@ -367,27 +388,22 @@ void TRootFiles::AddLocalRoots()
 
 void TRootFiles::ChangeNode(TVNode *node)
 {
-    if (!m_watcher) {
-        m_watcher = std::make_unique<QFileSystemWatcher>();
-        m_calm = std::make_unique<QTimer>();
-        m_calm->setSingleShot(true);
-        m_calm->callOnTimeout([this] { refreshShown(); });
-        QObject::connect(m_watcher.get(), &QFileSystemWatcher::directoryChanged, m_calm.get(), [this] {
-            if (!m_calm->isActive())
-                m_calm->start(100ms);
-        });
-    }
-    m_calm->stop();
-    if (const QStringList watched = m_watcher->directories(); !watched.isEmpty())
-        m_watcher->removePaths(watched);
-    if (const TBaseFiles *folder = AsFile(node); folder && QFileInfo::exists(folder->Path))
-        m_watcher->addPath(folder->Path);
+    m_calm.stop();
+    m_watch.reset();
+    const TBaseFiles *const folder = AsFile(node);
+    if (!folder || !QFileInfo::exists(folder->Path))
+        return;
+    m_watch = std::make_unique<TWatch>(folder->Path);
+    QObject::connect(m_watch.get(), &QSocketNotifier::activated, &m_calm, [this] {
+        m_watch->setEnabled(false);
+        m_calm.start(100ms);
+    });
 }
 
 void TRootFiles::refreshShown()
 {
     if (m_holds || QApplication::activeModalWidget())
-        return m_calm->start(300ms);
+        return m_calm.start(300ms);
     ChangeNode(GetOwner()->GetFocusedNode()); // it may be another folder of the same name
     RefreshFolder(GetOwner()->GetFocusedNode());
 }

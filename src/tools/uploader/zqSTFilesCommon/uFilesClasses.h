@@ -14,8 +14,6 @@
 #include <QTimer>
 #include <atomic>
 
-class QFileSystemWatcher;
-
 namespace zqSTFilesCommon {
 
 using zqStSkinBaseControl::TBaseVNode;
@@ -143,10 +141,11 @@ public:
     };
 
 private:
+    class TWatch;
     void refreshShown();
 
-    std::unique_ptr<QFileSystemWatcher> m_watcher;
-    std::unique_ptr<QTimer> m_calm;
+    std::unique_ptr<TWatch> m_watch;
+    QTimer m_calm;
     int m_holds = 0;
 };
 

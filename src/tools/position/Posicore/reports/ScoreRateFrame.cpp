@@ -60,6 +60,7 @@ private:
         params->SetValue("report::fullname", "Score details for competition");
         params->SetValue("project::localid", m_window.GetLocalProjectId());
         params->SetValue("report::description", LocalizeW(language, "Score details for '%1'").arg(site));
+        params->SetValue("report::description2", m_data.WhyWithoutScore());
         params->SetValue("report::option_info", QString("<span>" + LocalizeW(language, "Score details<br/> for <b>%1</b>").arg(link) + "</span>"));
         source->SetTree(Tree());
         source->FillAs(report->GetData(), "tree");
