@@ -481,6 +481,11 @@ TEST(Browser, FollowsTheProxyOfTheSettings)
     browser.load("about:blank");
     ASSERT_TRUE(loaded.wait(20000));
 
+    choose(platform::Connection::Manual, "proxy .test:8080"); // mistyped
+    browser.load("http://shop.test/");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_NE(browser.title(), "Tea shop");
+
     choose(platform::Connection::Manual, "anna:tea@" + proxy.address());
     browser.load("http://shop.test/");
     ASSERT_TRUE(loaded.wait(20000));

@@ -61,7 +61,10 @@ void EngineProxy::use(const QUrl &proxy)
     const auto type = proxy.isEmpty()         ? QNetworkProxy::NoProxy
         : proxy.scheme().startsWith(u"socks") ? QNetworkProxy::Socks5Proxy
                                               : QNetworkProxy::HttpProxy;
-    const QNetworkProxy withoutLogIn(type, proxy.host(), quint16(proxy.port(1080)));
+    QString host = proxy.host();
+    if (host.isEmpty() && !proxy.isEmpty())
+        host = "255.255.255.255"; // a mistyped address: nobody answers there. Without any host the engine would end the program
+    const QNetworkProxy withoutLogIn(type, host, quint16(proxy.port(1080)));
     m_proxy = withoutLogIn;
     m_proxy.setUser(proxy.userName(QUrl::FullyDecoded));
     m_proxy.setPassword(proxy.password(QUrl::FullyDecoded));

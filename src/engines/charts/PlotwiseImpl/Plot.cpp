@@ -435,12 +435,14 @@ void Plot::layOutAxes()
             names = names || (!m_dates && tick.text.contains(word));
         }
         // Dates may be left out, names may not.
-        if (!m_labelsAngle && names && ticks.size() <= 30 && (widest + 8) * double(ticks.size()) > m_plot.width() - 40)
+        const bool level = (widest + 8) * double(ticks.size()) <= m_plot.width() - 40;
+        if (!m_labelsAngle && names && ticks.size() <= 30 && !level)
             m_labelsAngle = 45;
         const double angle = std::abs(m_labelsAngle) * M_PI / 180;
-        const double room = angle > 0
-                                ? qMin(m_plot.height() * 0.4, widest * std::sin(angle) + metrics.height() * std::cos(angle) + 4)
-                                : metrics.height();
+        const double turned = widest * std::sin(angle) + metrics.height() * std::cos(angle) + 4, most = m_plot.height() * 0.4;
+        if (turned > most && level) // a low chart would cut "www.tea.example" and "www.toy.example" to the same text
+            m_labelsAngle = 0;
+        const double room = m_labelsAngle ? qMin(most, turned) : metrics.height();
         m_plot.setBottom(m_plot.bottom() - room - Gap - bottom.tickLen);
     } else {
         m_plot.setBottom(m_plot.bottom() - labels.height() / 2);

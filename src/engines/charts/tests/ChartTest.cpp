@@ -414,6 +414,28 @@ TEST(Chart, LabelsNeverOverlap)
     }
 }
 
+TEST(Chart, TurnsNamesOnlyWhereTheyStayWhole)
+{
+    for (const int height : {110, 600}) {
+        TXChart chart;
+        chart.axes.bottom.labelsAngle = 45;
+        TXSeries &series = chart.NewSeries<TXBarSeries>();
+        for (const char *site : {"www.tea-shop.example", "www.toy-shop.example"})
+            series.AddY(7, site);
+        TextRecorder recorder({700, height});
+        QPainter painter(&recorder);
+        chart.Draw(painter, QRectF(0, 0, 700, height));
+        painter.end();
+        int turned = 0, whole = 0;
+        for (const auto &[box, text] : std::as_const(recorder.texts)) {
+            turned += box.height() > 25;
+            whole += text.endsWith("-shop.example");
+        }
+        EXPECT_EQ(whole, 2) << height;
+        EXPECT_EQ(turned, height > 200 ? 2 : 0) << height;
+    }
+}
+
 TEST(Chart, MarksSmallStepsApart)
 {
     for (const double largest : {0.0017, 0.01, 0.4, 3.0, 1700.0}) {

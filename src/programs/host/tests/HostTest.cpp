@@ -544,6 +544,7 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+    EXPECT_EQ(ReadToolLastProject({}), m_projects[1]->GetId()) << "opened last, and offered at the next start";
 }
 
 TEST_F(Host, ClosesAfterAMailThatIsOnItsWay)

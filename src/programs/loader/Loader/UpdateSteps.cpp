@@ -76,10 +76,11 @@ TAfterwards DoUpdate(bool ask)
     NamedMutex updating(zqBase::UpdateSignature);
     if (!updating.tryLock())
         return TAfterwards::End;
-    const bool isUnderWay = GetLoaderMode() == lmUpdating;
-    if (ask && !Confirms(caption(), tr("Sorvane has detected update files. Do you want to update to the latest version?\r\nIf you press No, you will be "
-                                       "prompted to install updates at the next launch.")))
-        return isUnderWay ? TAfterwards::End : TAfterwards::GoOn;
+    const bool isUnderWay = GetLoaderMode() == lmUpdating; // Patchengine asks whether to go on or back, as nothing else can start
+    if (ask && !isUnderWay
+        && !Confirms(caption(), tr("Sorvane has detected update files. Do you want to update to the latest version?\r\nIf you press No, you will be "
+                                   "prompted to install updates at the next launch.")))
+        return TAfterwards::GoOn;
     if (!WaitForEndOf(zqBase::HostSignature, caption(), tr("Updater has detected that Sorvane is running.\r\n\r\nPlease close Sorvane now, then press OK to "
             "continue updating or Cancel to exit.\r\n\r\nYou will be able to run Sorvane after the update is complete")) || !WaitForVaultry(caption()))
         return TAfterwards::End;

@@ -76,7 +76,7 @@ TEST_F(WholeUpdate, IsFinishedBeforeAHostThatIsStartedAloneRuns)
     ASSERT_TRUE(stopped.waitForFinished(120'000));
     ASSERT_EQ(GetLoaderMode(), lmUpdating);
 
-    EXPECT_THAT(run("real-host", "Continue"), testing::Contains(HasSubstr("continue updating or roll back?")));
+    EXPECT_THAT(run("real-host", "Continue"), ElementsAre(HasSubstr("continue updating or roll back?"), HasSubstr("Update is complete.")));
     EXPECT_EQ(core("Revision"), 2);
 }
 

@@ -87,7 +87,7 @@ private:
     const TQuestion *m_shown = nullptr;
     QList<int> m_history;
     qsizetype m_place = -1;
-    TSearch m_search;
+    TSearch m_search{.InAnswers = true}; // few questions hold the word that a user thinks of
     bool m_isMoving = false;
 
     QComboBox *m_subjects = named("cbThemes", new QComboBox), *m_topics = named("cbSubThemes", new QComboBox);

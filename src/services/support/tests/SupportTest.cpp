@@ -218,12 +218,12 @@ TEST(SupportCenter, ShowsFindsAndRemembersAnswers)
 
     QTimer::singleShot(0, [&] {
         auto &dialog = *area.findChild<QDialog *>();
-        control<QLineEdit>(dialog, "edText").setText("proxy");
+        control<QLineEdit>(dialog, "edText").setText("\"configuration script\"");
         press(dialog, QDialogButtonBox::Ok);
     });
     control<QPushButton>(*window, "btnSearch").click();
     const QString found = shown();
-    EXPECT_THAT(found.toStdString(), testing::ContainsRegex("<h1>[^<]*proxy"));
+    EXPECT_THAT(found.toStdString(), testing::ContainsRegex("<h1>[^<]*proxy")) << "though its question lacks the words";
     QString forHost;
     const core::Subscription links("ui.notify.forms", [&](const auto &sender, int, const QVariant &link) {
         if (query<core::IHostLinkWindow>(sender))

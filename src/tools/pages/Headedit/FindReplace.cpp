@@ -28,14 +28,24 @@ struct TFindReplacePanel::Run
 };
 
 // As in a single line: what Tab finds there, typing replaces. Or the text to find, copied, would stay beside the new one.
+// So does the first click into a copy that nobody has edited; the second one sets the cursor.
 class Memo : public QPlainTextEdit
 {
     void focusInEvent(QFocusEvent *event) override
     {
         QPlainTextEdit::focusInEvent(event);
+        m_isClickedInto = event->reason() == Qt::MouseFocusReason;
         if (event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason)
             selectAll();
     }
+    void mouseReleaseEvent(QMouseEvent *event) override
+    {
+        QPlainTextEdit::mouseReleaseEvent(event);
+        if (std::exchange(m_isClickedInto, false) && !document()->isModified() && !textCursor().hasSelection())
+            selectAll();
+    }
+
+    bool m_isClickedInto = false;
 };
 
 static QPlainTextEdit *memo(const QString &hint)

@@ -140,8 +140,19 @@ TEST_F(ReplacePanel, TypingReplacesTheCopiedText)
     auto *with = find<QPlainTextEdit>("edReplaceText");
     ASSERT_TRUE(with->hasFocus());
     EXPECT_EQ(with->toPlainText(), "pounds");
-    QTest::keyClicks(with, "dollars");
-    EXPECT_EQ(with->toPlainText(), "dollars");
+    wanted->setFocus();
+    const auto click = [&] { QTest::mouseClick(with->viewport(), Qt::LeftButton, {}, with->viewport()->rect().center()); };
+    click();
+    QTest::keyClicks(with, "dollar");
+    EXPECT_EQ(with->toPlainText(), "dollar");
+    wanted->setFocus();
+    click();
+    QTest::keyClicks(with, "s");
+    EXPECT_EQ(with->toPlainText(), "dollars") << "the user's own text is only added to";
+    QTest::keyClick(with, Qt::Key_Backtab);
+    QTest::keyClick(wanted, Qt::Key_Tab);
+    QTest::keyClicks(with, "euros");
+    EXPECT_EQ(with->toPlainText(), "euros");
 }
 
 TEST_F(ReplacePanel, ShowsEachMatchAndAsks)

@@ -235,7 +235,7 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
             });
             TLinkFigure &count = figure(row, column);
             count = {.Last = last || before ? last : -1, .Before = before && isCompared ? before : -1};
-            if (isLink)
+            if (isLink && column == Total && phrase.Presence == lpNone) // else a lost text counts again for each engine
                 Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
         }
     });

@@ -204,7 +204,8 @@ private:
                     continue;
                 addDay(table, days[day].Day);
                 table.Cell(column).SetValue(day);
-                Count(summary, GetChangesImageIndex(countOf(day).Pages, countOf(day).Before, false));
+                if (!engine.Id) // the engines find the same links
+                    Count(summary, GetChangesImageIndex(countOf(day).Pages, countOf(day).Before, false));
             }
             if (engine.Id)
                 lines += line;

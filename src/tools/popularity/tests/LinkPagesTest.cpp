@@ -154,7 +154,7 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     inDialog("Keyword theme analysis", [](QDialog &dialog) {
         const auto march = [](int day) { return QLocale().toString(QDate(2026, 3, day), QLocale::ShortFormat); };
         EXPECT_THAT(rows(dialog), ElementsAre(QString(march(2) + "|1|1|1"), QString(march(9) + "|2|2|1"), QString(march(16) + "|1|1")));
-        EXPECT_EQ(summary(dialog), "0 0 2 2 0 0") << "Beta's page wasn't asked for on the last day";
+        EXPECT_EQ(summary(dialog), "0 0 1 1 0 0") << "Beta's page wasn't asked for on the last day";
         shoot(dialog, "links-text-history");
         control<QComboBox>(dialog, "TextComboBox").setCurrentText("<no link>");
         control<QComboBox>(dialog, "LinkTypeComboBox").setCurrentText("<not detected>");
@@ -187,6 +187,17 @@ TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
     TDezariScanRecord without = texts.Links->Record;
     without.DomainFilter = {"a.*"};
     EXPECT_EQ(TextHistory(without, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts[0].Pages, 0);
+}
+
+TEST_F(LinkPages, CountALostTextOnceForAllEngines)
+{
+    for (const int engine : {Alpha, Beta}) {
+        TLinkStore(LinkShop::Day1).StoreLinks({engine, shop.home}, {{"http://a.test/1", ltText, "Tea"}, {"http://a.test/2", ltText, "Cup"}});
+        TLinkStore(LinkShop::Day2).StoreLinks({engine, shop.home}, {{"http://a.test/1", ltText, "Pot"}, {"http://a.test/2", ltText, "Cup"}});
+    }
+    const JXSEIntf::TChangeSummary texts = viewOf(scanLinkTexts, rtSummaryByPhrase).Summary;
+    EXPECT_EQ(QList({texts.Added, texts.Removed}), QList({1, 1}));
+    EXPECT_EQ(viewOf(scanLinkTexts, rtSummaryByKeyword).Summary.Removed, 1);
 }
 
 TEST_F(LinkPages, FiltersChooseTheLinks)

@@ -26,7 +26,8 @@ std::vector<Session> readSessions(const SessionFilter &filter)
     if (filter.from.isValid())
         narrow("START_DATE BETWEEN :SINCE AND :UNTIL", {{"SINCE", TimeStamp{filter.from}.day()}, {"UNTIL", TimeStamp{filter.to}.day()}});
     if (filter.errorsOnly)
-        narrow("EXIT_CODE IN (3, 4)");
+        narrow("(EXIT_CODE IN (3, 4) OR EXISTS (SELECT 1 FROM JOBHISTORY H" // a run with a few unanswered queries ends as 2
+               " WHERE H.SESSION_ID = JOBSESSIONS.SESSION_ID AND H.ERROR_LEVEL < 4))");
     Query query(transaction, "SELECT SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, END_DATE, END_TIME, EXIT_CODE, SEND_RESULT,"
                              " CAST(LEFT(DESCRIPTION, 250) AS VARCHAR(250)), SEND_CLIENTS_NAME FROM JOBSESSIONS WHERE " + conditions);
     for (const auto &[name, value] : parameters.asKeyValueRange())

@@ -62,12 +62,15 @@ TEST_F(Window, NarrowsTheHistory)
                         " VALUES (%1, %2, %3, 0, %4, '%5')")
                     .arg(++id).arg(each.job).arg(Timetabstub::TimeStamp{day}.day() - each.daysAgo).arg(each.exitCode).arg(each.clients));
     }
+    for (const auto &[session, level] : {std::pair(1, 4), {2, 3}}) // information, a warning
+        execute(QString("INSERT INTO JOBHISTORY (SESSION_ID, ERROR_LEVEL) VALUES (%1, %2)").arg(session).arg(level));
     const struct { SessionFilter filter; const char *ids; } cases[] = {
         {{}, "2314"},
         {{.project = 1}, "31"},
         {{.client = "1"}, "2"},
         {{.from = day.addDays(-2), .to = day.addDays(-1)}, "31"},
         {{.project = 1, .errorsOnly = true}, "3"},
+        {{.errorsOnly = true}, "234"},
     };
     for (const auto &c : cases) {
         QString ids;

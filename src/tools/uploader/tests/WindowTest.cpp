@@ -161,7 +161,7 @@ TEST_F(Window, ShowsNamesOfOlderSystemsInTheirLetters)
     EXPECT_EQ(shown("отель.html"), "отель.html");
     steps = {push("No")};
     press(here, Qt::Key_Delete, prices);
-    EXPECT_EQ(asked, QStringList("Delete \"цены.html\"?"));
+    EXPECT_EQ(asked, QStringList("Delete \"цены.html\" from this computer?"));
     std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
 }
 
@@ -204,7 +204,7 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     press(there, Qt::Key_F5);
     EXPECT_EQ(contents(local)["b.htm"], "capital");
     press(there, Qt::Key_Delete);
-    EXPECT_EQ(asked.last(), "Delete \"b.htm\"?");
+    EXPECT_EQ(asked.last(), "Delete \"b.htm\" from the server?");
     EXPECT_EQ(there->List().GetFocused(), there->List().Items().last());
     EXPECT_FALSE(contents(remote).contains("b.htm"));
 

@@ -144,7 +144,9 @@ void Tfrm_BaseDrive::selectByMask()
 
 void Tfrm_BaseDrive::deleteSelected()
 {
-    if (Confirm(&m_form, tr("Delete file(s)"), tr("Delete %1?").arg(SelectionText()), QMessageBox::No))
+    // Both panels mostly show the same names.
+    const QString question = Server() ? tr("Delete %1 from the server?") : tr("Delete %1 from this computer?");
+    if (Confirm(&m_form, tr("Delete file(s)"), question.arg(SelectionText()), QMessageBox::No))
         DeleteFiles(Selection(), Folder(), &m_form);
 }
 

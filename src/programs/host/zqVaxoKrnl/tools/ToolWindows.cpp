@@ -158,7 +158,8 @@ void TToolWindows::handle(const Ref<IPluginFormHelper> &window, int event)
         minimize(place);
         break;
     case core::FormGoing:
-        rememberProject(*window, event);
+        if (!m_form.IsClosing()) // that goes through all windows, the oldest last
+            rememberProject(*window, event);
         delete window->GetButton();
         break;
     }

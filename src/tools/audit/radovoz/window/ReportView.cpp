@@ -372,7 +372,7 @@ void TReportView::deleteArchive()
     const qsizetype index = m_historyTree->GetNodeFocused()->data;
     const THistoryRow row = m_history[index];
     const QString question = tr("Are you sure you want to delete the reports\ndated %1?").arg(dayText(row.Scan.Date) + ", " + timeText(row.Scan.Date));
-    if (QMessageBox::question(this, tr("Radovoz"), question, QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel) != QMessageBox::Yes)
+    if (QMessageBox::question(this, tr("Radovoz"), question, QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::No) != QMessageBox::Yes)
         return;
     const QString folder = m_site.Datas().HistoryFolder(row);
     m_site.Datas().DeleteHistory(row.Scan.Date);
