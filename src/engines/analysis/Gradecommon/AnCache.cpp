@@ -260,7 +260,8 @@ void TAnCache::SaveUserParams()
             lines += it.key() + u'=' + it.value();
         return root.WriteStrings(_AnCacheGeneralSection, UserParamsKey, lines);
     };
-    m_root.WriteCacheItem(false);
+    if (!m_root.WriteCacheItem(false))
+        throw Exception(tr("The cache's settings cannot be saved in %1.").arg(m_rootFolder));
 }
 
 bool TAnCache::GetUserNameValueB(const QString &name, bool missing) const

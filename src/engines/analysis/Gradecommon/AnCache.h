@@ -93,7 +93,7 @@ public:
     int LifeTime = 3; // days
     QMap<QString, QString> UserParams;
     void ReadUserParams(); // these and the life time
-    void SaveUserParams();
+    void SaveUserParams(); // throws when that fails
     bool GetUserNameValueB(const QString &name, bool missing) const; // throws when it is no number
     void SetUserNameValueB(const QString &name, bool value);
 

@@ -88,6 +88,7 @@ TEST_F(PageCache, ForgetsOldEntriesAndKeepsItsSettings)
     EXPECT_EQ(again.LifeTime, 0);
     EXPECT_TRUE(again.GetUserNameValueB(_AnCacheCOMPETITORS, false));
     EXPECT_TRUE(again.GetUserNameValueB(u"other"_s, true));
+    EXPECT_THROW(TAnCache(u"/dev/full/"_s).SaveUserParams(), Exception);
 }
 
 TEST_F(PageCache, RemovesPagesThatNobodyAskedForAgain)
