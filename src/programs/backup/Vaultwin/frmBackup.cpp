@@ -49,7 +49,7 @@ public:
         const auto agreed = [](const QString &question) {
             return Ask(QMessageBox::Warning, tr("Warning"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
         };
-        if (m_fileName.trimmed().isEmpty())
+        if (QFileInfo(m_fileName.trimmed()).fileName().isEmpty()) // in a folder it would be a hidden file
             return tellWrong(edFileName, tr("No file name specified"));
         if (QDir::isRelativePath(m_fileName.trimmed()) && !m_fileName.trimmed().startsWith(u'%')) // or it would lie wherever the program was started
             edFileName->setText(Vaultcommon::ExpandPathMacros("%BACKUPS%/" + m_fileName.trimmed()));

@@ -62,6 +62,9 @@ TEST_F(VaultWindows, ABackupWithoutAWholePathIsFoundAgain)
 {
     for (const QString name : {"monday", "before 50% off", " 2026/monday"}) {
         inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
+            control<QLineEdit>(dialog, "edFileName").setText("2026/");
+            press(dialog, QDialogButtonBox::Ok);
+            EXPECT_TRUE(dialog.isVisible()) << "a folder is no file name";
             control<QLineEdit>(dialog, "edFileName").setText(name);
             press(dialog, QDialogButtonBox::Ok);
         });
