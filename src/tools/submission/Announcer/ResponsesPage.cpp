@@ -128,7 +128,7 @@ void TResponses::Rebuild(int)
     // After a page that has gone comes the next one, never an engine: a further command would be meant for all its pages.
     for (size_t next = place + 1; !again && next < before.size(); ++next)
         again = before[next].url.isEmpty() ? nullptr : nodeOf(before[next]);
-    for (size_t last = std::min(place, before.size()); !again && last-- > 0;)
+    for (size_t last = place; !again && last-- > 0;)
         again = nodeOf(before[last]);
     if (!again && !m_rows.empty())
         again = m_tree->Root()->shown().front();
