@@ -109,6 +109,8 @@ TEST(Console, MovesAllToAnotherHome)
 {
     Home from, to;
     const QString core = zqBase::RegCoreKey(), backup = from.file("all.vfm");
+    EXPECT_EQ(from.run({}), Refused);
+    EXPECT_THAT(from.output, Has("error\nUSAGE: Vaultconsole"));
     writeFile(from.file("registry.json"), R"({"Software\\Sorvane\\Core": {"Revision": 1}, "Software\\Sorvane\\Core\\UI": {"DefFontName": "Serif"}})");
     writeFile(to.file("registry.json"), R"({"Software\\Sorvane\\Core": {"Revision": 2, "DBRevision": 5000, "SchemaRevision": 100},
                                             "Software\\Sorvane\\User": {"Name": "Somebody"}})");
@@ -199,7 +201,6 @@ TEST(Console, WaitsForTheHost)
     platform::NamedMutex host(zqBase::HostSignature);
     host.lock();
     EXPECT_EQ(home.run({}), Refused);
-    EXPECT_THAT(home.output, Has("error\nUSAGE: Vaultconsole"));
     EXPECT_EQ(home.run({"rollback", "-mw"}), 0);
     const auto console = home.start({"rollback"});
     ASSERT_TRUE(console->waitForReadyRead());
