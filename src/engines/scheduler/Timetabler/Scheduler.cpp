@@ -27,6 +27,12 @@ static void attempt(const std::function<void()> &work)
     }
 }
 
+static void tellUser(const TaskDefinition &definition, const QString &text, int kind)
+{
+    const auto site = definition.Site();
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, text, kind);
+}
+
 static bool isInstalling() // new data for the tools
 {
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
@@ -301,9 +307,8 @@ void Scheduler::tellHeld()
         }
     }
     for (const auto &definition : std::as_const(held)) {
-        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(),
-                                  tr("A scheduled task of %1 is due. It starts when you close the tool's window, or choose another project there.")
-                                      .arg(definition->PluginHelper()->Info().shortCaption), core::LogWarning);
+        tellUser(*definition, tr("A scheduled task of %1 is due. It starts when you close the tool's window, or choose another project there.")
+                                  .arg(definition->PluginHelper()->Info().shortCaption), core::LogWarning);
     }
 }
 
@@ -335,8 +340,8 @@ int Scheduler::start(const RunRef &run)
         wasHeld = std::exchange(definition->toldHeld, false);
     }
     if (wasHeld) { // else the notice that it waits would go on standing there
-        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(), tr("The scheduled task of %1 has started.").arg(definition->PluginHelper()->Info().shortCaption),
-                                  core::LogInformation | core::HidesByItself);
+        tellUser(*definition, tr("The scheduled task of %1 has started.").arg(definition->PluginHelper()->Info().shortCaption),
+                 core::LogInformation | core::HidesByItself);
     }
     later(&Scheduler::finishEnded); // it may have ended already
     return session;
@@ -387,6 +392,8 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
     for (const QString &failure : delivery ? delivery->failures : QStringList()) {
         jxplugincommon::TellTask(run->task, failure, core::LogWarning);
         exitCode = qMax(exitCode, int(core::Failed));
+        if (!run->sending.stop_requested()) // else a client who waits for his report would be the first to notice
+            tellUser(*run->definition, run->definition->PluginHelper()->Info().longCaption + ": " + failure, core::LogWarning);
     }
     run->definition->setLastExitCode(exitCode);
     if (run->phase == Run::Sending && m_sending.stop_requested() && !delivery->sent.result) // nobody has got a report
@@ -430,8 +437,7 @@ bool Scheduler::makeTask(TaskDefinition &definition)
 void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 {
     const QString tool = definition.PluginHelper()->Info().longCaption;
-    const auto site = definition.Site();
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, tool + ": " + reason, core::LogError);
+    tellUser(definition, tool + ": " + reason, core::LogError);
     definition.passNextRun();
     definition.setLastExitCode(core::FailedOrCancelled);
     if (definition.IsTransient())

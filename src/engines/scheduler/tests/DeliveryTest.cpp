@@ -128,6 +128,8 @@ TEST_F(Delivery, SendsNothingOfAStoppedRun)
 
 TEST_F(Delivery, TellsWhyNothingWasSent)
 {
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     const MailServer refusing({.refuses = "to@a.test"}), server;
     EXPECT_EQ(run(mailing(refusing, HowToSend::Embedded)), "3 2") << "the others have got it";
     EXPECT_THAT(errors(), testing::AllOf(HasSubstr("Not everything could be mailed"), HasSubstr("Nobody has this name")));
@@ -141,6 +143,7 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->ById(ReadJobMail(orphaned->JobId())->account)->Delete();
     EXPECT_EQ(run(orphaned), "3 0");
     EXPECT_THAT(errors(), HasSubstr("account no longer exists"));
+    EXPECT_EQ(told.filter("account no longer exists").size(), 1) << "also to who doesn't look into the history";
     EXPECT_TRUE(server.commands().isEmpty());
 }
 
