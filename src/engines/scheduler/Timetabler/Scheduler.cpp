@@ -27,12 +27,6 @@ static void attempt(const std::function<void()> &work)
     }
 }
 
-static void tellUser(const TaskDefinition &definition, const QString &text, int kind)
-{
-    const auto site = definition.Site();
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, text, kind);
-}
-
 static bool isInstalling() // new data for the tools
 {
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
@@ -307,8 +301,9 @@ void Scheduler::tellHeld()
         }
     }
     for (const auto &definition : std::as_const(held)) {
-        tellUser(*definition, tr("A scheduled task of %1 is due. It starts when you close the tool's window, or choose another project there.")
-                                  .arg(definition->PluginHelper()->Info().shortCaption), core::LogWarning);
+        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(),
+                                  tr("A scheduled task of %1 is due. It starts when you close the tool's window, or choose another project there.")
+                                      .arg(definition->PluginHelper()->Info().shortCaption), core::LogWarning);
     }
 }
 
@@ -340,8 +335,8 @@ int Scheduler::start(const RunRef &run)
         wasHeld = std::exchange(definition->toldHeld, false);
     }
     if (wasHeld) { // else the notice that it waits would go on standing there
-        tellUser(*definition, tr("The scheduled task of %1 has started.").arg(definition->PluginHelper()->Info().shortCaption),
-                 core::LogInformation | core::HidesByItself);
+        zqVaxoUtils::MessageToMeX("Scheduler", definition->Site()->GetId(), tr("The scheduled task of %1 has started.").arg(definition->PluginHelper()->Info().shortCaption),
+                                  core::LogInformation | core::HidesByItself);
     }
     later(&Scheduler::finishEnded); // it may have ended already
     return session;
@@ -385,6 +380,12 @@ void Scheduler::deliver(const RunRef &run)
     startQueued();
 }
 
+static void tellError(const TaskDefinition &definition, const QString &reason)
+{
+    const auto site = definition.Site();
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, definition.PluginHelper()->Info().longCaption + ": " + reason, core::LogError);
+}
+
 void Scheduler::finish(const RunRef &run, const Delivery *delivery)
 {
     const int told = run->task->GetExitCode();
@@ -392,9 +393,9 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
     for (const QString &failure : delivery ? delivery->failures : QStringList()) {
         jxplugincommon::TellTask(run->task, failure, core::LogWarning);
         exitCode = qMax(exitCode, int(core::Failed));
-        if (!run->sending.stop_requested()) // else a client who waits for his report would be the first to notice
-            tellUser(*run->definition, run->definition->PluginHelper()->Info().longCaption + ": " + failure, core::LogWarning);
     }
+    if (delivery && !delivery->failures.isEmpty() && !run->sending.stop_requested()) // somebody waits for the report
+        tellError(*run->definition, delivery->failures.join(u'\n'));
     run->definition->setLastExitCode(exitCode);
     if (run->phase == Run::Sending && m_sending.stop_requested() && !delivery->sent.result) // nobody has got a report
         attempt([&] { run->definition->stayDue(); });
@@ -436,13 +437,12 @@ bool Scheduler::makeTask(TaskDefinition &definition)
 
 void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 {
-    const QString tool = definition.PluginHelper()->Info().longCaption;
-    tellUser(definition, tool + ": " + reason, core::LogError);
+    tellError(definition, reason);
     definition.passNextRun();
     definition.setLastExitCode(core::FailedOrCancelled);
     if (definition.IsTransient())
         return;
-    definition.session = m_store->beginSession(definition.JobId(), tool);
+    definition.session = m_store->beginSession(definition.JobId(), definition.PluginHelper()->Info().longCaption);
     m_store->addMessage(definition.session, {.text = reason.toHtmlEscaped(), .kind = 1});
     m_store->endSession(definition.session, definition.JobId(), core::FailedOrCancelled);
     postState(definition, core::Stopped); // for the history

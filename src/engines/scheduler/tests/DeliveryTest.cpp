@@ -143,8 +143,9 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->ById(ReadJobMail(orphaned->JobId())->account)->Delete();
     EXPECT_EQ(run(orphaned), "3 0");
     EXPECT_THAT(errors(), HasSubstr("account no longer exists"));
-    EXPECT_EQ(told.filter("account no longer exists").size(), 1) << "also to who doesn't look into the history";
     EXPECT_TRUE(server.commands().isEmpty());
+    ASSERT_EQ(told.size(), 4) << "once for each run";
+    EXPECT_THAT(told[0].toStdString(), HasSubstr("Nobody has this name"));
 }
 
 TEST_F(Delivery, PublishesToThePermittedClients)
