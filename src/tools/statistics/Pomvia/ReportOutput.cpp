@@ -70,6 +70,13 @@ QString TReportFiles::title(const char *separator) const
     return view.Catalogue.CategoryName(view.Report()) + separator + view.Report().Name;
 }
 
+// A period that still lasted has figures only up to that time, however late the report is printed.
+QString TReportFiles::period() const
+{
+    const QString text = m_content.View.PeriodText();
+    return text.isEmpty() || m_content.Shown.IsFullData ? text : tr("%1 (as of %2)").arg(text, CellText(m_content.Shown.Requested));
+}
+
 QString TReportFiles::WritePage() const
 {
     const auto &[view, shown, trees, chart] = m_content;
@@ -94,9 +101,9 @@ QString TReportFiles::WritePage() const
         addBlock(name, variables, values).IterCount = 1;
         parser.AlterLists.Add(list, {name, "EMPTY"}).SelectedBloc = isShown ? name : "EMPTY";
     };
-    const QString logo = LogoFile(), period = view.PeriodText();
+    const QString logo = LogoFile(), dates = period();
     addOptional("LOGO_PRESENT", "EmptyLOGO", !logo.isEmpty(), {"%LogoFile%"}, {escaped(QUrl::fromLocalFile(logo).toString(QUrl::FullyEncoded))});
-    addOptional("PERIOD_PRESENT", "PeriodPresent", !period.isEmpty(), {"VAR_ReportDate"}, {escaped(period)});
+    addOptional("PERIOD_PRESENT", "PeriodPresent", !dates.isEmpty(), {"VAR_ReportDate"}, {escaped(dates)});
     addOptional("SELECTOR", "EmptySELECTOR", !(shown.SelectorName + shown.Selector).isEmpty(), {"var_SelectorName", "var_Selector"},
                 {escaped(shown.SelectorName), escaped(shown.Selector)});
     addOptional("TBLDATA", "EmptyTBLDATA", !tables.isEmpty(), {}, {});
@@ -143,8 +150,8 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     write(4, tr("For: %1").arg(view.Site().Description));
     if (auto address = write(5, platform::readableUrl(view.Site().Url)); platform::IsSafeAddress(view.Site().Url))
         address.setLink(view.Site().Url);
-    if (const QString period = view.PeriodText(); !period.isEmpty())
-        write(7, tr("Period: %1").arg(period));
+    if (const QString dates = period(); !dates.isEmpty())
+        write(7, tr("Period: %1").arg(dates));
     write(8, tr("Created on: %1 %2").arg(QLocale().toString(QDate::currentDate()), CellText(QTime::currentTime())));
     write(9, shown.SelectorName + u' ' + shown.Selector);
 

@@ -30,6 +30,7 @@ public:
 
 private:
     QString title(const char *separator) const;
+    QString period() const;
 
     const TReportContent m_content;
     QTemporaryDir m_folder;
