@@ -214,6 +214,8 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with a quote that doesn't end", "Keyword;Volume;Size\npot;100;\"5 inch\ncup;5;3\n\"jug\";4;2", "pot\ncup\njug"},
         {"a list, some of it with commas", "tea\ncups, red\npots, 3", "tea\ncups, red\npots, 3"},
         {"a list with decimals", "Hantel\nHantel 2,5 kg\nHantel 2,5", "Hantel\nHantel 2,5 kg\nHantel 2,5"},
+        {"prices without captions", "green tea;0,45\noolong;1,20", "green tea\noolong"},
+        {"a list of nothing but decimals", "Matratze 1,40\nMatratze 1,60\n", "Matratze 1,40\nMatratze 1,60\n"},
         {"with tabs and quotes", "\"#\"\t\"Keyword\"\t\"Country\"\t\"CPC\"\r\n1\t\"tea, green\"\t\"gb\"\t0.8\r\n2\t\"oolong\"\t\"gb\"\t\r\n", "tea, green\noolong"},
         {"addresses behind their numbers", "No,URL,Code\n1,http://a.test/,200\n2,http://a.test/b,404", "http://a.test/\nhttp://a.test/b"},
         {"addresses with commas", "http://a.test/tea,all\nhttp://a.test/cup,2", "http://a.test/tea,all\nhttp://a.test/cup,2"},

@@ -208,7 +208,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && beginning.contains(u'/')))) // addresses may end in ",12"
                 continue;
             const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
-            if (hasCaptions && phrases < 0 && ((notes && first[1].startsWith(u' ')) || first.mid(0, 2).join(delimiter).contains(decimal)))
+            const auto isDecimal = [&](const QStringList &row) { return row.mid(0, 2).join(delimiter).contains(decimal); };
+            if (hasCaptions ? phrases < 0 && ((notes && first[1].startsWith(u' ')) || isDecimal(first)) : delimiter == u',' && std::ranges::all_of(rows, isDecimal))
                 continue; // a list, some of it with commas
             bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {

@@ -38,7 +38,11 @@ private:
     struct TRun : TScheduledBehavior
     {
         explicit TRun(TRadovozTask &owner) : TScheduledBehavior(owner.self<core::ITask>()), task(owner) {}
-        void SessionLoaded(bool) override { task.proceed(); }
+        void SessionLoaded(bool isOpen) override
+        {
+            hasWholeScan = isOpen && site.Storage().Store().GetPageCount() && !site.IsPartial();
+            task.proceed();
+        }
         void Recounted() override { task.proceed(); }
         void ScanEnded(const TScanOutcome &ended) override
         {
@@ -48,7 +52,7 @@ private:
         }
 
         TRadovozTask &task;
-        bool resumes = task.TaskConfig().ContinueAfterPause;
+        bool resumes = task.TaskConfig().ContinueAfterPause, hasWholeScan = false;
         std::optional<TScanOutcome> outcome; // once the scan has reached its end
         std::optional<bool> reported;        // once that was tried to its end: whether all went well
         TSite site{*this, TPropertyContainer::Of(*task.GetSite())};
@@ -138,7 +142,8 @@ void TRadovozTask::finish(int exitCode)
 
 void TRadovozTask::TaskStop()
 {
-    m_run->site.Close(true, [this](bool) {
+    // A part that the next run won't go on with doesn't replace a whole scan.
+    m_run->site.Close(TaskConfig().ContinueAfterPause || !m_run->hasWholeScan, [this](bool) {
         m_run->ShowMessage(jxplugincommon::StoppedText(), core::LogWarning);
         finish(core::FailedOrCancelled);
     });

@@ -98,6 +98,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         {60, {"Total:|2|0|0|0|1|0|3"}},
         {65, {"/good.html#nowhere", ">/anchors.html", other + "/fine.html#nowhere", ">/anchors.html", "Total: 2"}},
         {75, {">/ground.png|300|<1 sec|<1 sec|<1 sec"}}, // which a style sheet loads
+        {75, {"/error.html|?|?|?|?"}},
         {75, {"Total: 24"}},
         {80, {">/huge.jpg|3,145,728|12 m 11 sec|7 m 18 sec|3 m 12 sec"}},
         {85, {"/deep/6.html|6", "Total: 1"}},

@@ -223,6 +223,23 @@ TEST(AuditTask, PausesAndGoesOn)
     EXPECT_EQ(TDatas(audit.project).LoadHistory().value(0).Scan.PagesCount, 2);
 }
 
+TEST(AuditTask, KeepsTheLastWholeScanWhenItIsStopped)
+{
+    SlowSite site;
+    site.answers = true;
+    const int project = Audit::newProject();
+    {
+        Task audit(site.server.url(), project);
+        audit.run();
+        site.answers = site.isAsked = false;
+        audit.task->Start();
+        ASSERT_TRUE(site.waitUntilAsked());
+        audit.task->Stop();
+        ASSERT_TRUE(audit.reaches(core::Stopped));
+    }
+    EXPECT_FALSE(Audit(site.server.url(), project)->IsPartial());
+}
+
 TEST(AuditTask, ContinuesAStoppedScanOnlyWhenItsPageSaysSo)
 {
     for (const bool resumes : {false, true}) {

@@ -47,13 +47,15 @@ void EstimatorHttpRequest(TXmlNode root, const TEstimatorQuestion &question, std
     set(root, "content", QString::fromLatin1(page.Content.toBase64()));
 }
 
-void EstimatorCaptcha(TXmlNode root, const TEstimatorQuestion &question)
+QString EstimatorCaptcha(TXmlNode root, const TEstimatorQuestion &question) // gives what was typed
 {
     TXmlNode picture = root.FirstElement("captcha_image");
     if (!picture)
-        return;
-    set(root, "captcha_text", question.SolveCaptcha(QByteArray::fromBase64(picture.GetContent().toLatin1())));
+        return {};
+    const QString typed = question.SolveCaptcha(QByteArray::fromBase64(picture.GetContent().toLatin1()));
+    set(root, "captcha_text", typed);
     picture.Free();
+    return typed;
 }
 
 void EstimatorResult(TXmlNode root, TEstimates &estimates)
@@ -73,6 +75,7 @@ void EstimatorResult(TXmlNode root, TEstimates &estimates)
 void RunTrafficEstimator(const TEstimatorQuestion &question, TEstimates &estimates, std::stop_token stop)
 {
     TXmlDocument document = BuildEstimatorRequest(question);
+    QString typed;
     for (int idleRounds = 0; !stop.stop_requested();) {
         Sessionxml::TXmlBlocks blocks;
         blocks.Add("treData", document);
@@ -92,9 +95,11 @@ void RunTrafficEstimator(const TEstimatorQuestion &question, TEstimates &estimat
         if (action == "http_request")
             EstimatorHttpRequest(root, question, stop);
         else if (action == "recognize_captcha")
-            EstimatorCaptcha(root, question);
+            typed = EstimatorCaptcha(root, question);
         else if (action == "result")
             EstimatorResult(root, estimates);
+        if (stage == "complete" && estimates.isEmpty() && !typed.isEmpty())
+            throw Exception(tr("The traffic estimator gave no figures. Perhaps the characters of the picture were mistyped: please press Analyze again."));
         if (stage == "complete")
             break;
         if (action == "http_request" || (action == "recognize_captcha" && hasPicture) || estimates.size() > known)

@@ -46,15 +46,24 @@ void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryRes
     TPositionValue position = view.Position(keyword);
     position.Add(scan);
     QList<TValue> values{{keyword, view.Name(meRanking), position.ToText()}};
+    QHash<QString, int> counted; // where the competitors stood: what is known of them stays until it is asked for again
+    for (const TCompetitor &one : view.Competitors(keyword))
+        counted[view.Address(keyword, one.Position)] = one.Position;
     QStringList gaps;
     int place = 0;
     for (const TSEDataRecord &page : result.Pages) {
         for (const TSEResult &one : page.Results) {
             ++place;
-            if (one.Url.isEmpty())
+            if (one.Url.isEmpty()) {
                 gaps += QString::number(place);
-            else
-                values.append({keyword, view.AddressName(place), storedAddress(one)});
+                continue;
+            }
+            const QString address = storedAddress(one);
+            values.append({keyword, view.AddressName(place), address});
+            if (const int before = counted.value(address)) {
+                for (const TMeasure measure : {meLinks, meTrafficRank})
+                    values.append({keyword, view.Name(measure, keyword, place), dat.Value(keyword, view.Name(measure, keyword, before))});
+            }
         }
     }
     if (!gaps.isEmpty())

@@ -11,7 +11,7 @@ namespace Termcore {
 QString KindsOf(const TQueryResult &result, const zqScanUtils::TSiteTest &ownSite, JXSECmn::TKindMask counted);
 
 TValue TotalValue(const TViewData &view, TMeasure measure, int keyword, int position, const TQueryResult &result);
-// Position and addresses replace those of the last query together, and the figures of its addresses go with it.
+// Position and addresses replace those of the last query together. The figures of competitors that still stand there stay.
 void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryResult &result, const TScan &scan);
 
 // The result has the typed phrases, whether the service names them or not.

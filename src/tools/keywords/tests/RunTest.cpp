@@ -144,6 +144,12 @@ TEST_F(Analysis, LooksAtTheChosenCompetitors)
     EXPECT_EQ(counter.requests().size(), 5) << "a shared address is asked once";
     EXPECT_EQ(engines.requests(FakeEngines::Alpha), 2);
 
+    setRules(seLinks, toolLinks, -1, "pause = 0\nrefused = About\nurl = " + counter.url("/?q=") + "{phrase}");
+    engines.show(FakeEngines::Alpha, "green tea", {{1, "http://new.test/"}, {2, "hidden"}, {3, "https://a.test/1"}});
+    analyze(vwDetails);
+    EXPECT_TRUE(run.HasErrors());
+    EXPECT_EQ(competitors("green tea"), (QStringList{"1 new.test/ -1", "3 a.test/1 8", "4 other4.test/ -1"})) << "what was refused keeps its figure";
+
     choose([](TOptions &options) { options.Links = false; });
     engines.show(FakeEngines::Alpha, "green tea", {{1, "hidden"}, {2, "http://new.test/"}, {3, "hidden"}, {4, "hidden"}});
     analyze(vwDetails);

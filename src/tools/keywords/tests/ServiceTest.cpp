@@ -210,6 +210,12 @@ TEST_F(Estimator, LoadsAPageAndAsksForTheCaptcha)
     run.Stop();
     finish();
     EXPECT_EQ(figures() + log, estimated);
+
+    web.set("http://203.0.113.7/page", {});
+    run.OnCaptcha = [](const auto &, const auto &answer) { answer("mistyped"); };
+    analyze(vwPpc);
+    EXPECT_EQ(figures(), estimated);
+    EXPECT_EQ(log.size(), 1) << "the old figures would pass for new ones";
 }
 
 TEST_F(Estimator, ServesTheSummaryOfOneCountry)

@@ -549,7 +549,9 @@ void TPomviaForm::arrangeReportArea()
 
 void TPomviaForm::tell(const QString &text, Tone tone, const char *page)
 {
-    m_status->setText(text.simplified());
+    // The report that stays in view is no younger for it.
+    const QString age = tone == Problem && m_shown ? u' ' + tr("Report was last refreshed on %1.").arg(CellText(m_shown->Requested)) : QString();
+    m_status->setText(text.simplified() + age);
     styled(tone == Problem ? "status_problem" : "status", m_status);
     if (page)
         m_statusPage->JXLoadFromFile(TemplateFile(page));
@@ -603,8 +605,8 @@ void TPomviaForm::requestDone(const TReportResult &result)
         break;
     case TReportResult::NoTransaction: tell(tr("There is no transaction to display this report."), Problem, "NoDataReason2.htm"); break;
     case TReportResult::InvalidSite:
-        tell(tr("Statistics for this Web site are unavailable or this site was deleted. Please select another Web site."), Problem, "InvalidSite.htm");
         forgetDisplay();
+        tell(tr("Statistics for this Web site are unavailable or this site was deleted. Please select another Web site."), Problem, "InvalidSite.htm");
         m_view->ForgetSite();
         if (m_projects->isVisible() && isActiveWindow())
             m_projects->OpenPopup();

@@ -70,6 +70,25 @@ QString TReportFiles::title(const char *separator) const
     return view.Catalogue.CategoryName(view.Report()) + separator + view.Report().Name;
 }
 
+// A period that still lasted has figures only up to that time, however late the report is printed.
+QString TReportFiles::period() const
+{
+    const QString text = m_content.View.PeriodText();
+    return text.isEmpty() || m_content.Shown.IsFullData ? text : tr("%1 (as of %2)").arg(text, CellText(m_content.Shown.Requested));
+}
+
+// On the screen, the controls above the report tell that it is one batch of many, or counts one transaction alone.
+QString TReportFiles::summary() const
+{
+    const auto &[view, shown, trees, chart] = m_content;
+    QString text = shown.BatchCount() > 1 ? shown.LinesText(view.Config.Batch) + ". " : QString();
+    for (const TStatTran &choice : view.TransactionChoices()) {
+        if (choice.Id == view.Config.Transaction)
+            text += tr("For: %1").arg(choice.Name) + ". ";
+    }
+    return (text + shown.Summary).trimmed();
+}
+
 QString TReportFiles::WritePage() const
 {
     const auto &[view, shown, trees, chart] = m_content;
@@ -94,15 +113,15 @@ QString TReportFiles::WritePage() const
         addBlock(name, variables, values).IterCount = 1;
         parser.AlterLists.Add(list, {name, "EMPTY"}).SelectedBloc = isShown ? name : "EMPTY";
     };
-    const QString logo = LogoFile(), period = view.PeriodText();
+    const QString logo = LogoFile(), dates = period();
     addOptional("LOGO_PRESENT", "EmptyLOGO", !logo.isEmpty(), {"%LogoFile%"}, {escaped(QUrl::fromLocalFile(logo).toString(QUrl::FullyEncoded))});
-    addOptional("PERIOD_PRESENT", "PeriodPresent", !period.isEmpty(), {"VAR_ReportDate"}, {escaped(period)});
+    addOptional("PERIOD_PRESENT", "PeriodPresent", !dates.isEmpty(), {"VAR_ReportDate"}, {escaped(dates)});
     addOptional("SELECTOR", "EmptySELECTOR", !(shown.SelectorName + shown.Selector).isEmpty(), {"var_SelectorName", "var_Selector"},
                 {escaped(shown.SelectorName), escaped(shown.Selector)});
     addOptional("TBLDATA", "EmptyTBLDATA", !tables.isEmpty(), {}, {});
     addBlock("BL_STAT", {"var_tabledata"}, tables);
     addOptional("Grph", "EmptyGrph", !chart.isEmpty(), {"var_gradd", "var_chrt"}, {"", "chart.png"});
-    addOptional("Summary", "EmptySummary", !shown.Summary.isEmpty(), {"var_smr"}, {escaped(shown.Summary)});
+    addOptional("Summary", "EmptySummary", !summary().isEmpty(), {"var_smr"}, {escaped(summary())});
 
     const QDateTime now = QDateTime::currentDateTime();
     parser.VariableList = {"var_ACP=65001", "VAR_ReportName=" + escaped(title(" / ")),
@@ -143,8 +162,8 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     write(4, tr("For: %1").arg(view.Site().Description));
     if (auto address = write(5, platform::readableUrl(view.Site().Url)); platform::IsSafeAddress(view.Site().Url))
         address.setLink(view.Site().Url);
-    if (const QString period = view.PeriodText(); !period.isEmpty())
-        write(7, tr("Period: %1").arg(period));
+    if (const QString dates = period(); !dates.isEmpty())
+        write(7, tr("Period: %1").arg(dates));
     write(8, tr("Created on: %1 %2").arg(QLocale().toString(QDate::currentDate()), CellText(QTime::currentTime())));
     write(9, shown.SelectorName + u' ' + shown.Selector);
 
@@ -154,7 +173,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     next += view.Config.TableOn ? 1 : 2;
     if (!chart.isEmpty())
         next += sheet.addPicture(0, next, chart).height() / sheet.rowHeight(next) + 2;
-    write(next, shown.Summary);
+    write(next, summary());
     book.save(fileName);
 }
 

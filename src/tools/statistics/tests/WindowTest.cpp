@@ -22,7 +22,7 @@
 
 using namespace zqSTDateFrame;
 using namespace std::chrono_literals;
-using testing::HasSubstr, testing::Not, zqStSkinTree::TNode, zqStSkinTree::TTree;
+using testing::HasSubstr, testing::Not, testing::StartsWith, zqStSkinTree::TNode, zqStSkinTree::TTree;
 
 namespace {
 
@@ -342,6 +342,12 @@ TEST_F(Window, TellsWhyThereIsNoReport)
     EXPECT_TRUE(isIdle());
     EXPECT_EQ(status(), "Aborted by user.");
 
+    click("RefreshAbortTBXButton"), settle();
+    service.next("get_stat", {.http = 503});
+    click("RefreshAbortTBXButton"), settle();
+    EXPECT_TRUE(rowCount());
+    EXPECT_THAT(status(), StartsWith("Unable to load report from server. Report was last refreshed on "));
+
     answerWith({{"statistic_html_all", "0"}});
     choose("Paid and Organic Search");
     EXPECT_THAT(status(), HasSubstr("Unable to load report \"251\""));
@@ -397,6 +403,17 @@ TEST_F(Window, ExportsWhatItShows)
     EXPECT_EQ(sheet.value(0, 17), "Page");
     EXPECT_EQ(sheet.pictures, 1);
     EXPECT_EQ(sheet.formulas, 0);
+
+    choose(tdMonth, QDate::currentDate());
+    exportAs(folder + "/lasting.xls");
+    EXPECT_THAT(WorkbookReader::read(folder + "/lasting.xls").at(0).value(0, 7).toString().toStdString(), HasSubstr(" (as of "));
+
+    choose("Transactions by Search Phrase");
+    get<QComboBox>("GroupComboBox").setCurrentText("Order");
+    Q_EMIT get<QComboBox>("GroupComboBox").activated(0);
+    settle(), click("NextAction"), settle();
+    exportAs(folder + "/batch.html");
+    EXPECT_THAT(platform::readFile(folder + "/batch.html").toStdString(), HasSubstr("Showing: 51-100 of 230. For: Order. &lt;All&gt;"));
 
     close();
     EXPECT_TRUE(QDir(platform::programFile("Cache/Pomvia")).isEmpty());

@@ -22,7 +22,7 @@ QString sizeText(qint64 bytes)
 
 TReportValues downloadTimes(qint64 bytes)
 {
-    const auto at = [&](double kilobits) { return FormatDuration(DownloadTime(bytes, kilobits)); };
+    const auto at = [&](double kilobits) { return bytes ? FormatDuration(DownloadTime(bytes, kilobits)) : sizeText(bytes); };
     return {{"PageSpeed336", at(33.6)}, {"PageSpeed56", at(56)}, {"PageSpeed128", at(128)}};
 }
 
