@@ -64,9 +64,13 @@ QString HttpHead::location() const
 
 bool AdmitsOnlyBrowsers(const HttpHead &head)
 {
-    return head.status() == 999 || head.value("cf-mitigated") == "challenge" || !head.value("x-amzn-waf-action").isEmpty()
-        || !head.value("sg-captcha").isEmpty() || (head.status() == 403 && !head.value("x-datadome").isEmpty())
-        || (head.status() == 400 && !head.value("x-fb-debug").isEmpty()); // Facebook, whatever the page
+    const int status = head.status();
+    const auto refuses = [&](int with, QByteArrayView name) { return status == with && !head.value(name).isEmpty(); };
+    return status == 999 || head.value("cf-mitigated") == "challenge" || !head.value("x-amzn-waf-action").isEmpty()
+        || !head.value("sg-captcha").isEmpty() || refuses(403, "x-datadome") || refuses(403, "x-iinfo")
+        || (status == 403 && head.value("Server") == "AkamaiGHost")
+        || refuses(400, "x-fb-debug") // Facebook, whatever the page
+        || refuses(503, "x-amz-rid"); // Amazon's shops
 }
 
 QString HttpHead::charset() const

@@ -231,7 +231,8 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
         all.pending.removeOne(pending);
         pending->answered.set();
     });
-    bool save = false;
+    // A saved one that is refused would else be tried first at each start, though the right one has been typed.
+    bool save = std::ranges::any_of(savedLogins(), [&](const SavedLogin &old) { return fit(old, login) > 0; });
     callMain([&] {
         pending->open = true;
         pending->cancelled = !prompt(login, save);

@@ -405,9 +405,10 @@ TEST(Logins, AnswerServersThatAsk)
     setLoginPrompt([&](SavedLogin &login, bool &save) {
         EXPECT_TRUE(isMainThread());
         EXPECT_EQ(login.realm, u"Staff");
+        EXPECT_EQ(save, questions == 1) << "in place of the wrong one";
         login.user = "me "; // as copied
         login.password = ++questions == 1 ? "wrong" : "secret";
-        save = questions > 1;
+        save = true;
         return questions < 3;
     });
     std::vector<std::thread> threads;

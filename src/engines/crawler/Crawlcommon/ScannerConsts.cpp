@@ -52,7 +52,8 @@ QString GetAnchor(const QString &url)
 
 bool IsForScripts(QStringView anchor)
 {
-    return anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=') || anchor.contains(u"%3D", Qt::CaseInsensitive);
+    return anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=')
+        || anchor.contains(u"%3D", Qt::CaseInsensitive);
 }
 
 quint64 qpshl(int flag)

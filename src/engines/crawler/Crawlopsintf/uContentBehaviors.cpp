@@ -339,6 +339,7 @@ public:
 private:
     void readElement(const TjxWideTagNode &node);
     void readMeta(const TjxWideTagNode &node);
+    void readAnchor(const QString &name);
     void readForm(const TjxWideTagNode &form);
     void readLink(const TjxWideTagNode &node, const LinkAttribute &attribute);
     void readScripts(const TjxWideTagNode &node);
@@ -347,6 +348,16 @@ private:
     TPageContent &m_content;
     qint32 m_searchedForInputs = 0; // nested forms are searched once
 };
+
+void HtmlReader::readAnchor(const QString &name)
+{
+    // GitHub and GitLab put this before the names in a project's texts. Links go without it, and a script finds the place.
+    static const QString prefix = QStringLiteral("user-content-");
+    if (!name.isEmpty())
+        m_content.Anchors += name;
+    if (name.startsWith(prefix))
+        m_content.Anchors += name.sliced(prefix.size());
+}
 
 void HtmlReader::readElement(const TjxWideTagNode &node)
 {
@@ -366,12 +377,9 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 
     if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
         findStyleLinks(decoded(style), m_content.Links);
-    if (node.Is(u"a") || node.Is(u"map")) {
-        if (const QString name = value(node, u"name"); !name.isEmpty())
-            m_content.Anchors += name;
-    }
-    if (const QString id = value(node, u"id"); !id.isEmpty())
-        m_content.Anchors += id;
+    if (node.Is(u"a") || node.Is(u"map"))
+        readAnchor(value(node, u"name"));
+    readAnchor(value(node, u"id"));
     if (node.Is(u"base")) {
         if (m_content.Base.isEmpty()) // the first that names more than a window
             m_content.Base = value(node, u"href");

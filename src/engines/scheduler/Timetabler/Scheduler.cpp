@@ -380,6 +380,12 @@ void Scheduler::deliver(const RunRef &run)
     startQueued();
 }
 
+static void tellError(const TaskDefinition &definition, const QString &reason)
+{
+    const auto site = definition.Site();
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, definition.PluginHelper()->Info().longCaption + ": " + reason, core::LogError);
+}
+
 void Scheduler::finish(const RunRef &run, const Delivery *delivery)
 {
     const int told = run->task->GetExitCode();
@@ -388,6 +394,8 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
         jxplugincommon::TellTask(run->task, failure, core::LogWarning);
         exitCode = qMax(exitCode, int(core::Failed));
     }
+    if (delivery && !delivery->failures.isEmpty() && !run->sending.stop_requested()) // somebody waits for the report
+        tellError(*run->definition, delivery->failures.join(u'\n'));
     run->definition->setLastExitCode(exitCode);
     if (run->phase == Run::Sending && m_sending.stop_requested() && !delivery->sent.result) // nobody has got a report
         attempt([&] { run->definition->stayDue(); });
@@ -429,14 +437,12 @@ bool Scheduler::makeTask(TaskDefinition &definition)
 
 void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 {
-    const QString tool = definition.PluginHelper()->Info().longCaption;
-    const auto site = definition.Site();
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, tool + ": " + reason, core::LogError);
+    tellError(definition, reason);
     definition.passNextRun();
     definition.setLastExitCode(core::FailedOrCancelled);
     if (definition.IsTransient())
         return;
-    definition.session = m_store->beginSession(definition.JobId(), tool);
+    definition.session = m_store->beginSession(definition.JobId(), definition.PluginHelper()->Info().longCaption);
     m_store->addMessage(definition.session, {.text = reason.toHtmlEscaped(), .kind = 1});
     m_store->endSession(definition.session, definition.JobId(), core::FailedOrCancelled);
     postState(definition, core::Stopped); // for the history

@@ -128,6 +128,8 @@ TEST_F(Delivery, SendsNothingOfAStoppedRun)
 
 TEST_F(Delivery, TellsWhyNothingWasSent)
 {
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     const MailServer refusing({.refuses = "to@a.test"}), server;
     EXPECT_EQ(run(mailing(refusing, HowToSend::Embedded)), "3 2") << "the others have got it";
     EXPECT_THAT(errors(), testing::AllOf(HasSubstr("Not everything could be mailed"), HasSubstr("Nobody has this name")));
@@ -142,6 +144,8 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     EXPECT_EQ(run(orphaned), "3 0");
     EXPECT_THAT(errors(), HasSubstr("account no longer exists"));
     EXPECT_TRUE(server.commands().isEmpty());
+    ASSERT_EQ(told.size(), 4) << "once for each run";
+    EXPECT_THAT(told[0].toStdString(), HasSubstr("Nobody has this name"));
 }
 
 TEST_F(Delivery, PublishesToThePermittedClients)

@@ -72,10 +72,8 @@ try {
         engine.Commit(command.config);
         if (command.actions & Backup)
             AddBackupToList(command.config->GetOptions());
-    } else if (command.actions) {
-        return engine.Run(command.actions, command.config).exitCode;
     } else {
-        throw EUsage();
+        return engine.Run(command.actions, command.config).exitCode;
     }
     return Succeeded;
 } catch (...) {
@@ -85,7 +83,9 @@ try {
 ExitCode run()
 {
     const auto readCommand = [] { return ParseCommandLine(QCoreApplication::arguments().mid(1)); };
-    readCommand(); // whoever asks for help, or mistypes, needn't wait
+    // Whoever asks for help, or mistypes, needn't wait.
+    if (const CommandLine asked = readCommand(); !asked.actions && asked.config->GetOptions()->GetValue("terminate_transaction").isNull())
+        throw EBadCommandLine(EUsage().text());
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
     waitForOthers(vaultry);
     const CommandLine command = readCommand(); // a backup's free name may have been taken meanwhile

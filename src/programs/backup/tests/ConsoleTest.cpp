@@ -200,6 +200,7 @@ TEST(Console, WaitsForTheHost)
     home.path = platform::programFolder();
     platform::NamedMutex host(zqBase::HostSignature);
     host.lock();
+    EXPECT_EQ(home.run({}), Refused);
     EXPECT_EQ(home.run({"rollback", "-mw"}), 0);
     const auto console = home.start({"rollback"});
     ASSERT_TRUE(console->waitForReadyRead());

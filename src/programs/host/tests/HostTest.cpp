@@ -3,6 +3,7 @@
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "Timetabstub/Scheduler.h"
+#include "ToyTasks.h"
 #include "framework/contracts/Host.h"
 #include "modal.h"
 #include "platform/database/Database.h"
@@ -569,6 +570,23 @@ TEST_F(Host, ClosesAlsoWhenItsSettingsCantBeWritten)
     QObject::connect(m_form.get(), &THostForm::Closed, [&closed] { closed = true; });
     EXPECT_TRUE(close(QMessageBox::No)) << "nobody asks where nothing is at work";
     EXPECT_TRUE(closed);
+}
+
+TEST_F(Host, TellsOfScheduledTasksThatItsEndWouldStop)
+{
+    core::Core()->Register("Timetabler", {}); // that of an earlier host has shut down
+    const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
+    const auto task = scheduler->ScheduleManager()->NewTaskDefinition(std::make_shared<toys::Helper>("Toy"), nullptr);
+    task->SetTransient(true);
+    scheduler->RunNow(task, true);
+    inDialog("Confirmation", [](QDialog &question) {
+        EXPECT_EQ(dynamic_cast<QMessageBox &>(question).text(), "Scheduled tasks are still running or waiting.\nDo you want to close Sorvane?");
+        question.reject();
+    });
+    EXPECT_FALSE(m_form->close());
+    scheduler->StopRunningTasks();
+    settle();
+    EXPECT_TRUE(close(QMessageBox::No)) << "nobody asks";
 }
 
 // Its delayed start may switch it on while a tool asks whether to save.

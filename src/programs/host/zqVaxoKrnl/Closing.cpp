@@ -51,22 +51,27 @@ void THostForm::closeEvent(QCloseEvent *event)
     Q_EMIT Closed();
 }
 
-// What isn't saved yet the tools ask about themselves.
-static bool cutsOffWork()
+static bool areTasksLeft()
 {
     const auto running = scheduler();
+    return running && running->State() != IScheduler::OnIdle && running->State() != IScheduler::OffIdle;
+}
+
+// What isn't saved yet the tools ask about themselves.
+static bool areToolsBusy()
+{
     const auto windows = core::PluginFormManager()->Helpers();
-    return (running && running->State() != IScheduler::OnIdle && running->State() != IScheduler::OffIdle)
-        || std::any_of(windows.begin(), windows.end(), [](const auto &window) {
-               const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
-               return tool && tool->IsBusy();
-           });
+    return std::any_of(windows.begin(), windows.end(), [](const auto &window) {
+        const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+        return tool && tool->IsBusy();
+    });
 }
 
 bool THostForm::confirmClosing()
 {
-    return m_sessionEnds || !cutsOffWork()
-        || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
+    const QString tasks = areTasksLeft() ? tr("Scheduled tasks are still running or waiting.") + u'\n' : QString();
+    return m_sessionEnds || (tasks.isEmpty() && !areToolsBusy())
+        || QMessageBox::question(this, tr("Confirmation"), tasks + tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
 }
 
 bool THostForm::goOnClosing()

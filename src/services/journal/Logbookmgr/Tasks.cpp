@@ -17,8 +17,8 @@ struct TimeLimits
 class TJournalTask : public Extend<TJournalIdent, IJournalTask>
 {
 public:
-    TJournalTask(const IJournalEventInfo &info, const std::shared_ptr<const TimeLimits> &limits)
-        : Extend(info), m_start(info.GetTimeStamp()), m_limits(limits) {}
+    TJournalTask(const TJournalIdent &ident, const Moment &start, const std::shared_ptr<const TimeLimits> &limits)
+        : Extend(ident.GetPluginName(), ident.GetProjectId(), ident.GetTaskType()), m_start(start), m_limits(limits) {}
 
     TimeStamp GetStartTime() const override { return m_start.wall; }
     void Finish(const Moment &now) override
@@ -64,7 +64,7 @@ public:
     void StartTask(const IJournalEventInfo &info) override
     {
         const QString key = keyOf(info);
-        const auto task = std::make_shared<TJournalTask>(info, m_limits);
+        const auto task = std::make_shared<TJournalTask>(TJournalIdent(info), info.GetTimeStamp(), m_limits);
         const std::lock_guard lock(m_mutex);
         if (!m_open.contains(key))
             m_open[key] = task;
@@ -88,8 +88,12 @@ public:
     void SaveAll(const Moment &now) override
     {
         const std::lock_guard lock(m_mutex);
-        for (const auto &task : std::as_const(m_open))
+        for (auto &task : m_open) {
             task->Finish(now);
+            // Who never closes a tool would else find all hours under the day on which it was opened. With a limit there is one record.
+            if (task->GetStartTime().date != now.wall.date && m_limits->most <= 0)
+                task = std::make_shared<TJournalTask>(TJournalIdent(task->GetPluginName(), task->GetProjectId(), task->GetTaskType()), now, m_limits);
+        }
     }
     Ref<IJournalTask> FindTask(const IJournalEventInfo &info) const override
     {

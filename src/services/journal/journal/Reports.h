@@ -25,7 +25,7 @@ inline const ReportKind &kindOf(ReportType type) { return reportKinds()[type - 1
 struct TJournalReportInfo
 {
     ReportType type = ProjectsOverview;
-    QDate first{}, last{}; // work counts for the day on which it began
+    QDate first{}, last{}; // a record counts for the day on which it began
     QList<int> projects{}; // these two only where the report filters
     QString plugin{};      // empty: all
 };

@@ -46,6 +46,26 @@ TEST_F(Journal, SavesOpenRecordsForAProgramThatIsKilled)
     EXPECT_THAT(records(), ElementsAre("Ranking 2 1 5000"));
 }
 
+TEST_F(Journal, GivesEachDayItsHoursThoughTheWindowStaysOpen)
+{
+    for (const bool limited : {false, true}) {
+        execute("DELETE FROM JOBS");
+        JournalConfig{.time_limit = limited}.write();
+        setClock("2026-03-10 16:00");
+        const auto window = ToolWindow::open("Ranking", Alder);
+        pass(60 * Minute);
+        setClock("2026-03-11 09:00"); // the computer slept
+        m_journal->GetTaskManager()->SaveAll(m_now);
+        pass(120 * Minute);
+        m_journal->GetTaskManager()->SaveAll(m_now);
+        window->close();
+        if (limited)
+            EXPECT_THAT(records(), ElementsAre("Ranking 2 1 2100000"));
+        else
+            EXPECT_THAT(records(), ElementsAre("Ranking 2 1 3600000", "Ranking 2 1 7200000"));
+    }
+}
+
 TEST_F(Journal, KeepsToItsLimits)
 {
     const struct { JournalConfig config; int spent, written; } cases[] = {

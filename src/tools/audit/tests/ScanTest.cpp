@@ -443,7 +443,8 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
     server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
                                                          outside + "/guarded", outside + "/puzzle", outside + "/busy",
-                                                         outside + "/friends", outside + "/reviews", outside + "/bank", "http://blocked.test/ad.js"})}));
+                                                         outside + "/friends", outside + "/reviews", outside + "/bank", outside + "/airline",
+                                                         outside + "/insurer", outside + "/books", "http://blocked.test/ad.js"})}));
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});
@@ -453,6 +454,9 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
     other.set("/bank", {.lines = {"Content-Type: text/html"}, .body = "<title>Request Rejected</title>Your support ID is: 1"});
     other.set("/friends", {.status = 400, .lines = {"x-fb-debug: a+b=="}});
     other.set("/reviews", {.status = 403, .lines = {"x-datadome: protected"}});
+    other.set("/airline", {.status = 403, .lines = {"Server: AkamaiGHost"}});
+    other.set("/insurer", {.status = 403, .lines = {"X-Iinfo: 10-1-0 0NNN RT(1 0) q(0 -1 -1 -1) r(0 -1) B10(4,289,0)"}});
+    other.set("/books", {.status = 503, .lines = {"x-amz-rid: A1B2C3"}});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";

@@ -55,7 +55,7 @@ QString aboutAgents(const TjxPartnerAgreement &agreement)
     }
     const QString sentence = rating == rSatisfied ? tr("Nothing is hidden from %1.")
         : rating == rUnknown                      ? tr("Can't be told for %1.")
-        : rating == rViolation                    ? tr("The link is missing or not as agreed for %1.")
+        : rating == rViolation                    ? tr("The link is missing, or a term is not kept, for %1.")
                                                   : tr("The page is there for visitors, but not for %1.");
     return sentence.arg(names.join(", "));
 }
@@ -145,7 +145,10 @@ QString WorstFinding(const TjxPartnerAgreement &agreement)
 {
     if (agreement.Worst() < rUnknown)
         return tr("All terms are kept.");
-    return Finding(agreement, TCriterion(std::ranges::max_element(agreement.Criteria) - agreement.Criteria.begin()));
+    auto criteria = agreement.Criteria;
+    criteria[cAgents] = rSatisfied; // what visitors meet as well, the user agents only repeat
+    const auto worst = std::ranges::max_element(criteria);
+    return Finding(agreement, *worst == agreement.Worst() ? TCriterion(worst - criteria.begin()) : cAgents);
 }
 
 } // namespace Allyscout

@@ -68,6 +68,7 @@ struct TrackTab : testing::Test, PartnerPages
 TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
 {
     agreeOnAllCases();
+    agree("crowded", goodPage(), [](TAgreement &terms) { terms.CheckLinksCnt = true, terms.MaxLinks = 0; });
     project.add("idle.test", ssPartner);
     open(NewTrackTab());
     EXPECT_THAT(linesOf(list(), {1, 2}), testing::Each("Unknown | Not reviewed yet."));
@@ -77,11 +78,12 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
     EXPECT_THAT(linesOf(list(), {0, 1, 2}), ElementsAre(
         "app | Unknown | The partner's page was not read.",
         "busy | Unknown | The site's robots.txt was not read.",
+        "crowded | Violation | Outbound links on the page: 1, agreed at most 0.",
         "denied | Gross violation | The page is there for visitors, but not for Googlebot.",
         "forbidden | Unknown | The partner's page was not read.",
         "gone | Gross violation | The partner's page is gone.",
         "guarded | Unknown | Can't be told for Googlebot.",
-        "hidden | Violation | The link is missing or not as agreed for Googlebot.",
+        "hidden | Violation | The link is missing, or a term is not kept, for Googlebot.",
         "kept | OK | All terms are kept.",
         "moved | Violation | robots.txt shuts spiders out of the page.",
         "mute | Unknown | The partner's page was not read.",
@@ -99,7 +101,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
         ElementsAre("Default browser | http://shop", "Googlebot | No link was found", "Bingbot | http://shop", "Phone | http://shop"));
     auto &chart = control<XSvxPack::TXSvxVisualChart>(*tab, "Chart").Chart();
     ASSERT_EQ(chart.SeriesCount(), 3);
-    EXPECT_EQ(chart.Series(1).points.at(0).y, 55) << "6 of 11";
+    EXPECT_EQ(chart.Series(1).points.at(0).y, 58) << "7 of 12";
     EXPECT_EQ(tab->ReportSource().ReportId, "TreeAndChart");
 
     ASSERT_TRUE(tab->HasErrors());

@@ -192,6 +192,11 @@ QString TDezariScanRecord::PhraseText(int index) const
     return IsOfCompetitors(ReportCode) ? name : joined(zqScanUtils::RemoveHttpSlash(ProjectUrl), name);
 }
 
+QStringList IgnoredSites(const QStringList &profile)
+{
+    return GetProfileParam(profile, "DBDomainFilter").simplified().split(u' ', Qt::SkipEmptyParts);
+}
+
 TDezariScanRecord ReadScanRecord(TScanCode scan, int projectId, const QString &projectUrl, const QStringList &profile)
 {
     TDezariScanRecord record{.ReportCode = scan, .ProjectId = projectId, .ProjectUrl = projectUrl};
@@ -212,7 +217,7 @@ TDezariScanRecord ReadScanRecord(TScanCode scan, int projectId, const QString &p
     }
 
     if (scan == scanLinkingPages || scan == scanLinkTexts)
-        record.DomainFilter = GetProfileParam(profile, "DBDomainFilter").simplified().split(u' ', Qt::SkipEmptyParts);
+        record.DomainFilter = IgnoredSites(profile);
     return record;
 }
 

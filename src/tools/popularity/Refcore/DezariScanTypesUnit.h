@@ -38,6 +38,7 @@ int DezariProjectId(const QString &projectUrl); // in SEDATA; adds a new one
 JXSECmn::TProfileGroup ProfileGroupOf(int projectId, TScanCode scan);
 QString GetProfileParam(const QStringList &profile, const QString &path); // "a\\b": b in the comma text that is the value of a
 bool IsSiteMask(const QString &text); // what may stand in "DBDomainFilter" and in a filter: "forum.example.com", "*.example.com"
+QStringList IgnoredSites(const QStringList &profile); // those masks
 void SetProfileParam(QStringList &profile, const QString &name, const QString &value);
 void NoteProfileChange(QStringList &profile); // now: the dashboard doesn't keep what it has shown of it
 

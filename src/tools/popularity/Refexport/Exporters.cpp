@@ -1,4 +1,5 @@
 // What other tools can import of the link tool: its pages and competitors, the pages and domains that link to them, and link texts.
+#include "Crawlcommon/MasksAdv.h"
 #include "JXSECmn/Exporter.h"
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/Tools.h"
@@ -65,7 +66,8 @@ class TDataExporter : public TExporter
 public:
     TDataExporter(const TOffer &offer, const ReportStore &project, const TTextProfile &profile)
         : TExporter(QString("Dezari_%1").arg(profile.Id), profile.Name), m_offer(offer), m_project(project),
-          m_engines(StringToIdsArray(GetProfileParam(profile.Lines, "SEsChecked"))), m_checked(StringToIdsArray(GetProfileParam(profile.Lines, "URLsChecked")))
+          m_engines(StringToIdsArray(GetProfileParam(profile.Lines, "SEsChecked"))), m_checked(StringToIdsArray(GetProfileParam(profile.Lines, "URLsChecked"))),
+          m_ignored(Crawlcommon::ReadSiteMasks(IgnoredSites(profile.Lines)))
     {
     }
 
@@ -108,13 +110,16 @@ private:
             }
         }
         const TFound &found = *m_offer.found;
-        const QString sql = QString("SELECT C.%1 AS DATA FROM (SELECT DISTINCT %3 AS ID FROM %4 WHERE R.SE_ID = :SE AND R.SEPHRASE_ID = :PHRASE) X "
-                                    "JOIN %2 C ON C.ID = X.ID").arg(found.text, found.cache, found.id, found.results);
+        const QString sql = QString("SELECT C.%1 AS DATA, S.SITEDOMAIN AS SITE FROM (SELECT DISTINCT %3 AS ID, SITEDOMAINCACHE_ID AS SITE_ID FROM %4 "
+                                    "WHERE R.SE_ID = :SE AND R.SEPHRASE_ID = :PHRASE) X JOIN %2 C ON C.ID = X.ID JOIN SITEDOMAINCACHE S ON S.ID = X.SITE_ID")
+                                .arg(found.text, found.cache, found.id, found.results);
         std::set<QString> texts;
         for (const int engine : m_engines) {
             for (const int phrase : std::as_const(phrases)) {
-                for (fib.QueryBegin(sql, engine, phrase); fib.Next();)
-                    texts.insert(ofDomains ? GetSiteDomain(fib.Field("DATA").toString()) : fib.Field("DATA").toString());
+                for (fib.QueryBegin(sql, engine, phrase); fib.Next();) { // what this profile leaves out is stored for others
+                    if (!Crawlcommon::MatchesAny(fib.Field("SITE").toString(), m_ignored))
+                        texts.insert(ofDomains ? GetSiteDomain(fib.Field("DATA").toString()) : fib.Field("DATA").toString());
+                }
             }
         }
         texts.erase(QString());
@@ -127,6 +132,7 @@ private:
     const TOffer &m_offer;
     const ReportStore m_project;
     const QList<int> m_engines, m_checked;
+    const std::vector<Crawlcommon::TMaskAdv> m_ignored;
     std::atomic<int> m_cancels = 0;
 };
 

@@ -39,16 +39,17 @@ TEST(LinksExport, OffersEachProfilesLists)
     const QList<int> rivals = shop.addPhrases(ptLinkCompetitor, {"rival.test", QUrl(shop.url).host()});
     shop.addProfile(scanMySite, {engine}, {pages[1]}, "Old");
     shop.addProfile(scanMySite, {engine}, {}, "Empty");
-    shop.addProfile(scanLinkingPages, {engine}, pages);
-    shop.addProfile(scanLinkTexts, {engine}, {pages[0]});
+    shop.addProfile(scanLinkingPages, {engine}, pages, "Teas", {"DBDomainFilter=*.left-out.test"});
+    shop.addProfile(scanLinkTexts, {engine}, {pages[0]}, "Teas", {"DBDomainFilter=*.left-out.test"});
     shop.addProfile(scanLinkingSites, {engine}, rivals);
     const TLinkStore today(QDate::currentDate());
-    today.StorePages(scanLinkingPages, {engine, pages[0]}, {"http://www.a.test/1", "http://a.test/2", shop.url + "self"});
+    today.StorePages(scanLinkingPages, {engine, pages[0]}, {"http://www.a.test/1", "http://a.test/2", "http://left-out.test/", shop.url + "self"});
     today.StorePages(scanLinkingPages, {engine, pages[1]}, {});
     today.StorePages(scanLinkingPages, {other, pages[0]}, {"http://unchecked.test/"});
     today.StorePages(scanLinkingSites, {engine, rivals[0]}, {"http://b.test/1", shop.url + "rivals"});
     today.StorePages(scanLinkingSites, {engine, rivals[1]}, {"http://c.test/1"});
-    today.StoreLinks({engine, pages[0]}, {{"http://d.test/1", ltText, "fine teas"}, {"http://d.test/2", ltImage}, {"http://d.test/3", ltUnread, "Timed out"}});
+    today.StoreLinks({engine, pages[0]}, {{"http://d.test/1", ltText, "fine teas"}, {"http://d.test/2", ltImage},
+                                         {"http://d.test/3", ltUnread, "Timed out"}, {"http://left-out.test/", ltText, "cheap teas"}});
 
     const QString own = QUrl(shop.url).host();
     const struct { const char *type; QStringList expected; } cases[] = {

@@ -31,9 +31,11 @@ struct LinksProject
     }
     JXSECmn::TDescriptions phrases(int kind) { return db_LoadPhrases(fib, store, kind); }
 
-    int addProfile(Refcore::TScanCode analysis, const QList<int> &engines, const QList<int> &phrases, const QString &name = "Teas")
+    int addProfile(Refcore::TScanCode analysis, const QList<int> &engines, const QList<int> &phrases, const QString &name = "Teas",
+                   const QStringList &further = {})
     {
-        return db_ProfileSave(fib, Refcore::ProfileGroupOf(id, analysis), name, {"SEsChecked=" + list(engines), "URLsChecked=" + list(phrases)});
+        const QStringList lines{"SEsChecked=" + list(engines), "URLsChecked=" + list(phrases)};
+        return db_ProfileSave(fib, Refcore::ProfileGroupOf(id, analysis), name, lines + further);
     }
     QList<JXSECmn::TTextProfile> profiles(Refcore::TScanCode analysis) { return db_GetProfiles(fib, Refcore::ProfileGroupOf(id, analysis)); }
 

@@ -154,8 +154,7 @@ void TReportControls::showBatches(const TShownReport *shown)
         m_batchSize = shown ? shown->BatchSize : 1;
     }
     const QString size = u' ' + QString::number(m_batchSize);
-    const QString showing = !shown ? QString() : u'\n' + tr("Showing: %1-%2 of %3").arg(batch * m_batchSize + 1)
-        .arg(std::min<qint64>((batch + 1) * m_batchSize, shown->LineCount)).arg(shown->LineCount);
+    const QString showing = !shown ? QString() : u'\n' + shown->LinesText(batch);
     const auto offer = [](QToolButton *button, bool possible, const QString &hint) {
         button->setEnabled(possible);
         button->setToolTip(possible ? hint : QString());

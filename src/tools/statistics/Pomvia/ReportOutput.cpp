@@ -77,6 +77,18 @@ QString TReportFiles::period() const
     return text.isEmpty() || m_content.Shown.IsFullData ? text : tr("%1 (as of %2)").arg(text, CellText(m_content.Shown.Requested));
 }
 
+// On the screen, the controls above the report tell that it is one batch of many, or counts one transaction alone.
+QString TReportFiles::summary() const
+{
+    const auto &[view, shown, trees, chart] = m_content;
+    QString text = shown.BatchCount() > 1 ? shown.LinesText(view.Config.Batch) + ". " : QString();
+    for (const TStatTran &choice : view.TransactionChoices()) {
+        if (choice.Id == view.Config.Transaction)
+            text += tr("For: %1").arg(choice.Name) + ". ";
+    }
+    return (text + shown.Summary).trimmed();
+}
+
 QString TReportFiles::WritePage() const
 {
     const auto &[view, shown, trees, chart] = m_content;
@@ -109,7 +121,7 @@ QString TReportFiles::WritePage() const
     addOptional("TBLDATA", "EmptyTBLDATA", !tables.isEmpty(), {}, {});
     addBlock("BL_STAT", {"var_tabledata"}, tables);
     addOptional("Grph", "EmptyGrph", !chart.isEmpty(), {"var_gradd", "var_chrt"}, {"", "chart.png"});
-    addOptional("Summary", "EmptySummary", !shown.Summary.isEmpty(), {"var_smr"}, {escaped(shown.Summary)});
+    addOptional("Summary", "EmptySummary", !summary().isEmpty(), {"var_smr"}, {escaped(summary())});
 
     const QDateTime now = QDateTime::currentDateTime();
     parser.VariableList = {"var_ACP=65001", "VAR_ReportName=" + escaped(title(" / ")),
@@ -161,7 +173,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     next += view.Config.TableOn ? 1 : 2;
     if (!chart.isEmpty())
         next += sheet.addPicture(0, next, chart).height() / sheet.rowHeight(next) + 2;
-    write(next, shown.Summary);
+    write(next, summary());
     book.save(fileName);
 }
 

@@ -31,6 +31,7 @@ public:
 private:
     QString title(const char *separator) const;
     QString period() const;
+    QString summary() const;
 
     const TReportContent m_content;
     QTemporaryDir m_folder;

@@ -24,6 +24,11 @@ QString transactionStamp(platform::Transaction &projects, int serverId)
 
 } // namespace
 
+QString TShownReport::LinesText(qint64 batch) const
+{
+    return tr("Showing: %1-%2 of %3").arg(batch * BatchSize + 1).arg(std::min<qint64>((batch + 1) * BatchSize, LineCount)).arg(LineCount);
+}
+
 TStatView::TStatView() : Catalogue(Data.LoadCatalogue())
 {
     m_report = Catalogue.ById(Data.ReadDataStore("StatLastReport").toInt());

@@ -408,6 +408,13 @@ TEST_F(Window, ExportsWhatItShows)
     exportAs(folder + "/lasting.xls");
     EXPECT_THAT(WorkbookReader::read(folder + "/lasting.xls").at(0).value(0, 7).toString().toStdString(), HasSubstr(" (as of "));
 
+    choose("Transactions by Search Phrase");
+    get<QComboBox>("GroupComboBox").setCurrentText("Order");
+    Q_EMIT get<QComboBox>("GroupComboBox").activated(0);
+    settle(), click("NextAction"), settle();
+    exportAs(folder + "/batch.html");
+    EXPECT_THAT(platform::readFile(folder + "/batch.html").toStdString(), HasSubstr("Showing: 51-100 of 230. For: Order. &lt;All&gt;"));
+
     close();
     EXPECT_TRUE(QDir(platform::programFile("Cache/Pomvia")).isEmpty());
 }
