@@ -196,7 +196,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
         const bool isShut = !lane->hasAnswered || outcome->Status == 429; // which each further page would only prolong
         lane->failures = isShut ? lane->failures + 1 : 0;
         if (lane->failures == mostFailures && !lane->waiting.empty()) {
-            const QString text = tr("%1 takes no pages now, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
+            const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
             post(NoticeMessage, text);
             fail(lane->hasAnswered ? core::WithRemarks : core::FailedOrCancelled, text);
             m_done += int(std::exchange(lane->waiting, {}).size());
