@@ -235,14 +235,22 @@ TEST_F(Listings, IndexationWithBothHistories)
     });
 }
 
-TEST_F(Listings, CountsOfAnEarlierScanAreGray)
+TEST_F(Listings, ResultsOfAnEarlierScanAreGray)
 {
+    const auto styles = [](const ToolWindow &tool, auto... path) { // of the first two columns in that row
+        const TTree &tree = tool.page().View().Tree();
+        const auto *row = tree.Root();
+        ((row = row->shown()[path]), ...);
+        return tree.Items().cell(*row, 1).style + u'|' + tree.Items().cell(*row, 2).style;
+    };
     storeCounts();
     StoreListings(shop.store, repCompetitorsIndexed, shop.third.addDays(1), {{Alpha, TeaShop::Rival, 500}});
-    const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
-    const TTree &tree = tool.page().View().Tree();
-    const auto style = [&](int column) { return tree.Items().cell(*tree.Root()->shown()[1], column).style; };
-    EXPECT_EQ(style(1) + u'|' + style(2), "|gray_text");
+    EXPECT_EQ(styles(ToolWindow(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}}), 1), "|gray_text");
+
+    const QList<TListedPage> pages{{.Url = "https://shop.test/", .Title = "Teas", .Number = 3, .Ordinary = 3, .Page = 1}};
+    StoreListings(shop.store, repSnippets, shop.first, {{.Engine = Alpha, .Keyword = TeaShop::Green, .Listed = pages}});
+    StoreListings(shop.store, repSnippets, shop.second, {{.Engine = Alpha, .Keyword = TeaShop::Black, .Listed = pages}});
+    EXPECT_EQ(styles(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}), 0, 0), "|gray_text");
 }
 
 TEST_F(Listings, SnippetsFromTheStartButtonOn)

@@ -156,6 +156,8 @@ void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
 {
     const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
     FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
+    if (snippet.last.Day < data.Compared().Last)
+        cell.style = "gray_text";
     cell.below = snippet.shown.Title.isEmpty() ? snippet.shown.Text : snippet.shown.Title + u'\n' + snippet.shown.Text;
     cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
     if (snippet.isReworded) {
