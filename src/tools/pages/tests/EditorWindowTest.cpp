@@ -410,7 +410,7 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
             box->button(QMessageBox::Yes)->click();
         } else if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
             asked += "failed";
-            static_cast<QDialog *>(shown)->reject();
+            shown->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Close)->click();
         }
     });
     answer.start(20);
@@ -550,7 +550,7 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
         const auto shown = QApplication::activeModalWidget();
         if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
             told = true;
-            static_cast<QDialog *>(shown)->reject();
+            shown->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Close)->click();
         } else if (const auto box = dynamic_cast<QMessageBox *>(shown)) {
             box->button(QMessageBox::No)->click(); // at the end
         }
