@@ -262,6 +262,19 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, CountsNoKeywordsInAPageThatIsGone)
+{
+    control<QLineEdit>("dbedKeyword1").setFocus();
+    QTest::keyClicks(&control<QLineEdit>("dbedKeyword1"), "old");
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    const auto *counted = control<zqStSkinTree::TTree>("dbgrOptimization1").Root();
+    EXPECT_EQ(counted->children().size(), 1u);
+    QFile::remove(m_folder.filePath("a.html"));
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return counted->children().empty(); }));
+}
+
 TEST_F(EditorWindow, ShowsWhatAnotherToolSaved)
 {
     QMdiArea &area = *m_host.findChild<QMdiArea *>();
