@@ -33,7 +33,8 @@ bool isConflictCode(ISC_STATUS code)
 bool isDamageCode(ISC_STATUS code)
 {
     return code == isc_bad_db_format || code == isc_db_corrupt || code == isc_metadata_corrupt || code == isc_corrupt
-        || code == isc_badpage || code == isc_bad_checksum || code == isc_page_type_err || code == isc_bug_check;
+        || code == isc_badpage || code == isc_bad_checksum || code == isc_page_type_err || code == isc_bug_check
+        || code == isc_decrypt_error; // ours aren't encrypted
 }
 
 class ParameterBlock

@@ -53,11 +53,11 @@ protected:
     Database database;
 };
 
-void damage(const QString &fileName, qint64 from, qint64 length)
+void damage(const QString &fileName, qint64 from, qint64 length, char byte = 'x')
 {
     QFile file(fileName);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(from));
-    file.write(QByteArray(length, 'x'));
+    file.write(QByteArray(length, byte));
 }
 
 } // namespace
@@ -259,6 +259,7 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         {"no database at all", [&] { damage(file, 0, 4096); }},
         {"cut off", [&] { QFile::resize(file, 16384 * 3); }},
         {"pages overwritten", [&] { damage(file, 16384, QFile(file).size() - 16384); }},
+        {"by what seems encrypted", [&] { damage(file, 16384, QFile(file).size() - 16384, '\xA5'); }},
         {"empty", [&] { QFile::resize(file, 0); }},
     };
     for (const auto &c : cases) {

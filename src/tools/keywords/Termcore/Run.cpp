@@ -563,6 +563,11 @@ TCellState TRun::State(TMeasure measure, int keyword, int position) const
     return d->states.value({measure, keyword, position}, csSettled);
 }
 
+bool TRun::HasNewList() const
+{
+    return d->hasNewList;
+}
+
 bool TRun::HasErrors() const
 {
     return d->hasErrors;

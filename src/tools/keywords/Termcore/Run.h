@@ -41,6 +41,7 @@ public:
     void Cancel(); // all phases; OnFinish follows
 
     TCellState State(TMeasure measure, int keyword, int position = 0) const;
+    bool HasNewList() const;                             // the suggestions of this or the last search have come; their figures may not
     bool HasErrors() const;                              // a query of this or the last run has failed
     QList<Ref<JXSEJobCmn::IJXSEJob>> QueryJobs() const; // for SEShowErrorsDetail()
 

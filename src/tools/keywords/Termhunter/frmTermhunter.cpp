@@ -644,7 +644,7 @@ void TTermhunterForm::showPanels()
     const QString loading = "Get_suggestions_left_panel_loading.html";
     const QMap<QString, QString> values{{"<%SEARCH_DOMAIN%>", m_dat->ProjectUrl()}, {"<%ADDITIONAL_COMMENTS%>", m_reading}};
     const TRunKind run = m_run->Kind();
-    list().ShowHintPanel(run == rkSearch ? loading : suggestionsHint(), values);
+    list().ShowHintPanel(run == rkSearch && !m_run->HasNewList() ? loading : suggestionsHint(), values);
     m_basket->ShowHintPanel(run == rkRefresh || run == rkOwnKeywords ? loading : isEmpty ? "Find_keywords_Basket_empty.html" : "", values);
 
     m_spyNote->tell(Notice::Warning, m_found < 0 ? tr("No page could be read. These are the keywords of the last search.")

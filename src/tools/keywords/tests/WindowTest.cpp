@@ -324,6 +324,24 @@ TEST_F(Window, HighlightsTheKeiAsTheSettingsSay)
     m_tool.reset();
 }
 
+TEST_F(Window, ShowsWhatItHasFoundWhileTheFiguresCome)
+{
+    LoggedOn service;
+    addKeywordCommands(service);
+    service.next("searchq_rescan", {.delay = std::chrono::minutes(5)});
+    WebServer site;
+    site.set("/", {.body = "<meta name=keywords content=tea>"});
+    KeywordWindow &tool = open("pgSpyCompetitors");
+    tool.control<QComboBox>("Edit1").setEditText(site.address());
+    tool.click("btnStart");
+    EXPECT_TRUE(QueryToolWindow::waitFor([&] { return !service.requests("searchq_rescan").isEmpty() && tool.hint("SpyTickerTree").isEmpty(); }));
+    EXPECT_EQ(tool.rows("SpyTickerTree").size(), 1);
+    EXPECT_FALSE(tool.control("btnStop").isHidden());
+    tool.click("btnStop");
+    ASSERT_TRUE(tool.waitUntilIdle());
+    m_tool.reset();
+}
+
 TEST_F(Window, GetsSuggestionsAndEstimatesWithACaptcha)
 {
     LoggedOn service;

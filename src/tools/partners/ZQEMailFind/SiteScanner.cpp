@@ -239,9 +239,10 @@ void TMyScanner::crawl()
 
 void TMyScanner::search(const QString &text)
 {
+    static const QRegularExpression nobodyReads(u"^(no|do[-_.]?not)[-_.]?reply"_s, anyCase);
     for (const QString &address : FindEMails(text)) {
         const QString domain = address.section(u'@', 1);
-        if (!m_config.Options.OwnDomainOnly || domain == m_domain)
+        if (!address.contains(nobodyReads) && (!m_config.Options.OwnDomainOnly || domain == m_domain))
             addEMail(address, Rating(m_domain, domain));
     }
 }

@@ -61,6 +61,7 @@ public:
             return;
         } catch (const Exception &error) {
             m_message->tell(Notice::Error, plain(error.text()));
+            m_message->updateGeometry(); // a longer text is known only to its label yet
             layout()->activate();
             return resize(width(), std::max(height(), heightForWidth(width())));
         }

@@ -89,6 +89,10 @@ TEST_F(Phrases, NeedAnAccountThatACodeLinks)
         press(dialog, QDialogButtonBox::Ok);
         EXPECT_TRUE(control(dialog, "plMessage").isVisible());
         shoot(dialog, "statistics-link");
+        service.next("gaView", {.body = "<html>Welcome to the hotel"}); // which takes a longer message
+        press(dialog, QDialogButtonBox::Ok);
+        QTest::qWait(1), dialog.grab(); // lays it out
+        EXPECT_GE(control(dialog, "edCode").height(), control(dialog, "edCode").sizeHint().height());
         control<QLineEdit>(dialog, "edCode").setText(u' ' + reports->code + u' ');
         press(dialog, QDialogButtonBox::Ok);
     });

@@ -175,7 +175,8 @@ static void deleteSite(int id)
         return;
     const QString question = tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2")
                                  .arg(platform::readableUrl(project->GetUrl()), project->GetDescription());
-    if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it. The site on the web stays as it is."), QMessageBox::No))
+    if (!Confirmed(question + "\n\n" + tr("Its settings, results, reports and tasks go with it, and its hours and notes in the Journal. "
+                                        "The site on the web stays as it is."), QMessageBox::No))
         return;
     if (refuseWhileInUse(id)) // a task may have started meanwhile
         return;
