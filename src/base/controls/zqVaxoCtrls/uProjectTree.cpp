@@ -8,6 +8,7 @@
 #include "zqBase/uHandlesList.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QRegularExpression>
 #include <QSet>
 
 namespace zqVaxoCtrls {
@@ -29,15 +30,17 @@ bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin
     return lock && lock->GetHolderIID() != extension;
 }
 
-static QString withAddress(const core::ISiteGeneric &project)
+QString ShortAddress(const core::ISiteGeneric &project)
 {
-    return QString("%1 (%2)").arg(project.GetDescription(), platform::readableUrl(project.GetUrl()));
+    static const QRegularExpression around("^https?://|/$");
+    return platform::readableUrl(project.GetUrl()).remove(around);
 }
 
 QHash<int, QString> ProjectCaptions()
 {
     QHash<int, QString> captions;
     QHash<QString, Ref<core::ISiteGeneric>> first;
+    const auto withAddress = [](const core::ISiteGeneric &project) { return QString("%1 (%2)").arg(project.GetDescription(), ShortAddress(project)); };
     for (const auto &project : core::SiteManager()->Projects()) {
         auto &namesake = first[project->GetDescription()];
         captions[project->GetId()] = namesake ? withAddress(*project) : project->GetDescription();
@@ -79,7 +82,7 @@ void TProjectTree::Reload()
             folders += new QStandardItem(folderPicture, project->Value("FOLDERDESC").toString());
             folders.last()->setFlags(Qt::ItemIsEnabled);
         }
-        auto *item = new QStandardItem(sitePicture, filter.showUrl ? withAddress(*project) : captions[id]);
+        auto *item = new QStandardItem(sitePicture, filter.showUrl ? QString("%1 (%2)").arg(name, url) : captions[id]);
         item->setData(id, Qt::UserRole);
         item->setToolTip(tr("%1\nAddress: %2").arg(name, url));
         item->setEditable(false);

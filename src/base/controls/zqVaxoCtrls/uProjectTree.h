@@ -10,6 +10,7 @@ bool IsSiteLockedByPlugin(int project, const Ref<core::IPluginHelper> &plugin); 
 bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin, const Guid &extension);
 // Each project's description, by its id. It has the address with it where several have the same: two clients may both have a "Shop".
 QHash<int, QString> ProjectCaptions();
+QString ShortAddress(const core::ISiteGeneric &project); // "example.com"
 
 class TProjectTree : public QStandardItemModel
 {

@@ -354,10 +354,10 @@ TEST_F(ProjectWindows, ProjectsOfOneNameAreToldApart)
     EXPECT_FALSE(window->GetButton()->toolTip().contains("one.test"));
     ApplySitesOffline({{"http://two.test/", "Shop"}}, 1);
     QCoreApplication::processEvents();
-    EXPECT_THAT(window->GetButton()->toolTip().toStdString(), testing::HasSubstr("Shop (http://one.test/)"));
+    EXPECT_THAT(window->GetButton()->toolTip().toStdString(), testing::HasSubstr("Shop (one.test)"));
     zqVaxoCtrls::TProjectTree tree;
     tree.Reload();
-    EXPECT_EQ(tree.IndexOf(one).data().toString(), "Shop (http://one.test/)");
+    EXPECT_EQ(tree.IndexOf(one).data().toString(), "Shop (one.test)");
     EXPECT_EQ(tree.IndexOf(m_alder).data().toString(), core::SiteManager()->ById(m_alder)->GetDescription());
 }
 
