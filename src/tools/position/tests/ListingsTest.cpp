@@ -253,6 +253,18 @@ TEST_F(Listings, ResultsOfAnEarlierScanAreGray)
     EXPECT_EQ(styles(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}), 0, 0), "|gray_text");
 }
 
+TEST_F(Listings, AnEngineThatRefusedKeepsItsIndexedPagesUnderTheirDay)
+{
+    storePages(shop.first, Alpha, {"/a"});
+    storePages(shop.first, Beta, {"/a"});
+    storePages(shop.second, Alpha, {"/a"});
+    const TListingData data = load(repIndexed);
+    const auto table = BuildListingTable(data).Table;
+    const auto caption = [&](int engine) { return table->Columns().Locate(engine) ? table->Columns().Caption() : QString(); };
+    EXPECT_EQ(caption(Alpha), "Alpha");
+    EXPECT_EQ(caption(Beta), "Beta on " + shownDay(shop.first));
+}
+
 TEST_F(Listings, SnippetsFromTheStartButtonOn)
 {
     engines.show(Alpha, "green tea", {{7, "https://shop.test/green"}, {15, "https://shop.test/gone"}});
