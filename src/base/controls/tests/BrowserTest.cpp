@@ -4,6 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Log.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -499,17 +500,38 @@ TEST(Browser, FollowsTheProxyOfTheSettings)
         EXPECT_THAT(request.path.toStdString(), testing::HasSubstr("favicon")) << "the first page's picture may be late, but nothing else";
 }
 
-TEST(Browser, TriesNoLogInsOfItsOwn)
+TEST(Browser, TriesOnlyTheKnownLogInAndOnce)
 {
-    WebServer server;
-    server.set("/members", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Club\"", "Content-Type: text/html"}, .body = "<title>Members only</title>"});
-    BrowserView browser;
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.load(server.url("/members"));
-    ASSERT_TRUE(loaded.wait(20000));
-    EXPECT_EQ(browser.title(), "Members only");
-    for (const WebRequest &request : server.requests())
-        EXPECT_EQ(request.value("Authorization"), "") << request.path.toStdString();
+    const struct { const char *what, *password, *title; int refused; } cases[] = {
+        {"none is known", nullptr, "Members only", 0},
+        {"refused", "old", "Members only", 1},
+        {"accepted", "new", "Our teas", 0},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        WebServer server;
+        const QByteArray accepted = "Basic " + QByteArray("ann:new").toBase64();
+        server.serve("/members", [&](const WebRequest &request) {
+            if (request.value("Authorization") == accepted)
+                return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<title>Our teas</title>"};
+            return WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Club\"", "Content-Type: text/html"},
+                             .body = "<title>Members only</title>"};
+        });
+        const platform::SavedLogin login{.server = server.url().chopped(1), .realm = "Club", .user = "ann", .password = c.password};
+        if (c.password)
+            platform::saveLogin(login);
+        BrowserView browser;
+        QSignalSpy loaded(&browser, &BrowserView::loaded);
+        for (int i = 0; i < 2; ++i) {
+            browser.load(server.url("/members"));
+            ASSERT_TRUE(loaded.wait(20000));
+            EXPECT_EQ(browser.title(), c.title);
+        }
+        platform::removeLogin(login);
+        EXPECT_EQ(std::ranges::count_if(server.requests(), [&](const WebRequest &request) {
+            return !QList<QByteArray>{"", accepted}.contains(request.value("Authorization"));
+        }), c.refused);
+    }
 }
 
 TEST(Browser, CatchesAFormInAFrame)

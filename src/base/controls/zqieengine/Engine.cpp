@@ -390,7 +390,7 @@ public:
         m_view.setFocus();
     }
 
-    // What a page asks for: no devices, no log-ins, and no windows that the user didn't call; the proxy gets its log-in.
+    // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
     static void guard(Page &page, BrowserView *owner)
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
@@ -400,8 +400,19 @@ public:
                 [last = EngineProxy::LogIn()](const QUrl &, QAuthenticator *question, const QString &host) mutable {
                     EngineProxy::instance().answer(host, *question, last);
                 });
-        // Untouched, it would be sent as an empty log-in, again and again, until the server locks the user out.
-        connect(&page, &QWebEnginePage::authenticationRequired, &page, [](const QUrl &, QAuthenticator *question) { *question = {}; });
+        // The log-in that the user has given for this server, but once: what is refused would be sent again and again, as would an empty one
+        // for an untouched question, until the server locks the user out.
+        connect(&page, &QWebEnginePage::authenticationRequired, &page,
+                [sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
+                    const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
+                    const auto next = platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false);
+                    *question = {};
+                    if (!next)
+                        return;
+                    sent[server] = next;
+                    question->setUser(QString::fromUtf8(next->user));
+                    question->setPassword(QString::fromUtf8(next->password));
+                });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
             if (request.isUserInitiated() && !page.caught)
                 (new Popup(owner, page, request))->show();

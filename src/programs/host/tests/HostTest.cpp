@@ -533,7 +533,11 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     busy->setProperty("busy", true);
     platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSECONTINUE); // nobody closes yet
     EXPECT_FALSE(m_form->IsClosing());
-    EXPECT_FALSE(close(QMessageBox::No));
+    inDialog("Confirmation", [&](QDialog &question) {
+        EXPECT_EQ(dynamic_cast<QMessageBox &>(question).text(), "Still at work: " + busy->windowTitle() + "\nDo you want to close Sorvane?");
+        question.reject();
+    });
+    EXPECT_FALSE(m_form->close());
     EXPECT_FALSE(m_form->IsClosing());
     EXPECT_FALSE(close(QMessageBox::Yes));
     EXPECT_TRUE(m_form->IsClosing());

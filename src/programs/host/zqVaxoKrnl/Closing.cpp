@@ -57,21 +57,22 @@ static bool areTasksLeft()
     return running && running->State() != IScheduler::OnIdle && running->State() != IScheduler::OffIdle;
 }
 
-// What isn't saved yet the tools ask about themselves.
-static bool areToolsBusy()
+// What its end would cut off, a line each. What isn't saved yet the tools ask about themselves.
+static QString whatIsAtWork()
 {
-    const auto windows = core::PluginFormManager()->Helpers();
-    return std::any_of(windows.begin(), windows.end(), [](const auto &window) {
+    QString lines = areTasksLeft() ? THostForm::tr("Scheduled tasks are still running or waiting.") + u'\n' : QString();
+    for (const auto &window : core::PluginFormManager()->Helpers()) {
         const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
-        return tool && tool->IsBusy();
-    });
+        if (tool && tool->IsBusy())
+            lines += THostForm::tr("Still at work: %1").arg(tool->windowTitle()) + u'\n';
+    }
+    return lines;
 }
 
 bool THostForm::confirmClosing()
 {
-    const QString tasks = areTasksLeft() ? tr("Scheduled tasks are still running or waiting.") + u'\n' : QString();
-    return m_sessionEnds || (tasks.isEmpty() && !areToolsBusy())
-        || QMessageBox::question(this, tr("Confirmation"), tasks + tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
+    const QString atWork = m_sessionEnds ? QString() : whatIsAtWork();
+    return atWork.isEmpty() || QMessageBox::question(this, tr("Confirmation"), atWork + tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
 }
 
 bool THostForm::goOnClosing()

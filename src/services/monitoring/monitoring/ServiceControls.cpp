@@ -117,8 +117,8 @@ QLayout *TServiceControls::userPort(int type, const char *box, const char *edit)
 QWidget *TServiceControls::contentCheck(const QString &siteUrl)
 {
     m_content = {addEdit("edPage"), addEdit("edKeyOn"), addEdit("edKeyOff")};
-    m_content[0]->setPlaceholderText("index.html");
-    m_content[2]->setPlaceholderText("Not found, database");
+    m_content[0]->setPlaceholderText(tr("e.g. index.html"));
+    m_content[2]->setPlaceholderText(tr("e.g. Not found, database"));
     connect(m_content[0], &QLineEdit::editingFinished, this, [this, siteUrl] { m_content[0]->setText(pageBelow(siteUrl, m_content[0]->text())); });
     const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 180).replace(u'&', "&&");
     QWidget *site = named("lbProjectURL", link(shown, [this, siteUrl] { zqHtmlPreview::OpenLink(siteUrl + m_content[0]->text()); }));

@@ -63,7 +63,7 @@ private:
     void pressButton();
 
     std::optional<QString> askName(QString name, const QString &own = {});
-    void store(TDashboardProfile &profile);
+    void apply(TDashboardProfile &profile);
     bool makeProfile();
     void newProfile() { makeProfile(); }
     void editProfile();
@@ -248,8 +248,8 @@ std::optional<QString> TDashBoardForm::askName(QString name, const QString &own)
     }
 }
 
-// Brings its jobs up to date, saves and shows it.
-void TDashBoardForm::store(TDashboardProfile &profile)
+// Brings the jobs of a saved profile up to date, and shows it.
+void TDashBoardForm::apply(TDashboardProfile &profile)
 {
     if (profile.TasksChanged()) {
         RemoveProfileJobs(profile, profile.IsPeriodic() ? profile.SiteIds() : QList<int>());
@@ -262,8 +262,8 @@ void TDashBoardForm::store(TDashboardProfile &profile)
             throw;
         }
         profile.SetTasksChanged(false);
+        m_store.SaveProfile(profile);
     }
-    m_store.SaveProfile(profile);
     core::EventManager()->Channel("task::dashboard")->Post({}, 0);
     open(profile.Id());
 }
@@ -274,14 +274,14 @@ bool TDashBoardForm::makeProfile()
     const auto name = askName({});
     if (!name || !EditDashboardProfile(profile, *name, this, [&] { m_store.InsertProfile(*name, profile); }))
         return false;
-    store(profile);
+    apply(profile);
     return true;
 }
 
 void TDashBoardForm::editProfile()
 {
     if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this, [&] { m_store.SaveProfile(edited); }))
-        store(edited);
+        apply(edited);
 }
 
 void TDashBoardForm::renameProfile()
@@ -298,7 +298,7 @@ void TDashBoardForm::saveProfileAs()
     if (const auto name = askName(m_profile->Name())) {
         TDashboardProfile copy = m_profile->CloneAsNew();
         m_store.InsertProfile(*name, copy);
-        store(copy);
+        apply(copy);
     }
 }
 

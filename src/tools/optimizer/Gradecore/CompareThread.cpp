@@ -122,10 +122,12 @@ void TCompareThread::queryTopResults()
 
 void TCompareThread::warnOfUnread()
 {
-    for (const TPageSource *page : LoadedPages()) {
+    for (TPageSource *page : LoadedPages()) {
         const QString reason = zqScanUtils::WhyUnread({.Url = page->URL, .FinalUrl = page->LoadedURL, .Html = page->Source});
-        if (!reason.isEmpty())
-            Log(tr("Of %1, only what the server sends at first was analyzed. %2").arg(page->URL, reason), core::LogWarning);
+        if (reason.isEmpty())
+            continue;
+        page->Unread = tr("Only what the server sends at first was analyzed. %1").arg(reason);
+        Log(u"%1: %2"_s.arg(page->URL, page->Unread), core::LogWarning);
     }
 }
 

@@ -134,7 +134,10 @@ void Loader::loadPage(TPageSource &page, TBaseThread &worker, const QString &sen
             return download(page, worker, sentBy);
         const QByteArray bytes = readLocalFile(page.URL);
         page.LoadedURL = page.URL;
-        page.Source = zqUTF::MarkupOf(zqUTF::PageToUnicode(bytes), u' ');
+        const QString text = zqUTF::PageToUnicode(bytes);
+        page.Source = zqUTF::MarkupOf(text, u' ');
+        if (page.Source != text)
+            page.Unread = tr("This is the file as it stands here. What the server adds to it is missing in this report.");
         page.SourceSizeKB = double(bytes.size()) / 1024;
         page.ModifiedDate = QFileInfo(page.URL).lastModified();
     } catch (const Exception &error) {

@@ -54,10 +54,13 @@ QString PageLinkCell(const QString &address, const QString &shown)
 
 QString PageCell(const TPageSource &page, const QString &shown)
 {
-    const QString cell = PageLinkCell(page.URL, shown), &loaded = page.LoadedURL;
-    if (loaded.isEmpty() || page.Local || TPageSource{page.URL}.IsAt(loaded))
-        return cell;
-    return cell + u"<small>"_s + tr("It redirects to %1.").arg(PageLinkCell(loaded, loaded)) + u"</small>"_s;
+    QString cell = PageLinkCell(page.URL, shown);
+    const QString &loaded = page.LoadedURL;
+    if (!loaded.isEmpty() && !page.Local && !TPageSource{page.URL}.IsAt(loaded))
+        cell += u"<small>"_s + tr("It redirects to %1.").arg(PageLinkCell(loaded, loaded)) + u"</small>"_s;
+    if (!page.Unread.isEmpty())
+        cell += u"<small>"_s + HtmlEscape(page.Unread) + u"</small>"_s;
+    return cell;
 }
 
 QString ErrorHelpLink(const QString &code)

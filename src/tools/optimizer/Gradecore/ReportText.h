@@ -12,7 +12,7 @@ QString BreakableText(QStringView text); // the same, not for an attribute: long
 
 QString LastPathSegment(const QString &address); // "/" when it ends with one
 QString PageLinkCell(const QString &address, const QString &shown); // takes plain texts; only web addresses and paths are links
-QString PageCell(const TPageSource &page, const QString &shown);    // also tells where the page has led: the figures are from there
+QString PageCell(const TPageSource &page, const QString &shown);    // also tells where the page has led, and what wasn't seen
 QString ErrorHelpLink(const QString &code);                         // escaped
 QString ErrorCell(const QString &code);                             // "Error 404", leading to its help
 

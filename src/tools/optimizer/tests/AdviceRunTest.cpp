@@ -163,6 +163,15 @@ TEST_F(AdviceRun, ReadsALocalPageWithItsStyles)
     EXPECT_THAT(text(), HasSubstr("the color of its background: “чай” in <p>"));
     EXPECT_THAT(text(), testing::AllOf(Not(HasSubstr("robots.txt")), Not(HasSubstr("Address")), Not(HasSubstr("Off the page"))));
     EXPECT_EQ(engines.requests(FakeEngines::Alpha), 0);
+
+    const char *added = "What the server adds to it is missing";
+    EXPECT_THAT(text(), Not(HasSubstr(added)));
+    platform::writeFile(site.filePath("shop.php"), "<?php include 'head.php' ?><h1>Green tea</h1>");
+    run = job();
+    run->PageUrl = site.filePath("shop.php");
+    run->LocalPage = true;
+    finish(std::move(run));
+    EXPECT_THAT(text(), testing::AllOf(HasSubstr(added), HasSubstr("no title")));
 }
 
 TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
@@ -180,7 +189,9 @@ TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
     mine.set("/", {.body = "<div id=app></div><script src=app.js></script>"});
     finish(job());
     QCoreApplication::processEvents();
-    EXPECT_TRUE(core::LogManager()->Text().contains("Of " + mine.url("/") + ", only what the server sends at first was analyzed. A script fills"));
+    const QString why = "Only what the server sends at first was analyzed. A script fills";
+    EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/") + ": " + why));
+    EXPECT_THAT(text(), HasSubstr(why.toStdString()));
 }
 
 TEST_F(AdviceRun, LooksOffThePage)

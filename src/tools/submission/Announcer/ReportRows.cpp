@@ -33,7 +33,7 @@ void DeleteFilter(int id)
 static void add(TReportRows &report, TReportRow row)
 {
     report.Head.Engines += report.Rows.empty() || report.Rows.back().Engine != row.Engine;
-    report.Head.Count(row.Result);
+    report.Head.Count(row.Result, row.Pages);
     report.Rows.push_back(std::move(row));
 }
 
@@ -56,10 +56,15 @@ TReportRows SummaryRows(TSession &session, const TFilter &filter)
         if (isManual(session, name)) {
             addManual(report, session, filter, name, {}, session.ReadManualRecord(name));
         } else if (session.Knowledge.Find(name)) { // also of pages that have left the project's list since
-            const auto last = std::ranges::max_element(records, {}, &TStatistic::ADate);
-            if (last != records.end() && last->ADate && filter.Admits(false, last->Result))
-                add(report, {.Engine = name, .Page = {}, .Date = last->ADate, .Result = last->Result,
-                             .Pages = int(std::ranges::count(records, true, &TStatistic::Result))});
+            for (const bool result : {true, false}) {
+                TReportRow row{.Engine = name, .Page = {}, .Date = 0, .Result = result, .Pages = 0};
+                for (const TStatistic &record : records) {
+                    if (record.ADate && record.Result == result)
+                        ++row.Pages, row.Date = std::max(row.Date, record.ADate);
+                }
+                if (row.Pages && filter.Admits(false, result))
+                    add(report, row);
+            }
         }
     }
     return report;

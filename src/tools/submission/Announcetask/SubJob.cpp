@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 namespace Announcetask {
 
 constexpr int mostAtOnce = 4;   // to an engine, without pauses
-constexpr int mostFailures = 3; // a silent network takes its time for each page
+constexpr int mostFailures = 3; // in a row; a silent network takes its time for each page
 
 TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
@@ -185,7 +185,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
         m_hasArrived |= outcome->Success || m_site.IsDemo;
         const QString line = tr("Submission to search engine ") + name + u' ' + (outcome->Success ? tr("successful") : tr("Failed"));
         post(StatusMessage, line);
-        if (!outcome->Success && outcome->Status > 200 && item.attempt == 1) {
+        if (!outcome->Success && outcome->Status > 200 && item.attempt == 1 && lane->failures < mostFailures) {
             lane->waiting.push_front({item.page, 2});
             continue;
         }
@@ -193,10 +193,12 @@ void TSubJob::record(const std::vector<Sent> &ended)
         if (!outcome->Success)
             fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
         lane->hasAnswered |= outcome->Success || outcome->Status || m_site.IsDemo;
-        if (!lane->hasAnswered && ++lane->failures == mostFailures && !lane->waiting.empty()) {
-            const QString text = tr("%1: the first pages could not be sent, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
+        const bool isShut = !lane->hasAnswered || outcome->Status == 429; // which each further page would only prolong
+        lane->failures = isShut ? lane->failures + 1 : 0;
+        if (lane->failures == mostFailures && !lane->waiting.empty()) {
+            const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
             post(NoticeMessage, text);
-            fail(core::FailedOrCancelled, text);
+            fail(lane->hasAnswered ? core::WithRemarks : core::FailedOrCancelled, text);
             m_done += int(std::exchange(lane->waiting, {}).size());
         }
     }

@@ -52,7 +52,7 @@ private:
     {
         const TSubData *engine;
         std::deque<Item> waiting{};
-        int sending = 0, failures = 0; // the latter before the first answer
+        int sending = 0, failures = 0; // the latter in a row, of pages that the engine didn't look at
         bool hasAnswered = false;
         Clock::time_point next{};
     };

@@ -14,7 +14,7 @@ struct TSubmissionHead
 {
     int Engines = 0, Successful = 0, Failed = 0;
 
-    void Count(bool success) { ++(success ? Successful : Failed); }
+    void Count(bool success, int pages = 1) { (success ? Successful : Failed) += pages; }
     void AddTo(jxFactory::IjxData &data) const;
 };
 bool AreReportsLocalized();

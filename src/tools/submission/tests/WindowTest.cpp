@@ -133,7 +133,7 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     EXPECT_EQ(cells("SEListSubmitTree", {0, 2, 3, 5}), "IndexNow Failed 1 1");
     look("submission");
     showTab(3);
-    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "IndexNow Failed 0");
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "IndexNow Failed 1");
     showTab(1, 2);
     TTree &responses = the<TTree>("SEResponsesTree");
     responses.SetNodeFocused(responses.Root()->shown().front()->shown().front());
@@ -202,14 +202,15 @@ TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
     EXPECT_EQ(shop.site.requests().size(), 5) << "the second one has answered";
 }
 
-TEST_F(SubmissionWindow, ReportsAlsoPagesThatHaveLeftTheList)
+TEST_F(SubmissionWindow, ReportsAllThatWasSent)
 {
     shop.setEngines({shop.plainEngine("A")});
     shop.fillIn({"A"}, 1);
-    shop.data().History().SaveStatistic({{"A", shop.site.url("/gone"), true, 1}});
+    shop.data().History().SaveStatistic({{"A", shop.site.url("/has-left-the-list"), true, 1}, {"A", shop.site.url("/refused"), false, 0},
+                                         {"A", shop.site.url("/refused-too"), false, 0}});
     open();
     showTab(3);
-    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "A OK 1");
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "A OK 1|A Failed 2");
 }
 
 TEST_F(SubmissionWindow, SortsPagesWithoutASubmissionLast)
