@@ -81,6 +81,8 @@ TdlgDetails1::TdlgDetails1(const QString &picture, const QString &header, const 
                                grow(column({named("lblHeader", text(header, "bold")), named("lblDescription", text(description)), stretch}))}),
         grow(details)}, 16);
     setLayout(dialogLayout(nullptr, message, {m_switcher, stretch, buttons}));
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
     details->hide();
     setMinimumWidth(416);
     connect(m_switcher, &QCheckBox::toggled, this, [this, details](bool show) {

@@ -75,8 +75,6 @@ bool confirmed(const core::InamedValues &params, int project, const QString &plu
                                 "<p>" + title.toHtmlEscaped() + "</p><p>" + whom.toHtmlEscaped() + "</p>", buttons,
                                 named("pnlDetails", panel(column(details))));
     dialog.setWindowTitle(tr("Publishing to Docviewer"));
-    QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
-    QObject::connect(buttons, &QDialogButtonBox::rejected, &dialog, &QDialog::reject);
     return dialog.exec() == QDialog::Accepted;
 }
 

@@ -294,7 +294,9 @@ void Scheduler::tellHeld()
     {
         const std::lock_guard lock(m_mutex);
         for (const auto &definition : std::as_const(m_queue)) {
-            const auto holder = definition->Site() && !definition->IsTransient() && !isMultiTask(*definition->PluginHelper())
+            const auto task = definition->madeTask();
+            const bool isScheduled = !definition->IsTransient() || (task && task->GetMultiParentTask());
+            const auto holder = definition->Site() && isScheduled && !isMultiTask(*definition->PluginHelper())
                 ? core::SiteManager()->Locks()->Held(definition->Site(), definition->PluginHelper()) : nullptr;
             if (holder && holder->GetHolderIID() == core::IPluginForm::iid && !std::exchange(definition->toldHeld, true))
                 held.append(definition);

@@ -80,10 +80,12 @@ void ListTable::store(platform::Transaction &transaction, int project, const Lis
     for (const ListedPage &page : others)
         addresses += page.value;
     const auto moved = zqScanUtils::FindMovedPages(root.isEmpty() ? addresses : QStringList(), known.keys());
+    const bool isNested = LiesIn(root, oldRoot) || LiesIn(oldRoot, root);
     for (const ListedPage &page : others) {
-        const QString stored = page.value.mid(root.size());
-        // The whole folder may have moved.
-        if (!keeps(oldRoot + stored, page) && !keeps(moved.value(page.value), page))
+        const QString stored = page.value.mid(root.size()), old = oldRoot + stored;
+        // The whole folder may have moved. Each folder has an index.html, though.
+        const bool isNamesake = isNested && known.contains(old) && QFileInfo::exists(old);
+        if ((isNamesake || !keeps(old, page)) && !keeps(moved.value(page.value), page))
             insert.bind("SITE", project).bind("PAGE", stored).bind("CHECKED", page.checked).execute();
     }
     for (const Known &gone : known)

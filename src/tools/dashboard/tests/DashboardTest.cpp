@@ -540,6 +540,20 @@ TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
     EXPECT_EQ(exitCodeOf(orphan), core::FailedOrCancelled);
 }
 
+TEST_F(Dashboard, ScheduledRunTellsWhichWindowKeepsItWaiting)
+{
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    auto window = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(12), core::PluginManager()->ByName("Meter"), core::IPluginForm::iid);
+    const Job job = scheduled(shop::profile("Daily", {12}, {"dash_a10"}));
+    m_scheduler->RunNow(job, false);
+    EXPECT_TRUE(waitUntil([&] { return !told.filter("close the tool's window").isEmpty(); }));
+    window.reset();
+    setConfig("concurrent_activities", 2); // looks at the queue
+    running(1).first()->end();
+    EXPECT_EQ(exitCodeOf(job), core::Fine);
+}
+
 TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
 {
     const QTemporaryDir folder;

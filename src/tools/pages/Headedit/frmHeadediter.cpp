@@ -596,7 +596,8 @@ void THeadediterForm::analyse()
 void THeadediterForm::showCounts()
 {
     QStringList keywords;
-    for (const QString &keyword : m_current < 0 ? PageRow().keywords : rows()[size_t(m_current)].keywords) {
+    const bool isUnknown = m_content->source()->document()->isEmpty(); // a page that isn't there, or not yet
+    for (const QString &keyword : m_current < 0 || isUnknown ? PageRow().keywords : rows()[size_t(m_current)].keywords) {
         if (!keyword.trimmed().isEmpty())
             keywords += keyword.trimmed();
     }

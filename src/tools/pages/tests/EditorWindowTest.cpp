@@ -262,6 +262,19 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, CountsNoKeywordsInAPageThatIsGone)
+{
+    control<QLineEdit>("dbedKeyword1").setFocus();
+    QTest::keyClicks(&control<QLineEdit>("dbedKeyword1"), "old");
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    const auto *counted = control<zqStSkinTree::TTree>("dbgrOptimization1").Root();
+    EXPECT_EQ(counted->children().size(), 1u);
+    QFile::remove(m_folder.filePath("a.html"));
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return counted->children().empty(); }));
+}
+
 TEST_F(EditorWindow, ShowsWhatAnotherToolSaved)
 {
     QMdiArea &area = *m_host.findChild<QMdiArea *>();
@@ -410,7 +423,7 @@ TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
             box->button(QMessageBox::Yes)->click();
         } else if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
             asked += "failed";
-            static_cast<QDialog *>(shown)->reject();
+            shown->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Close)->click();
         }
     });
     answer.start(20);
@@ -550,7 +563,7 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
         const auto shown = QApplication::activeModalWidget();
         if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
             told = true;
-            static_cast<QDialog *>(shown)->reject();
+            shown->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Close)->click();
         } else if (const auto box = dynamic_cast<QMessageBox *>(shown)) {
             box->button(QMessageBox::No)->click(); // at the end
         }

@@ -57,6 +57,25 @@ TEST(PageList, KeepsKeywordsOfPagesThatStay)
     EXPECT_EQ(data.site().pagesFilter, "*.htm");
 }
 
+TEST(PageList, GivesNoPageTheKeywordsOfItsNamesake)
+{
+    const QTemporaryDir site;
+    const QString blog = site.filePath("blog"), home = site.filePath("index.html");
+    TmtDat data;
+    data.open(75);
+    for (const bool moved : {false, true}) {
+        platform::writeFile(home, "x");
+        data.setPages(site.path(), "*.html", {{home}}, {});
+        PageRow page = data.pages()[0];
+        page.keywords[0] = "tea";
+        data.save(page);
+        if (moved)
+            QFile::remove(home);
+        data.setPages(blog, "*.html", {{blog + "/index.html"}}, {});
+        EXPECT_EQ(names(data.pages()), QStringList(moved ? "/index.html|tea" : "/index.html|"));
+    }
+}
+
 TEST(PageList, IsExported)
 {
     TmtDat data;
