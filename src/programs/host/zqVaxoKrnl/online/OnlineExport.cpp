@@ -68,7 +68,6 @@ public:
     {
         if (!exporter)
             throw Exception(tr("Cannot create manager [%1]").arg("expmgr"));
-        m_connection.userAgent = platform::userAgent() + " (Export thread)";
     }
     ~TExportJob() { exporter->Clear(); }
 
@@ -81,8 +80,10 @@ public:
             + boundary + "\r\nContent-Disposition: form-data; name=\"file\"; filename=\"export.zarazi.json\"\r\n"
             + (packed ? "Content-Encoding: gzip\r\n" : "") + "Content-Type: text/json; charset=utf-8\r\n\r\n"
             + (packed ? zqUtils::Gzip(text) : text) + "\r\n--" + boundary + "--\r\n";
+        platform::Connection connection = Hubcfg::UserConnection(); // the user may have mended it after a failure
+        connection.userAgent = platform::userAgent() + " (Export thread)";
         const platform::HttpAnswer answer = platform::fetch({
-            .url = m_address, .lines = {"Content-Type: multipart/form-data; boundary=" + boundary}, .body = body, .connection = m_connection,
+            .url = m_address, .lines = {"Content-Type: multipart/form-data; boundary=" + boundary}, .body = body, .connection = connection,
             .maxBody = 1 << 20, .redirects = 0, .stopped = [this] { return stop.stop_requested(); }});
         platform::logTraffic("export.Request", answer.sent + body);
         platform::logTraffic("export.Header", answer.head.lines.join("\r\n"));
@@ -105,7 +106,6 @@ private:
     static QVariant option(const QString &name, const QVariant &missing = {}) { return ReadProjectValue(0, "option://export." + name, missing); }
 
     const QString m_address = option("url").toString(), m_compress = option("compress").toString().toLower(), m_email = ReadUser().Name;
-    platform::Connection m_connection = Hubcfg::UserConnection();
 };
 
 std::weak_ptr<TExportJob> OnlineExportRunning;
