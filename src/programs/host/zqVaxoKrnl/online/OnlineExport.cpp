@@ -73,6 +73,8 @@ public:
 
     TOutcome PostExportData(const Projects &projects) const
     {
+        platform::Connection connection = Hubcfg::UserConnection(); // the window leads to its settings when this has failed
+        connection.userAgent = platform::userAgent() + " (Export thread)";
         const bool packed = m_compress.isEmpty() || m_compress == u"gzip";
         const QByteArray text = exporter->GetExportText(projects);
         const QByteArray boundary = QDateTime::currentDateTime().toString("yyyyMMddHHmmsszzz").toLatin1();
