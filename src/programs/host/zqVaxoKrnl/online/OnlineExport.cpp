@@ -82,8 +82,6 @@ public:
             + boundary + "\r\nContent-Disposition: form-data; name=\"file\"; filename=\"export.zarazi.json\"\r\n"
             + (packed ? "Content-Encoding: gzip\r\n" : "") + "Content-Type: text/json; charset=utf-8\r\n\r\n"
             + (packed ? zqUtils::Gzip(text) : text) + "\r\n--" + boundary + "--\r\n";
-        platform::Connection connection = Hubcfg::UserConnection(); // the user may have mended it after a failure
-        connection.userAgent = platform::userAgent() + " (Export thread)";
         const platform::HttpAnswer answer = platform::fetch({
             .url = m_address, .lines = {"Content-Type: multipart/form-data; boundary=" + boundary}, .body = body, .connection = connection,
             .maxBody = 1 << 20, .redirects = 0, .stopped = [this] { return stop.stop_requested(); }});
