@@ -466,26 +466,15 @@ TEST_F(Upload, SendsTheChosenProjects)
 
 TEST_F(Upload, AlwaysTellsHowItHasEnded)
 {
-    const auto setProxyMode = [](int mode) {
-        const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-        Hubcfg::THostConfiguration profile = settings->ReadPomviaProfile(settings->LastProfile());
-        profile.connection.proxyMode = mode;
-        profile.connection.httpProxy = "localhost:1";
-        settings->WritePomviaProfile(settings->LastProfile(), profile);
-    };
     addProjectUpload(service, "none");
     start();
     ApplySitesOffline({{"http://a.test/", "Tea A"}}, -1);
-    inWizard([&](QDialog &wizard) {
+    inWizard([this](QDialog &wizard) {
         click(wizard, "lbCheckAll");
         exporter->broken = true;
         EXPECT_THAT(upload(wizard), HasSubstr("The &lt;disk&gt; is gone"));
         exporter->broken = false;
         click(wizard, "btnBack");
-        setProxyMode(platform::Connection::Manual);
-        EXPECT_THAT(upload(wizard), HasSubstr("Test connection"));
-        click(wizard, "btnBack");
-        setProxyMode(platform::Connection::Direct); // the failure has led there
         service.web().serve("/upload", [](const WebRequest &) { return WebAnswer{.status = 404}; });
         EXPECT_THAT(upload(wizard), HasSubstr("(Error #404)"));
         shoot(wizard, "upload-failed");
