@@ -176,6 +176,8 @@ private:
                 s.deliver(listing(m_root + s.folder));
             } else if (verb == "SIZE" && S_ISREG(state.st_mode)) {
                 s.say("213 " + QByteArray::number(qint64(state.st_size)));
+            } else if (verb == "MDTM" && state.st_mtime) {
+                s.say("213 " + QDateTime::fromSecsSinceEpoch(state.st_mtime, Qt::UTC).toString("yyyyMMddhhmmss").toLatin1());
             } else if (verb == "REST") {
                 offset = name.toLongLong();
                 s.say("350 Go on");

@@ -179,6 +179,14 @@ std::optional<qint64> FtpClient::size(const QByteArray &remote)
     return isNumber && size >= 0 ? std::optional(size) : std::nullopt;
 }
 
+std::optional<qint64> FtpClient::modified(const QByteArray &remote)
+{
+    const bool isTold = command({"MDTM " + remote}, whereOf(remote));
+    QDateTime time = QDateTime::fromString(m_replyText.mid(4, 14), QStringLiteral("yyyyMMddhhmmss"));
+    time.setTimeSpec(Qt::UTC);
+    return isTold && time.isValid() ? std::optional(time.toSecsSinceEpoch()) : std::nullopt;
+}
+
 bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, qint64 offset)
 {
     const auto cannotWrite = [&](const QString &why) { return fail(tr("Cannot write %1: %2").arg(QString::fromUtf8(fileName), why)); };

@@ -8,6 +8,7 @@
 #include "zqBase/uHandlesList.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QRegularExpression>
 #include <QSet>
 
 namespace zqVaxoCtrls {
@@ -29,6 +30,28 @@ bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin
     return lock && lock->GetHolderIID() != extension;
 }
 
+QString ShortAddress(const core::ISiteGeneric &project)
+{
+    static const QRegularExpression around("^https?://|/$");
+    return platform::readableUrl(project.GetUrl()).remove(around);
+}
+
+QHash<int, QString> ProjectCaptions()
+{
+    QHash<int, QString> captions;
+    QHash<QString, Ref<core::ISiteGeneric>> first;
+    const auto withAddress = [](const core::ISiteGeneric &project) { return QString("%1 (%2)").arg(project.GetDescription(), ShortAddress(project)); };
+    for (const auto &project : core::SiteManager()->Projects()) {
+        auto &namesake = first[project->GetDescription()];
+        captions[project->GetId()] = namesake ? withAddress(*project) : project->GetDescription();
+        if (namesake)
+            captions[namesake->GetId()] = withAddress(*namesake);
+        else
+            namesake = project;
+    }
+    return captions;
+}
+
 static QSet<int> activeProjects(const QString &condition)
 {
     QSet<int> found;
@@ -44,6 +67,7 @@ void TProjectTree::Reload()
     const QSet<int> active = filter.serviceActive.isEmpty() ? QSet<int>() : activeProjects(filter.serviceActive);
     const QIcon folderPicture = zqStSkins::icon("main/folders/2state/folder"), sitePicture = zqStSkins::icon("main/mimetypes/site");
     const QString wanted = filter.search.trimmed();
+    const QHash<int, QString> captions = ProjectCaptions();
     QList<QStandardItem *> folders;
     int folder = -1;
     for (const auto &project : core::SiteManager()->Projects()) {
@@ -58,7 +82,7 @@ void TProjectTree::Reload()
             folders += new QStandardItem(folderPicture, project->Value("FOLDERDESC").toString());
             folders.last()->setFlags(Qt::ItemIsEnabled);
         }
-        auto *item = new QStandardItem(sitePicture, filter.showUrl ? QString("%1 (%2)").arg(name, url) : name);
+        auto *item = new QStandardItem(sitePicture, filter.showUrl ? QString("%1 (%2)").arg(name, url) : captions[id]);
         item->setData(id, Qt::UserRole);
         item->setToolTip(tr("%1\nAddress: %2").arg(name, url));
         item->setEditable(false);

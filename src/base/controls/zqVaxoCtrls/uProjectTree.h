@@ -8,6 +8,9 @@ namespace zqVaxoCtrls {
 bool IsSiteLockedByPlugin(int project, const Ref<core::IPluginHelper> &plugin); // false for no plug-in
 // The same, but only when the lock was taken for another interface.
 bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin, const Guid &extension);
+// Each project's description, by its id. It has the address with it where several have the same: two clients may both have a "Shop".
+QHash<int, QString> ProjectCaptions();
+QString ShortAddress(const core::ISiteGeneric &project); // "example.com"
 
 class TProjectTree : public QStandardItemModel
 {

@@ -6,7 +6,6 @@
 #include "zqVaxoCtrls/uTreeFrame.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMessageBox>
-#include <QRegularExpression>
 #include <QShortcut>
 #include <QStylePainter>
 
@@ -122,7 +121,7 @@ void TProjectsBox::paintEvent(QPaintEvent *event)
         place.setLeft(place.left() + metrics.horizontalAdvance(fitting) + 8);
     };
     write(project->GetDescription(), bold, "ink");
-    write(platform::readableUrl(project->GetUrl()).remove(QRegularExpression("^https?://|/$")), font(), "ink2");
+    write(ShortAddress(*project), font(), "ink2");
 }
 
 } // namespace zqVaxoCtrls

@@ -167,8 +167,11 @@ void WindowArea::remove(TPluginForm *window)
     zqUtils::savePlace(place, window->PlacementKey(), place->property(NormalPlace).toRect(), maximized);
     if (m_active == window)
         activate(nullptr);
-    if (QMdiSubWindow *next = first == place ? lastUsedBut(place) : nullptr) // Qt would take any
+    if (QMdiSubWindow *next = first == place ? lastUsedBut(place) : nullptr) { // Qt would take any
         m_area->setActiveSubWindow(next);
+        if (maximized)
+            next->showMaximized(); // Qt hands that on only while the main window is in sight, and not from the tray
+    }
 }
 
 void WindowArea::discard(TPluginForm *window)

@@ -289,6 +289,20 @@ TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)
     fourth->CanClose();
 }
 
+TEST_F(Windows, AreAsLargeAgainAfterClosingInTheTray)
+{
+    const auto first = open();
+    first->GetWindow()->parentWidget()->showMaximized();
+    const auto second = open();
+    m_host.hide();
+    EXPECT_TRUE(second->CanClose() && first->CanClose());
+    settle();
+    m_host.show();
+    const auto next = open();
+    EXPECT_TRUE(next->GetWindow()->parentWidget()->isMaximized());
+    next->CanClose();
+}
+
 TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
 {
     const auto first = open(), second = open();

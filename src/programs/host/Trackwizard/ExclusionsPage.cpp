@@ -135,6 +135,7 @@ public:
         setLayout(column({
             grow(row({grow((new TAddressGrid(wizard, filter.singles, false))->Sheet(tr("Enter your IP addresses"))),
                       grow((new TAddressGrid(wizard, filter.ranges, true))->Sheet(tr("Enter IP addresses of your LAN")))})),
+            text(tr("Behind a router, enter its public address: the Datacenter sees only that one."), "hint_text"),
             cookie}, 12));
     }
 

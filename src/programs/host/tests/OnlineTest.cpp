@@ -479,6 +479,13 @@ TEST_F(Upload, AlwaysTellsHowItHasEnded)
         EXPECT_THAT(upload(wizard), HasSubstr("(Error #404)"));
         shoot(wizard, "upload-failed");
         click(wizard, "btnBack");
+        const QString connection = zqBase::RegDefaultProfileKey();
+        platform::Registry::setValue(connection, "Proxy_Mode", platform::Connection::Manual);
+        platform::Registry::setValue(connection, "HTTP_Proxy", "127.0.0.1:1");
+        EXPECT_THAT(upload(wizard), testing::Not(HasSubstr("#404"))) << "with the settings that the window leads to";
+        platform::Registry::removeValue(connection, "Proxy_Mode");
+        platform::Registry::removeValue(connection, "HTTP_Proxy");
+        click(wizard, "btnBack");
         service.web().serve("/upload", [](const WebRequest &) { return WebAnswer{.body = "status=3\nstatus_msg=<a href='action://x'>Full</a>"}; });
         EXPECT_THAT(upload(wizard), HasSubstr("&lt;a href="));
     });

@@ -345,6 +345,22 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     EXPECT_EQ(box->currentText(), "gone") << "nor does a changed list of projects ask for it";
 }
 
+TEST_F(ProjectWindows, ProjectsOfOneNameAreToldApart)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    const int one = ApplySitesOffline({{"http://one.test/", "Shop"}}, 1).project;
+    StartTool(plugin, core::SiteManager()->ById(one));
+    const auto window = core::PluginFormManager()->FindByProjectAndPlugin(one, plugin);
+    EXPECT_FALSE(window->GetButton()->toolTip().contains("one.test"));
+    ApplySitesOffline({{"http://two.test/", "Shop"}}, 1);
+    QCoreApplication::processEvents();
+    EXPECT_THAT(window->GetButton()->toolTip().toStdString(), testing::HasSubstr("Shop (one.test)"));
+    zqVaxoCtrls::TProjectTree tree;
+    tree.Reload();
+    EXPECT_EQ(tree.IndexOf(one).data().toString(), "Shop (one.test)");
+    EXPECT_EQ(tree.IndexOf(m_alder).data().toString(), core::SiteManager()->ById(m_alder)->GetDescription());
+}
+
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)
 {
     const auto plugin = core::PluginManager()->ByName("Testtool");

@@ -32,6 +32,7 @@ struct TSource // a row of the sources' tree
 {
     Ref<core::IPluginHelper> tool{};
     Ref<core::IExporter> exporter{}; // a tool's own row: only when there is a single one, and it was needed
+    bool isEmpty = false; // a tool without exporters
 };
 
 struct TFetch
@@ -225,8 +226,10 @@ void TfrmImportMgr::readExporters(TNode &row)
     } catch (const Exception &) {
         return tellUnlinked(*tool);
     }
-    if (row.children().empty())
-        tell(nothing());
+    m_sources[row.data].isEmpty = row.children().empty();
+    // Else another source's data is shown, with the user's check marks.
+    if (const TNode *focused = m_tree->GetNodeFocused(); !focused || focused == &row)
+        focus(&row);
 }
 
 void TfrmImportMgr::addExporters(TNode &parent, Ref<core::IExporter> exporter)
@@ -287,8 +290,8 @@ TNode *TfrmImportMgr::findExporter(const TNode &parent, const QString &name) con
 
 bool TfrmImportMgr::hasData(const TNode &row) const
 {
-    const auto &[tool, exporter] = m_sources[row.data];
-    return exporter ? exporter->HasData() : hasSingleExporter(*tool);
+    const TSource &source = m_sources[row.data];
+    return source.exporter ? source.exporter->HasData() : hasSingleExporter(*source.tool);
 }
 
 void TfrmImportMgr::editOptions(const TNode &row)
@@ -309,6 +312,7 @@ void TfrmImportMgr::cancel()
 void TfrmImportMgr::focus(TNode *row)
 {
     tell(project() <= 0 ? tr("Choose the project...")
+         : row && m_sources[row->data].isEmpty ? nothing()
          : row && hasData(*row) ? tr("Loading data...")
                                 : tr("Choose the source to import from..."));
 }

@@ -225,6 +225,7 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
             return data;
         }}}}});
     add(u"Broken"_s, u"keywords"_s, {{u"broken"_s, []() -> Ref<IjxData> { throw Exception(u"no <connection>"_s); }}});
+    add(u"Empty"_s, u"keywords"_s, {});
 
     QTimer::singleShot(0, [&] {
         auto &dialog = *static_cast<QDialog *>(QApplication::activeModalWidget());
@@ -254,6 +255,12 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         EXPECT_EQ(rows->model()->columnCount(), 1);
         rows->Sort(0);
         EXPECT_EQ(rows->model()->index(0, 0).data(), u"A9"_s);
+        top[2]->setOpen(true);
+        EXPECT_TRUE(ok->isEnabled()) << "the chosen source still has its data";
+        sources->SetNodeFocused(top[2]);
+        EXPECT_TRUE(message->text().contains(u"doesn't contain any data"_s));
+        sources->SetNodeFocused(exporters[1]->children()[0]);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return ok->isEnabled(); }));
 
         // The source stays with another project.
         platform::Database projects(core::Storage()->File());

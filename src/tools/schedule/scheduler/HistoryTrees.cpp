@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "scheduler/SchedulerIcons.h"
 #include "zqStSkins/SliceStyleFactory.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include <QPainter>
 #include <QScrollBar>
 #include <QStyledItemDelegate>
@@ -88,9 +89,7 @@ void SessionsTree::list(const SessionFilter &filter)
 {
     const int focused = focusedSession(), scrolled = verticalScrollBar()->value();
     std::vector<Session> sessions = readSessions(filter);
-    m_projects.clear();
-    for (const auto &site : core::SiteManager()->Projects())
-        m_projects[site->GetId()] = site->GetDescription();
+    m_projects = zqVaxoCtrls::ProjectCaptions();
     const QSignalBlocker quiet(this); // the focus leaves the session only for a moment
     Clear();
     m_sessions = std::move(sessions);

@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "Timetabstub/SchedulerDb.h"
 #include "core/Coreinst.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 
 namespace scheduler {
 
@@ -11,9 +12,10 @@ void TaskMap::read()
     m_projects.clear();
     m_tasks.clear();
     QHash<int, Project *> byId;
+    const QHash<int, QString> captions = zqVaxoCtrls::ProjectCaptions();
     for (const auto &site : core::SiteManager()->Projects()) {
         const auto place = query<core::ISiteFolderInfo>(site);
-        m_projects.push_back({site, site->GetId(), place->GetFolderId(), site->GetDescription(), platform::readableUrl(site->GetUrl()),
+        m_projects.push_back({site, site->GetId(), place->GetFolderId(), captions[site->GetId()], platform::readableUrl(site->GetUrl()),
                               place->GetFolderDescription(), std::vector<Cell>(size_t(m_tools.size()))});
         byId[m_projects.back().id] = &m_projects.back();
     }

@@ -43,7 +43,7 @@ TEST_F(Operations, AskAboutWhatExists)
     const Files target{{"d/1", "WH"}, {"d/2", "W"}, {"d/3", "older"}, {"d/4", "older"}};
     const struct { QStringList answers; Files result; bool succeeds; } cases[] = {
         {{"Overwrite all", "Overwrite all"}, source, true},
-        {{"Resume all", "Skip", "Overwrite", "OK"}, {{"d/1", "WHole"}, {"d/2", "Whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
+        {{"Resume all", "Skip", "Overwrite", "OK"}, {{"d/1", "WHole"}, {"d/2", "whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
         {{"Skip all", "Cancel", "OK"}, target, false},
     };
     for (const bool uploads : {true, false}) {
@@ -52,6 +52,7 @@ TEST_F(Operations, AskAboutWhatExists)
             put(from, source);
             QDir(to.filePath("d")).removeRecursively();
             put(to, target);
+            std::filesystem::last_write_time(to.filePath("d/2").toStdString(), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1)); // so no beginning
             open();
             RefreshFolder(here());
             const auto VT = ScanSelectedFolders(&form, all(uploads ? here() : there()), {}, false);

@@ -153,6 +153,14 @@ private:
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
     }
 
+    // Only what was written after the source had last changed can be its beginning.
+    bool isBeginning(const QString &target, const QString &source)
+    {
+        const auto file = LocalEntry(m_uploads ? source : target);
+        const auto here = file ? std::optional(file->FileDate.toSecsSinceEpoch()) : std::nullopt, there = m_server.Modified(m_uploads ? target : source);
+        return here && there && (m_uploads ? *here <= *there : *there <= *here);
+    }
+
     bool transfer(TBaseFiles &item, const QString &target, TSTOverwriteSet answer, qint64 oldSize)
     {
         const qint64 doneBefore = m_tree.DoneSize;
@@ -168,6 +176,10 @@ private:
                 m_tree.CutOff += target;
         });
         return arrived = m_tree.Attempt(item.Path, [&] {
+            if (answer == so_Resume && !isBeginning(target, item.Path)) {
+                answer = so_Overwrite;
+                continues = false;
+            }
             file.Offset = continues ? sizeOf(target).value_or(file.Began || !m_uploads ? 0 : oldSize) : 0;
             if (item.FileSize && file.Offset > item.FileSize)
                 file.Offset = 0;

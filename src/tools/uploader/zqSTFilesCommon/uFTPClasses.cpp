@@ -345,14 +345,14 @@ QList<TFileEntry> TFTPThread::List(const QString &folder, bool *isCut)
     return entries;
 }
 
-std::optional<qint64> TFTPThread::Size(const QString &file)
+std::optional<qint64> TFTPThread::ask(const QString &what, const QString &file, std::optional<qint64> (FtpClient::*question)(const QByteArray &))
 try {
-    std::optional<qint64> size;
-    run("send SIZE " + file, [&] {
+    std::optional<qint64> answer;
+    run("send " + what + file, [&] {
         const auto name = operand(file);
-        return name && ((size = m_client.size(*name)) || m_client.replyCode() / 100 == 2);
+        return name && ((answer = (m_client.*question)(*name)) || m_client.replyCode() / 100 == 2);
     });
-    return size;
+    return answer;
 } catch (const EFTPRefusal &) {
     return {};
 }

@@ -65,7 +65,8 @@ public:
     void Quit();
     QString Cwd(const QString &folder); // as the server calls it; empty when it refuses
     QList<TFileEntry> List(const QString &folder, bool *isCut = nullptr); // who passes `isCut` makes do with a large folder's first files
-    std::optional<qint64> Size(const QString &file);
+    std::optional<qint64> Size(const QString &file) { return ask("SIZE ", file, &platform::FtpClient::size); }
+    std::optional<qint64> Modified(const QString &file) { return ask("MDTM ", file, &platform::FtpClient::modified); }
     void Del(const QString &file);
     void Mkd(const QString &folder);
     void Rmd(const QString &folder);
@@ -99,6 +100,7 @@ public:
 private:
     struct Command;
     void run(const QString &what, const std::function<bool()> &work);
+    std::optional<qint64> ask(const QString &what, const QString &file, std::optional<qint64> (platform::FtpClient::*question)(const QByteArray &));
     void runOn(const QString &what, const QByteArray &verb, const QString &path);
     void transfer(const QString &what, TTransfer &transfer, bool sends);
     bool login();

@@ -68,12 +68,13 @@ public:
     {
         if (!exporter)
             throw Exception(tr("Cannot create manager [%1]").arg("expmgr"));
-        m_connection.userAgent = platform::userAgent() + " (Export thread)";
     }
     ~TExportJob() { exporter->Clear(); }
 
     TOutcome PostExportData(const Projects &projects) const
     {
+        platform::Connection connection = Hubcfg::UserConnection(); // the window leads to its settings when this has failed
+        connection.userAgent = platform::userAgent() + " (Export thread)";
         const bool packed = m_compress.isEmpty() || m_compress == u"gzip";
         const QByteArray text = exporter->GetExportText(projects);
         const QByteArray boundary = QDateTime::currentDateTime().toString("yyyyMMddHHmmsszzz").toLatin1();
@@ -82,7 +83,7 @@ public:
             + (packed ? "Content-Encoding: gzip\r\n" : "") + "Content-Type: text/json; charset=utf-8\r\n\r\n"
             + (packed ? zqUtils::Gzip(text) : text) + "\r\n--" + boundary + "--\r\n";
         const platform::HttpAnswer answer = platform::fetch({
-            .url = m_address, .lines = {"Content-Type: multipart/form-data; boundary=" + boundary}, .body = body, .connection = m_connection,
+            .url = m_address, .lines = {"Content-Type: multipart/form-data; boundary=" + boundary}, .body = body, .connection = connection,
             .maxBody = 1 << 20, .redirects = 0, .stopped = [this] { return stop.stop_requested(); }});
         platform::logTraffic("export.Request", answer.sent + body);
         platform::logTraffic("export.Header", answer.head.lines.join("\r\n"));
@@ -105,7 +106,6 @@ private:
     static QVariant option(const QString &name, const QVariant &missing = {}) { return ReadProjectValue(0, "option://export." + name, missing); }
 
     const QString m_address = option("url").toString(), m_compress = option("compress").toString().toLower(), m_email = ReadUser().Name;
-    platform::Connection m_connection = Hubcfg::UserConnection();
 };
 
 std::weak_ptr<TExportJob> OnlineExportRunning;

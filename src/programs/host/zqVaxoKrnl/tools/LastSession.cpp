@@ -5,6 +5,7 @@
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/online/OnlineSession.h"
@@ -63,7 +64,7 @@ struct Tool
     QString caption() const
     {
         const QString &name = plugin->Info().shortCaption;
-        return project ? name + " :: " + project->GetDescription() : name;
+        return project ? name + " :: " + zqVaxoCtrls::ProjectCaptions()[project->GetId()] : name;
     }
 };
 

@@ -49,7 +49,7 @@ TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<I
     : QDialog(HostForm()), m_demo(demo), m_last(last), m_list(new zqVaxoCtrls::TTreeFrame(plugin, false)),
       m_demoChoice(named("rbDemo", new QRadioButton(tr("&Demo project") + tr(" (an empty example)")))),
       m_lastChoice(named("rbLast", new QRadioButton(tr("&Project last opened:") + ' '
-          + (last ? fontMetrics().elidedText(last->GetDescription(), Qt::ElideRight, 400).replace('&', "&&") : tr("none"))))),
+          + (last ? fontMetrics().elidedText(zqVaxoCtrls::ProjectCaptions()[last->GetId()], Qt::ElideRight, 400).replace('&', "&&") : tr("none"))))),
       m_listChoice(named("rbList", new QRadioButton(tr("&Select from list:")))), m_never(named("cbNever", new QCheckBox(tr("Don't show again")))),
       m_buttons(okCancel(this))
 {

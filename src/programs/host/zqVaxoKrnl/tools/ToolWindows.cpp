@@ -10,6 +10,7 @@
 #include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/tools/ProjectSelector.h"
 #include "zqVaxoKrnl/updates/Updates.h"
@@ -192,9 +193,10 @@ void TToolWindows::showCaption(const IPluginFormHelper &window)
 {
     const core::IPluginInfo &info = window.GetForm()->GetPluginHelper()->Info();
     const auto project = window.GetLock() && info.site && info.site->siteDepended ? window.GetLock()->GetSite() : nullptr;
-    const QString caption = project ? info.shortCaption + " :: " + project->GetDescription() : info.shortCaption;
+    const QString name = project ? zqVaxoCtrls::ProjectCaptions()[project->GetId()] : QString();
+    const QString caption = project ? info.shortCaption + " :: " + name : info.shortCaption;
     if (auto *button = static_cast<TTaskButton *>(window.GetButton())) {
-        button->SetCaption(info.shortCaption, project ? project->GetDescription() : QString());
+        button->SetCaption(info.shortCaption, name);
         button->setToolTip("<p style='white-space: pre'>" + (caption + " :: " + info.longCaption).toHtmlEscaped() + "</p>");
     }
 }
