@@ -31,6 +31,12 @@ Ref<core::ISiteGeneric> projectOf(const InamedValues &values)
     return core::SiteManager()->ById(values.GetValue("project::localid").toInt());
 }
 
+QString toolOf(const InamedValues &values)
+{
+    const TXmlNode definition = DefinitionOf(values.GetValue("report::id").toString());
+    return definition && !definition.GetAttrValue("plugin").compare(u"Monitoring", Qt::CaseInsensitive) ? "Monitoring" : "Pomvia";
+}
+
 Options optionsOf(TXmlNode control)
 {
     Options options;
@@ -122,7 +128,18 @@ public:
         m_source->InitParams(*dataOf(report)->Params());
         return m_source->CachedDate(dataOf(report));
     }
-    void FillReport(const Ref<IInterface> &report) override { m_source->FillUntil(dataOf(report), m_stop.get_token()); }
+    void FillReport(const Ref<IInterface> &report) override
+    {
+        const auto data = dataOf(report);
+        if (const auto project = projectOf(*data->Params())) {
+            // Whatever the service answered would be another one's. It has figures for the demo project.
+            const QString tool = toolOf(*data->Params());
+            const auto state = [&](const char *service) { return project->Value(service).toInt(); };
+            if (state(tool == u"Monitoring" ? "MONITOR" : "STAT_ACTIVATED") <= 0 && state("STAT_ACTIVATED") != 4)
+                throw core::ENotConfigured(tr("Please activate %1 for this project to be able to view the report.").arg(tool));
+        }
+        m_source->FillUntil(data, m_stop.get_token());
+    }
     void CancelData() override { m_stop.request_stop(); }
     QByteArray WriteTaskConfig(const Ref<IInterface> &) override { return {}; }
 
@@ -157,12 +174,7 @@ public:
         }
         return completed;
     }
-    Ref<core::IPluginHelper> GetOwnerPlugin(const Ref<InamedValues> &values) override
-    {
-        const TXmlNode definition = DefinitionOf(values->GetValue("report::id").toString());
-        const bool isMonitoring = definition && !definition.GetAttrValue("plugin").compare(u"Monitoring", Qt::CaseInsensitive);
-        return core::PluginManager()->ByName(isMonitoring ? "Monitoring" : "Pomvia");
-    }
+    Ref<core::IPluginHelper> GetOwnerPlugin(const Ref<InamedValues> &values) override { return core::PluginManager()->ByName(toolOf(*values)); }
 
 private:
     static bool hasPeriod(const InamedValues &values)

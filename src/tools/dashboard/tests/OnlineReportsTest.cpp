@@ -1,4 +1,5 @@
 #include "NewProject.h"
+#include "core/Dashboard.h"
 #include "core/Extensions.h"
 #include "definitions.h"
 #include "modal.h"
@@ -56,6 +57,10 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
         made->GetData()->Params()->SetValue("period::origin", 2); // the one before may have ended today
         return made;
     };
+    EXPECT_THROW(feed->FillReport(report()), core::ENotConfigured) << "the project isn't monitored";
+    EXPECT_EQ(reports->asked.size(), 0);
+    platform::execute(*core::projectsDatabase(), "UPDATE SITES SET MONITOR = 1 WHERE ID_SITE = :ID", {{"ID", project->GetId()}});
+    core::EventManager()->Channel("projects::changed")->Post({}, 0);
     EXPECT_FALSE(feed->GetDataTime(report()).isValid());
     const auto filled = report();
     feed->FillReport(filled);

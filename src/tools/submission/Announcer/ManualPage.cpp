@@ -72,7 +72,7 @@ private:
     void editSelected();
     void deleteSelected();
     void moveResourceToCategory(std::optional<int> category);
-    void import() { ImportDirectories(this, m_session.Own, focused().Entry.Category); }
+    void import();
 
     QList<TManualNode> m_nodes;
     QString m_noted; // whose notes are shown
@@ -411,6 +411,12 @@ void TManual::deleteSelected()
                                 "Are you sure you want to remove the selected category?"), true)) {
         m_session.Own.Delete(TUserGroup{node.Entry.Category});
     }
+}
+
+void TManual::import()
+{
+    SaveNotes(); // the file may bring another name
+    ImportDirectories(this, m_session.Own, focused().Entry.Category);
 }
 
 void TManual::moveResourceToCategory(std::optional<int> category)

@@ -13,6 +13,7 @@
 #include "zqie/Browser.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -413,6 +414,18 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     answer("Warning!", QDialogButtonBox::Yes);
     choose(the<QMenu>("ManualMenu"), "Delete directory/SE");
     EXPECT_EQ(focused(), "tea guide2");
+
+    the<QPlainTextEdit>("memManualComments").insertPlainText("Ask Eve");
+    const QString list = platform::programFile("list.csv");
+    platform::writeFile(list, "Tea list,http://b.test/");
+    answer("Sorvane", QDialogButtonBox::Ok);
+    inDialog("Import sites", [&](QDialog &dialog) {
+        dynamic_cast<QFileDialog &>(dialog).selectFile(list);
+        answer("Import", QDialogButtonBox::Ok);
+        dialog.accept();
+    });
+    choose(the<QMenu>("ManualMenu"), "Import directories/SEs from file");
+    EXPECT_EQ(shop.data().History().ReadStatistic("Tea list", shop.data().HomeUrl).Comment, "Ask Eve") << "it has another name now";
 }
 
 TEST_F(SubmissionWindow, KeepsTheReadersPlaceAmongTheAnswers)

@@ -582,7 +582,7 @@ TEST_F(Window, AFullHotlistLosesNoFolder)
     EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/b\n/a");
 }
 
-TEST_F(Window, DeletingFromTheHotlistStaysInItsPlace)
+TEST_F(Window, TheHotlistStaysInItsPlaceAndTakesEnter)
 {
     WriteGroups(project, {{"Uploader", {{"Hist_QuickDirLocal", "/a\n/b\n/c\n/d"}}}});
     open();
@@ -595,6 +595,14 @@ TEST_F(Window, DeletingFromTheHotlistStaysInItsPlace)
     }};
     Q_EMIT here->OnChangeQuickDirs();
     EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/a\n/d");
+
+    steps = {[](QDialog &dialog) {
+        auto &box = *control(dialog, "grpLocalDirs").findChild<QLineEdit *>();
+        box.setText("/e");
+        QTest::keyClick(&box, Qt::Key_Return); // also closes the dialog
+    }};
+    Q_EMIT here->OnChangeQuickDirs();
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Hist_QuickDirLocal"], "/a\n/d\n/e");
 }
 
 TEST(RowColors, MixWhereRulesMeet)

@@ -26,6 +26,7 @@ public:
             grow(m_list),
             row({QString(tr("Font")), m_font, space(8), QString(tr("Background")), m_background, stretch, m_defaults}),
         }))})));
+        connect(m_mask, &QLineEdit::returnPressed, add, &QPushButton::click); // before it presses the dialog's OK
         connect(m_list, &QListWidget::currentRowChanged, this, [this] { showEntry(); });
         connect(m_list, &QListWidget::itemDoubleClicked, this, [this] { m_mask->setText(entry()); });
         fill({});

@@ -58,6 +58,7 @@ private:
             all.sort();
             set(all, folder);
         });
+        QObject::connect(box, &QLineEdit::returnPressed, add, &QPushButton::click); // before it presses the dialog's OK
         QObject::connect(remove, &QPushButton::clicked, [=] {
             const int row = list->currentRow();
             QStringList all = folders();
