@@ -97,7 +97,11 @@ void TReportQueue::cameForward(const core::IPluginForm &window)
         return;
     for (int block = 0; block < m_blocks.size(); ++block) {
         TBlockReport &each = m_blocks[block];
-        if (m_refreshes.contains(block) || !m_used.contains({ToolOf(each.Report.Place().Report.Id), each.Project}))
+        // The window in which an online report's service is activated isn't that of its own tool.
+        const auto concerns = [&](const auto &used) {
+            return used.second == each.Project && (each.Content.Kind == TBlockContent::NotConfigured || used.first == ToolOf(each.Report.Place().Report.Id));
+        };
+        if (m_refreshes.contains(block) || std::ranges::none_of(m_used, concerns))
             continue;
         each.LastRefresh = {}; // its failure may be mended
         requestData(block);

@@ -499,6 +499,14 @@ TEST_F(Dashboard, ComingForwardShowsWhatAToolsWindowHasBrought)
     EXPECT_EQ(comeForward(), before + 1) << "the other project's figures are still the same";
     EXPECT_TRUE(block(1).Content.Html.contains("613"));
     EXPECT_EQ(comeForward(), before + 1) << "the window has closed";
+
+    meter->notSetUp = 12;
+    show();
+    EXPECT_EQ(block(0).Content.Kind, TBlockContent::NotConfigured);
+    meter->notSetUp = 0;
+    toys::ToolWindow::open("DashBoard", 12)->bringForward();
+    comeForward();
+    EXPECT_EQ(block(0).Content.Kind, TBlockContent::Report) << "set up in another tool's window";
 }
 
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)

@@ -21,7 +21,7 @@ namespace shop {
 struct Measures
 {
     std::atomic<int> fills = 0, daysOld = 1, days = 12, base = 10;
-    std::atomic<int> withoutData = 0, broken = 0, slow = 0; // projects
+    std::atomic<int> withoutData = 0, notSetUp = 0, broken = 0, slow = 0; // projects
 };
 inline std::unique_ptr<Measures> meter;
 
@@ -39,6 +39,8 @@ public:
         const int project = param(report, "project::localid").toInt();
         if (project == meter->withoutData)
             throw core::ENoData();
+        if (project == meter->notSetUp)
+            throw core::ENotConfigured("Set it up.");
         if (project == meter->broken)
             throw Exception("The <meter> is broken.");
         if (project == meter->slow && platform::waitFor(m_cancelled, std::chrono::seconds(20)))
