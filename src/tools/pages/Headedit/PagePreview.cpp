@@ -1,4 +1,5 @@
 #include "Headedit/PagePreview.h"
+#include "Headedit/PageTags.h"
 #include "platform/network/Urls.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -260,6 +261,25 @@ void PagePreview::inputMethodEvent(QInputMethodEvent *event)
     edit([&] { QApplication::sendEvent(m_source, &typed); });
 }
 
+// Before the text stand "<!DOCTYPE", "<?php" and the head: nobody means these who types in the preview, but the source's cursor is there
+// until somebody has clicked, and all of it is chosen by Ctrl+A. False: the page has no place for text.
+bool PagePreview::enterText()
+{
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
+    if (!m_letters.empty()) {
+        if (const int first = m_letters.front().from; from < first)
+            m_source->select(first, from == to ? first : std::clamp(to, first, m_letters.back().to));
+        return true;
+    }
+    const QString markup = MarkupOf(m_source->text());
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(markup);
+    const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
+    if (const int first = body ? EndOfTag(markup, *body) : 0; from < first)
+        m_source->select(first, first);
+    return body || from > 0 || markup.isEmpty();
+}
+
 void PagePreview::edit(const std::function<void()> &change)
 {
     if (m_source->isReadOnly())
@@ -267,6 +287,8 @@ void PagePreview::edit(const std::function<void()> &change)
     if (m_refresh.isActive())
         RefreshPreview();
     if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
+        return;
+    if (!enterText() || m_source->isReadOnly()) // a template's locked part may begin there
         return;
     const int before = m_source->document()->revision();
     change();

@@ -54,6 +54,7 @@ private:
     int sourceOf(Place place) const; // -1: it has none there
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
+    bool enterText();
     void edit(const std::function<void()> &change);
     void erase(bool behind);
     void moveCaret(int key, bool extend);

@@ -200,6 +200,11 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},
+        {"a letter before anybody has clicked", "[]<!doctype html><title>Big</title><p>world", {Qt::Key_X}, "<!doctype html><title>Big</title><p>xworld"},
+        {"a letter in an empty page", "[]<!doctype html><title>Big</title><body class=a><div id=app></div>", {Qt::Key_X},
+            "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
+        {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},
+        {"a letter in place of all text", "<title>Big</title><p>[]Big world</p><!-- end -->", {Qt::Key_A, Qt::Key_X}, "<title>Big</title><p>x</p><!-- end -->"},
         {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
     };
     for (const auto &c : cases) {
@@ -209,7 +214,7 @@ TEST(Preview, TypesIntoTheSource)
         preview.RefreshPreview();
         EXPECT_EQ(preview.selectedText(), part.page.mid(part.from, part.to - part.from)) << c.what;
         for (const int key : c.keys)
-            QTest::keyClick(&preview, Qt::Key(key));
+            QTest::keyClick(&preview, Qt::Key(key), key == Qt::Key_A ? Qt::ControlModifier : Qt::NoModifier);
         if (preview.testAttribute(Qt::WA_InputMethodEnabled)) {
             QInputMethodEvent composed;
             composed.setCommitString(c.composed);
