@@ -1,6 +1,7 @@
 #include "zqVaxoNav/SitesTree.h"
 #include "core/Coreinst.h"
 #include "zqStSkins/Pictures.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include <QAction>
 
 namespace zqVaxoNav {
@@ -17,12 +18,13 @@ TSitesTree::TSitesTree(const QList<int> &checked)
         const TUpdate update(*this);
         const QIcon folderPicture = zqStSkins::icon("main/folders/2state/folder"), sitePicture = zqStSkins::icon("main/mimetypes/site");
         QHash<int, TNode *> folders;
+        const QHash<int, QString> captions = zqVaxoCtrls::ProjectCaptions();
         for (const auto &site : core::SiteManager()->Projects()) {
             const auto project = query<core::ISiteFolderInfo>(site);
             TNode *&folder = folders[project->GetFolderId()];
             if (!folder)
                 folder = add({TCell{.text = project->GetFolderDescription(), .pictures = {folderPicture}}});
-            m_projects.push_back(folder->add({TCell{.text = project->GetDescription(), .pictures = {sitePicture}}}, project->GetId()));
+            m_projects.push_back(folder->add({TCell{.text = captions[project->GetId()], .pictures = {sitePicture}}}, project->GetId()));
         }
         for (TNode *project : m_projects) {
             if (checked.contains(project->data))
