@@ -125,7 +125,8 @@ private:
 
     QString AbsentDataText() const override
     {
-        return tr("The data required to start the ranking check is missing. Please configure the profile in the Ranking tool first.");
+        return tr("The data required to start the ranking check is missing. Please configure the profile in the Ranking tool, "
+                  "or choose another one in the task's settings.");
     }
 
     void TaskStart() override
