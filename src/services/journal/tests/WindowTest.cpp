@@ -176,8 +176,8 @@ TEST_F(JournalWindow, TellsProjectsOfOneNameApart)
     const auto restore = qScopeGuard([&] { rename("Birch"); });
     rename("Alder");
     work("Audit", Birch, Minute);
+    addProfile(1, "All", "3");
     open();
-    choose(journal::ProjectsOverview);
     EXPECT_TRUE(rows().join("").contains("Alder (birch.test), 1 m 0 s")) << rows().join(",").toStdString();
 }
 
