@@ -293,7 +293,7 @@ qint64 TViewData::HighestVisits(int keyword) const
 std::pair<QDate, QDate> TViewData::Days() const
 {
     const bool ofBasket = FindsKeywords(View);
-    QStringList names{ofBasket ? QString() : m_names[meRanking]}; // the competitors come with it
+    QStringList names{View == vwDetails ? m_names[meRanking] : QString()}; // the competitors come with it
     for (const TMeasure measure : ofBasket ? BasketColumns() : Columns())
         names += Name(measure);
     names.removeAll(QString());
