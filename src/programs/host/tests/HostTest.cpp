@@ -98,7 +98,8 @@ protected:
     }
     bool close(QMessageBox::StandardButton answer)
     {
-        QTimer::singleShot(0, [answer] {
+        const QObject meanwhile; // else it answers a later test's question
+        QTimer::singleShot(0, &meanwhile, [answer] {
             if (auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()))
                 question->button(answer)->click();
         });

@@ -240,8 +240,8 @@ void TfmJournal::addNoteCommands()
     };
     QAction *edit = add("acNoteEdit", tr("Open/Edit note"), "plugin/Journal/JOURNAL_NOTE_ICON", Qt::Key_F2, [](IJournalNote &note) { note.Edit(); });
     add("acNoteDelete", tr("Delete note"), "main/edit/delete", Qt::Key_Delete, [this](IJournalNote &note) {
-        if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete the selected note(s)?"), QMessageBox::Ok | QMessageBox::Cancel)
-            == QMessageBox::Ok)
+        if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete the selected note(s)?"), QMessageBox::Ok | QMessageBox::Cancel,
+                                  QMessageBox::Cancel) == QMessageBox::Ok)
             note.Delete();
     });
     m_notesMenu->addSeparator();

@@ -522,7 +522,10 @@ void TDat::ShowSuggestions(int key)
 void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
 {
     change([&](Change &change) {
-        change.removeSuggestions(key);
+        QHash<QString, TKeyword> old; // what comes again keeps its figures until there are new ones: they may be refused
+        for (const TKeyword &keyword : readSuggestions(change.transaction, key))
+            old[keyword.Phrase.toCaseFolded()] = keyword;
+        change.transaction.execute("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
         QSet<QString> present;
         for (const auto &[keyword, values] : keywords) {
             const QString phrase = NormalizeSpaces(keyword.Phrase);
@@ -530,13 +533,18 @@ void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
                 continue;
             present += phrase.toCaseFolded();
             const QString trend = keyword.Trend.left(longestTrend);
+            const TKeyword before = old.take(phrase.toCaseFolded());
             const int id = change.transaction.execute(
                 "INSERT INTO KW_TICKER (ID, HASH, NOM, PHRASE, COUNTER, COMPETITOR, EXACT, TREND, MAXMONTH) "
-                "VALUES (GEN_ID(GEN_KW_TICKER_ID, 1), :HASH, :NOM, :PHRASE, :SEARCHES, :PAGES, :EXACT, :TREND, :BEST) RETURNING ID",
-                key, present.size(), phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Exact,
+                "VALUES (COALESCE(NULLIF(CAST(:BEFORE AS INT), 0), GEN_ID(GEN_KW_TICKER_ID, 1)), :HASH, :NOM, :PHRASE, :SEARCHES, :PAGES, "
+                ":EXACT, :TREND, :BEST) RETURNING ID",
+                -before.Id, key, present.size(), phrase, orNull(keyword.Searches ? keyword.Searches : before.Searches),
+                orNull(keyword.Competition ? keyword.Competition : before.Competition), keyword.Exact,
                 trend.isEmpty() ? QVariant() : trend, std::clamp(keyword.MaxMonth, 0, 12)).integer(0);
             change.store(-id, values);
         }
+        for (const TKeyword &gone : std::as_const(old))
+            change.transaction.execute("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", gone.Id);
     });
     if (key == m_key)
         ShowSuggestions(key);

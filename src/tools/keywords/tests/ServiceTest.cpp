@@ -154,6 +154,14 @@ TEST_F(Service, SuggestsWhatHasBroughtVisits)
     CopyToBasket(dat, {dat, vwPomvia}, {dat.Suggestions().first().Id});
     EXPECT_EQ(table(vwSpy, dat.Keywords(), {meVisits}), QStringList("green tea|40"));
 
+    const QStringList known = table(vwPomvia, dat.Suggestions(), {meVisits, meSearches, meRanking});
+    engines.show(FakeEngines::Alpha, "oolong", {});
+    engines.refuse(FakeEngines::Alpha, 1);
+    base->locked = true;
+    search(vwPomvia);
+    EXPECT_TRUE(run.HasErrors());
+    EXPECT_EQ(table(vwPomvia, dat.Suggestions(), {meVisits, meSearches, meRanking}), known) << "what was refused keeps its figure";
+
     choose([](TOptions &options) { options.Pomvia.MinVisits = 40; });
     search(vwPomvia);
     EXPECT_TRUE(dat.Suggestions().isEmpty());

@@ -152,6 +152,9 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
         dialog.accept();
     });
     tool.choose("ProfileMenuButton", {"Rename"});
+    inDialog("", [](QDialog &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    tool.choose("ProfileMenuButton", {"Delete basket"});
+    EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("<b>tea</b>", "tea, green")) << "one key too many";
     expectMessage("delete this Basket \"General basket\"", QDialogButtonBox::Yes);
     tool.choose("ProfileMenuButton", {"Delete basket"});
     EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("b&b", "緑茶"));
