@@ -169,12 +169,15 @@ TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
 
 TEST_F(SearchTab, TellsOfErrorsWhenNothingWasFound)
 {
-    profile(project.Id, "Teas", {"green tea"});
+    TSearchProfile teas = profile(project.Id, "Teas", {"green tea"});
+    teas.Engines = {Alpha};
+    SaveProfile(teas);
     list(Alpha, "green tea", {}, 1); // refused
     tool.emplace(project);
     tool->click("btnStart");
     EXPECT_TRUE(names().isEmpty());
     EXPECT_TRUE(std::ranges::any_of(sitesList().findChildren<QLabel *>(), [](const QLabel *label) { return label->text().contains("errors"); }));
+    EXPECT_FALSE(GetScanningDate(project.Id).isValid()) << "an older list would be told to be of today";
 }
 
 TEST_F(SearchTab, KeepsTheUsersFilterAndLayout)
