@@ -146,7 +146,7 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     const auto renderer = tool->window->CreateReport()->Renderer<jxReport::IreportRendererHTML>();
     renderer->SetInMemory(true);
     const QByteArray page = query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
-    EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann"));
+    EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann") && page.contains("Last search:"));
 }
 
 TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
