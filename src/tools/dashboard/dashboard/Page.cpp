@@ -7,6 +7,7 @@
 #include <QEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTimer>
 #include <QToolTip>
 
 namespace dashboard {
@@ -122,6 +123,12 @@ TDashBoardReport::TDashBoardReport(const TDashboardProfile &profile) : m_queue(p
             nameReport(block / int(m_projects.size()));
     };
     m_queue.OnBusyChanged = [] {};
+    auto *clock = new QTimer(this); // the next morning yesterday's figures tell their day
+    clock->callOnTimeout(this, [this, today = QDate::currentDate()]() mutable {
+        if (std::exchange(today, QDate::currentDate()) != QDate::currentDate())
+            std::ranges::for_each(m_views, &TBlockView::ShowState);
+    });
+    clock->start(std::chrono::minutes(1));
     m_queue.RequestAll();
 }
 

@@ -55,7 +55,7 @@ public:
         if (id == "dash_a10") {
             add("table", {{"name", "Broken <links>"}, {"value", meter->base + project}, {"icon", "-"}});
             add("table", {{"name", "Internal"}, {"value", "-"}, {"icon", "+"}, {"indent", true}});
-            if (meter->daysOld > 1)
+            if (meter->daysOld != 1)
                 data->Params()->SetValue("period::date", GetDataTime(report));
             return add("table", {{"name", "Pages missing Title tags"}, {"value", 3}, {"icon", "?"}});
         }
