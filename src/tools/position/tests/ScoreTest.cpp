@@ -156,7 +156,7 @@ TEST(Score, PageShowsItsViewsAndDetails)
     const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
     renderer->SetFileName(folder.filePath("score.htm"));
     renderer->Render();
-    for (const char *text : {"Ranking Score Overview", "Positions on Beta score 0", "green tea", "Total", ".png"})
+    for (const char *text : {"Ranking Score Overview", "Positions on Beta score 0", "Not scanned:", "green tea", "Total", ".png"})
         EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
     tool.click("btnTable");
     const auto table = tool.page().CreateJXReport()->Renderer<jxReport::IreportRendererCSV>();
