@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "journal/Profiles.h"
 #include "journal/ReportTree.h"
 #include "jxReportTree/Sources.h"
@@ -481,6 +482,10 @@ Ref<IInterface> TfmJournal::reportManagerGetReport() const
     values->SetValue("report::fullname", kindOf(shown()->info.type).name);
     values->SetValue("report::plugin", GetPluginHelper()->Info().name);
     values->SetValue("period::text", shown()->periodText);
+    if (shown()->profile) {
+        jxReport::AddFact(*values, "Profile:", shown()->profile->Name);
+        jxReport::AddFact(*values, "Task:", shown()->task->iconText());
+    }
     return report;
 }
 

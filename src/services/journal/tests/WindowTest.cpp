@@ -360,7 +360,8 @@ TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
     built();
     command(0, "acCopyToClipBoard");
     EXPECT_EQ(QApplication::clipboard()->text(), text);
-    EXPECT_TRUE(QTextDocumentFragment::fromHtml(exported()).toPlainText().contains(QString(text).replace(QChar::Nbsp, ' ')));
+    const QString printed = QTextDocumentFragment::fromHtml(exported()).toPlainText();
+    EXPECT_TRUE(printed.contains(QString(text).replace(QChar::Nbsp, ' ')) && printed.contains("All Tasks"));
 
     for (const auto reply : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok}) {
         EXPECT_EQ(page(), Report);

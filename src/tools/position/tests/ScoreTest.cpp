@@ -174,7 +174,8 @@ TEST(Score, PageShowsItsViewsAndDetails)
         dialog.close();
     });
     ToolWindow::entry(&tool.page().View().Menu(), "Score details")->trigger();
-    EXPECT_TRUE(platform::readFile(folder.filePath("details.htm")).contains("Positions on Beta score 0"));
+    for (const char *text : {"Positions on Beta score 0", "Last scanning on:"})
+        EXPECT_TRUE(platform::readFile(folder.filePath("details.htm")).contains(text)) << text;
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 
