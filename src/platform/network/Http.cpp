@@ -484,8 +484,7 @@ bool Fetch::findNextLogin()
         return false;
     static const QRegularExpression quoted(QStringLiteral("\"[^\"]*\"")),
         offered(QStringLiteral("(?:^|,)\\s*(basic|digest|ntlm)\\b"), QRegularExpression::CaseInsensitiveOption);
-    LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .scheme = HttpLogin::Any,
-                           .since = m_request.connection.since};
+    LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .since = m_request.connection.since};
     for (const QByteArray &line : head.lines) {
         if (!hasName(line, proxy ? "Proxy-Authenticate" : "WWW-Authenticate"))
             continue;

@@ -195,7 +195,10 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     Logins &all = logins();
     std::unique_lock lock(all.mutex);
     const auto use = [&](const SavedLogin &found) {
-        return all.usual[storeName({.proxy = question.proxy, .server = question.server})] = toSend(found, question.scheme);
+        const HttpLogin next = toSend(found, question.scheme);
+        if (question.proxy || question.scheme != HttpLogin::Any) // how it is sent to a site, the next request finds out
+            all.usual[storeName({.proxy = question.proxy, .server = question.server})] = next;
+        return next;
     };
     for (;;) {
         if (const std::optional<SavedLogin> known = all.find(login)) {

@@ -9,7 +9,7 @@ struct LoginQuestion
 {
     bool proxy = false;
     QString server{}, realm{};
-    HttpLogin::Scheme scheme = HttpLogin::Basic;
+    HttpLogin::Scheme scheme = HttpLogin::Any; // the one that was asked for
     std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection
 };
 

@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Connection.h"
+#include "platform/network/Http.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -532,6 +533,27 @@ TEST(Browser, TriesOnlyTheKnownLogInAndOnce)
             return !QList<QByteArray>{"", accepted}.contains(request.value("Authorization"));
         }), c.refused);
     }
+}
+
+TEST(Browser, LeavesItToOthersHowTheySendALogIn)
+{
+    WebServer server;
+    server.serve("/members", [](const WebRequest &request) {
+        if (request.value("Authorization").startsWith("Digest "))
+            return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<title>Our teas</title>"};
+        return WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Digest realm=\"Club\", nonce=\"1\""}};
+    });
+    const platform::SavedLogin login{.server = server.url().chopped(1), .realm = "Club", .user = "ann", .password = "secret"};
+    platform::saveLogin(login);
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load(server.url("/members"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Our teas");
+    EXPECT_EQ(platform::fetch({.url = server.url("/members")}).status, 200);
+    platform::removeLogin(login);
+    for (const WebRequest &request : server.requests())
+        EXPECT_FALSE(request.value("Authorization").startsWith("Basic ")) << "in the clear";
 }
 
 TEST(Browser, CatchesAFormInAFrame)

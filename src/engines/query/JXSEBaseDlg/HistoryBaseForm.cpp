@@ -9,6 +9,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "platform/system/Remember.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoCtrls/uReportMgr.h"
@@ -142,6 +143,7 @@ void THistoryBaseForm::CheckTreeReportState(const QString &status, const TChange
 void THistoryBaseForm::output(Output kind)
 {
     if (const auto report = query<jxReport::IjxReport>(CreateJXReport())) {
+        jxReport::AddFact(*report->GetData()->Params(), "Last scanning on:", m_data.LastScanDate);
         if (kind == Mail)
             return report->Mail({.subject = m_setup.Caption, .format = jxReport::IreportRendererMHT::iid});
         return kind == Print ? report->Print() : kind == Preview ? report->Preview() : report->Export();

@@ -1,6 +1,6 @@
 #include "JXSECmn/Comparison.h"
 #include "JXSECmn/Values.h"
-#include "core/NamedValues.h"
+#include "framework/contracts/ReportHead.h"
 #include "platform/objects/Text.h"
 #include <QStringBuilder>
 
@@ -149,7 +149,7 @@ QString GetCompareRepStatus(const TComparedDays &days)
     return last;
 }
 
-QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days)
+QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter)
 {
     const auto text = [&](const char *words) { return LocalizeW(language, QString::fromUtf8(words)).toHtmlEscaped(); };
     const auto caption = [&](const char *words) { return QString(u"<strong>" % text(words) % u"</strong>"); };
@@ -161,24 +161,21 @@ QString GetCompareRepHtml(const TLocalize &language, const QString &profileName,
         else
             lines += days.Mode == rcBest ? caption(line.caption) : text(line.caption);
     }
+    if (!filter.isEmpty())
+        lines += caption("Filter:") % u' ' % filter.toHtmlEscaped();
     return lines.join(u"<br/>");
 }
 
-void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days)
+void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter)
 {
-    values.SetValue(u"report::info_name_1"_qs, u"Profile:"_qs);
-    values.SetValue(u"report::info_value_1"_qs, profileName.toHtmlEscaped());
+    jxReport::AddFact(values, "Profile:", profileName);
     const bool isFirstOfPeriod = days.Mode == rcBest && days.Compared < days.PeriodStart;
     if (days.Mode == rcNone || isFirstOfPeriod)
         values.SetValue(u"report::summary_nonzero"_qs, true); // "Up 0" would claim that something was compared
-    int number = 1;
-    for (const HeadLine &line : QList<HeadLine>{{"Last scanning on:", days.Last}} + comparisonLines(days)) {
-        values.SetValue(u"report::info_name_%1"_qs.arg(++number), QString::fromUtf8(line.caption));
-        if (line.day.isValid()) {
-            values.SetValue(u"report::info_value_%1"_qs.arg(number), line.day.startOfDay());
-            values.SetValue(u"report::info_sformat_%1"_qs.arg(number), u"ddddd"_qs);
-        }
-    }
+    for (const HeadLine &line : QList<HeadLine>{{"Last scanning on:", days.Last}} + comparisonLines(days))
+        jxReport::AddFact(values, line.caption, line.day.isValid() ? QVariant(line.day) : QVariant());
+    if (!filter.isEmpty())
+        jxReport::AddFact(values, "Filter:", filter);
 }
 
 QString GetPosCompareHint(const TComparedDays &days, const THintScan &last, const THintScan &compared)

@@ -46,9 +46,9 @@ QString BestPeriodName(int period);                    // "Best of this year"
 QString GetShortCompareStr(const TComparedDays &days); // "Previous scan", the day, "Best scan ever"
 QString ComparedBarsTitle(const TComparedDays &days);   // "Previous scan", "5 Mar 2026 scan", "Best scan"
 QString GetCompareRepStatus(const TComparedDays &days);
-// The head of a printed report, and the same as values of the report engine.
-QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days);
-void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days);
+// The head of a printed report, and the same as values of the report engine. `filter`: the name of the one that has left out rows.
+QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter = {});
+void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter = {});
 
 // Hints of cells: a line about the scan compared with (for rcBest the best one), then one about the last.
 struct THintScan

@@ -195,7 +195,7 @@ std::optional<platform::HttpLogin> loginFor(const QString &server, const platfor
         const qsizetype colon = login.indexOf(':') < 0 ? login.size() : login.indexOf(':');
         return platform::HttpLogin{.user = QByteArray::fromPercentEncoding(login.first(colon)), .password = QByteArray::fromPercentEncoding(login.mid(colon + 1))};
     }
-    return platform::findLogin({.proxy = true, .server = server, .scheme = platform::HttpLogin::Any}, {}, false);
+    return platform::findLogin({.proxy = true, .server = server}, {}, false);
 }
 
 // The page as a browser has it after its scripts have run, by the program that does so.

@@ -69,8 +69,10 @@ TEST(Comparison, IsPutIntoWords)
     EXPECT_EQ(values->GetValue("report::info_name_3"), "Comparing to the previous scanning");
     EXPECT_EQ(values->GetValue("report::info_value_4").toDate(), april);
     EXPECT_FALSE(values->GetValue("report::summary_nonzero").toBool());
-    SetCompareRepInfo(*values, "a&b", {.Last = may});
-    EXPECT_TRUE(values->GetValue("report::summary_nonzero").toBool());
+    const auto alone = NewNamedValues();
+    SetCompareRepInfo(*alone, "a&b", {.Last = may}, "In <top>");
+    EXPECT_TRUE(alone->GetValue("report::summary_nonzero").toBool());
+    EXPECT_EQ(alone->GetValue("report::info_value_3"), "In &lt;top&gt;");
     for (const QDate before : {march, april}) {
         const auto best = NewNamedValues();
         SetCompareRepInfo(*best, {}, {rcBest, 1, may, before, april});

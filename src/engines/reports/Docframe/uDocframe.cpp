@@ -5,6 +5,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/NamedParams.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxReportTree/Sources.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -431,6 +432,8 @@ Ref<IjxReport> TDocframe::GetOutputReport()
         params->SetValue(name, m_report->GetData()->Params()->GetValue(name).toString());
     params->SetValue("tree::hidden", IsTableVisible() ? "False" : "True");
     params->SetValue("xChart::hidden", IsChartVisible() ? "False" : "True");
+    if (const QDateTime fetched = params->GetValue("report::created_date").toDateTime(); fetched.isValid()) // the period may have lasted then
+        jxReport::AddFact(*params, "Refreshed on:", fetched);
     const auto table = reports()->DataSource<jxReportTree::IreportDataSourceTree>();
     table->SetTree(*m_tree);
     table->Fill(output->GetData());

@@ -79,7 +79,8 @@ struct ReportFrame : testing::Test
         const auto answer = OnlineReports::package("<report><data id='theirs'><table ref_id='main'><row day='Mon' ours='" + QByteArray::number(first)
             + "' others='20'/><row day='Tue' ours='31' others='22'/><row day='Wed' ours='9' others='25'/></table></data></report>");
         frame->ShowAnswer(id, TXmlDocument::CreateFromDoc(answer),
-                          core::NewNamedParams({{"sessionxml://request_doc", QVariant::fromValue(menu)}, {"sessionxml://command_line", "guest=0a"}}));
+                          core::NewNamedParams({{"sessionxml://request_doc", QVariant::fromValue(menu)}, {"sessionxml://command_line", "guest=0a"},
+                                                {"report::created_date", QDateTime(QDate(2026, 3, 5), QTime(10, 12))}}));
         frame->ShowResultPage();
         QCoreApplication::processEvents();
     }
@@ -249,7 +250,7 @@ TEST_F(ReportFrame, ExportsWhatIsSeen)
         return query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
     };
     const QByteArray whole = page();
-    EXPECT_TRUE(whole.contains("Tue"));
+    EXPECT_TRUE(whole.contains("Tue") && whole.contains("5 March 2026, 10:12"));
     in<QToolButton>("btnChart").click();
     EXPECT_EQ(page().count("<img"), whole.count("<img") - 1) << "without the hidden chart";
 

@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Remember.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 
 namespace journal {
 
@@ -57,7 +58,6 @@ public:
         for (const auto &site : core::SiteManager()->Projects()) {
             const auto project = query<core::ISiteFolderInfo>(site);
             m_projects.append({project->GetId(), project->GetFolderId(), project->GetFolderDescription()});
-            m_names[project->GetId()] = project->GetDescription();
         }
         const auto helper = journalHelper();
         m_factory = m_journal->GetNotesManager()->GetFactory();
@@ -200,7 +200,7 @@ private:
     TJournalReportInfo m_info;
     QSet<int> m_wanted;
     QList<Project> m_projects;
-    QHash<int, QString> m_names;
+    const QHash<int, QString> m_names = zqVaxoCtrls::ProjectCaptions();
     const Ref<IJournalAccess> m_journal = core::manager<IJournalAccess>("Logbookmgr");
     Ref<IJournalNotesFactory> m_factory;
     QStringList m_tracked;

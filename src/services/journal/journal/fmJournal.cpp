@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "journal/Profiles.h"
 #include "journal/ReportTree.h"
 #include "jxReportTree/Sources.h"
@@ -240,8 +241,8 @@ void TfmJournal::addNoteCommands()
     };
     QAction *edit = add("acNoteEdit", tr("Open/Edit note"), "plugin/Journal/JOURNAL_NOTE_ICON", Qt::Key_F2, [](IJournalNote &note) { note.Edit(); });
     add("acNoteDelete", tr("Delete note"), "main/edit/delete", Qt::Key_Delete, [this](IJournalNote &note) {
-        if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete the selected note(s)?"), QMessageBox::Ok | QMessageBox::Cancel)
-            == QMessageBox::Ok)
+        if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete the selected note(s)?"), QMessageBox::Ok | QMessageBox::Cancel,
+                                  QMessageBox::Cancel) == QMessageBox::Ok)
             note.Delete();
     });
     m_notesMenu->addSeparator();
@@ -481,6 +482,10 @@ Ref<IInterface> TfmJournal::reportManagerGetReport() const
     values->SetValue("report::fullname", kindOf(shown()->info.type).name);
     values->SetValue("report::plugin", GetPluginHelper()->Info().name);
     values->SetValue("period::text", shown()->periodText);
+    if (shown()->profile) {
+        jxReport::AddFact(*values, "Profile:", shown()->profile->Name);
+        jxReport::AddFact(*values, "Task:", shown()->task->iconText());
+    }
     return report;
 }
 

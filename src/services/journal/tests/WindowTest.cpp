@@ -166,6 +166,21 @@ TEST_F(JournalWindow, CountsTheTimeOfOpenTools)
     EXPECT_TRUE(rows().join("").contains("Alder, 10 m 0 s")) << "two tools at once: " << rows().join(",").toStdString();
 }
 
+TEST_F(JournalWindow, TellsProjectsOfOneNameApart)
+{
+    const auto rename = [](const char *name) {
+        platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
+        platform::execute(projects, QString("UPDATE SITES SET DESCRIPTION = '%1', URL = 'http://birch.test/' WHERE ID_SITE = 3").arg(name));
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
+    };
+    const auto restore = qScopeGuard([&] { rename("Birch"); });
+    rename("Alder");
+    work("Audit", Birch, Minute);
+    addProfile(1, "All", "3");
+    open();
+    EXPECT_TRUE(rows().join("").contains("Alder (birch.test), 1 m 0 s")) << rows().join(",").toStdString();
+}
+
 TEST_F(JournalWindow, ShowsADayOfWork)
 {
     const auto ranking = ToolWindow::open("Ranking", Alder); // 09:00
@@ -345,7 +360,8 @@ TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
     built();
     command(0, "acCopyToClipBoard");
     EXPECT_EQ(QApplication::clipboard()->text(), text);
-    EXPECT_TRUE(QTextDocumentFragment::fromHtml(exported()).toPlainText().contains(QString(text).replace(QChar::Nbsp, ' ')));
+    const QString printed = QTextDocumentFragment::fromHtml(exported()).toPlainText();
+    EXPECT_TRUE(printed.contains(QString(text).replace(QChar::Nbsp, ' ')) && printed.contains("All Tasks"));
 
     for (const auto reply : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok}) {
         EXPECT_EQ(page(), Report);

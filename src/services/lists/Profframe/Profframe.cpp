@@ -281,7 +281,7 @@ void TProfframe::saveAs()
 void TProfframe::remove()
 {
     const QString question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
-    if (QMessageBox::question(m_button, tr("Confirm"), question) != QMessageBox::Yes)
+    if (QMessageBox::question(m_button, tr("Confirm"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
         return;
     const Item profile = std::exchange(m_active, {});
     try {

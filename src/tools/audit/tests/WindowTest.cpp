@@ -119,6 +119,7 @@ TEST_F(Window, ShowsWhatAScanFoundAndKeepsIt)
     EXPECT_TRUE(m_audit.get<QWidget>("Viewer").isVisible());
     scan();
     EXPECT_EQ(label("lbStatus"), "Check finished");
+    EXPECT_TRUE(label("lbTime").contains(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
     for (int visit = 0; visit < 2; ++visit) {
         EXPECT_THAT((QStringList{label("lbPages"), label("lbObjects"), label("lbChecked"), label("lbErrors")}),
                     ElementsAre("pages 24", "objects 51", "checked 51", "errors 9"));

@@ -527,7 +527,8 @@ void TfmAdcampaigns::editAccount()
 
 void TfmAdcampaigns::deleteAccount()
 {
-    if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete this account?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+    if (QMessageBox::question(this, tr("Confirm"), tr("Do you want to delete this account?"), QMessageBox::Ok | QMessageBox::Cancel,
+                              QMessageBox::Cancel) != QMessageBox::Ok)
         return;
     TAccount &deleted = *account();
     TNode *row = m_tree->GetNodeFocused();

@@ -304,7 +304,8 @@ void TDashBoardForm::saveProfileAs()
 
 void TDashBoardForm::deleteProfile()
 {
-    if (QMessageBox::question(this, tr("Profile"), tr("Do you really want to delete the profile?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+    if (QMessageBox::question(this, tr("Profile"), tr("Do you really want to delete the profile?"), QMessageBox::Ok | QMessageBox::Cancel,
+                              QMessageBox::Cancel) != QMessageBox::Ok)
         return;
     RemoveProfileJobs(*m_profile);
     m_store.DeleteProfile(m_profile->Id());

@@ -7,6 +7,7 @@
 #include <QEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTimer>
 #include <QToolTip>
 
 namespace dashboard {
@@ -115,13 +116,19 @@ TDashBoardReport::TDashBoardReport(const TDashboardProfile &profile) : m_queue(p
 
     m_projectChanges = core::Subscription("projects::overpatched", [this](const auto &, int, const QVariant &) { nameProjects(); });
     m_queue.OnState = [this](int block) { m_views[block]->ShowState(); };
-    m_queue.OnContent = [this](int block) {
+    m_queue.OnContent = [this, today = QDate::currentDate()](int block) mutable {
         m_views[block]->ShowContent();
         placeLegend(block / int(m_projects.size()));
-        if (block % m_projects.size() == 0) // it may be of a new month by now
-            nameReport(block / int(m_projects.size()));
+        if (std::exchange(today, QDate::currentDate()) != QDate::currentDate())
+            beginPeriods();
     };
     m_queue.OnBusyChanged = [] {};
+    auto *clock = new QTimer(this); // the next morning yesterday's figures tell their day
+    clock->callOnTimeout(this, [this, today = QDate::currentDate()]() mutable {
+        if (std::exchange(today, QDate::currentDate()) != QDate::currentDate())
+            std::ranges::for_each(m_views, &TBlockView::ShowState);
+    });
+    clock->start(std::chrono::minutes(1));
     m_queue.RequestAll();
 }
 
@@ -169,6 +176,17 @@ void TDashBoardReport::nameReport(int row)
     const TReportProfile &report = m_queue.Blocks()[row * m_projects.size()].Report;
     m_additions[row] = additionOf(report, m_projects.first()->GetId());
     m_titles[row]->setText(report.Title() + (m_additions[row].isEmpty() ? QString() : " (" + m_additions[row] + u')'));
+}
+
+// A report's title tells the month, or the week, for all its blocks: when one of them is of the next, the others have to follow.
+void TDashBoardReport::beginPeriods()
+{
+    for (int row = 0; row < m_titles.size(); ++row) {
+        const QString before = m_additions[row];
+        nameReport(row);
+        for (int i = 0; i < m_projects.size() && m_additions[row] != before; ++i)
+            m_queue.RequestData(row * int(m_projects.size()) + i);
+    }
 }
 
 void TDashBoardReport::nameProjects()

@@ -25,6 +25,7 @@ private:
     bool eventFilter(QObject *watched, QEvent *event) override;
     QWidget *titleRow(int row, const TReportProfile &report);
     void nameReport(int row);
+    void beginPeriods();
     void nameProjects();
     void placeLegend(int row);
 

@@ -70,7 +70,7 @@ void TReportQueue::RequestAll()
     for (int block = 0; block < m_blocks.size(); ++block) {
         if (const auto running = TRefresh::Follow(dataOf(block), eventsOf(block)))
             m_followed[block] = running;
-        requestData(block);
+        RequestData(block);
     }
 }
 
@@ -82,7 +82,7 @@ void TReportQueue::scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, i
             continue;
         if (exitCode <= core::Fine)
             each.LastRefresh = {};
-        requestData(block);
+        RequestData(block);
     }
 }
 
@@ -104,12 +104,12 @@ void TReportQueue::cameForward(const core::IPluginForm &window)
         if (m_refreshes.contains(block) || std::ranges::none_of(m_used, concerns))
             continue;
         each.LastRefresh = {}; // its failure may be mended
-        requestData(block);
+        RequestData(block);
     }
     std::erase_if(m_used, [](const auto &used) { return !core::PluginFormManager()->FindByProjectAndPlugin(used.second, used.first); });
 }
 
-void TReportQueue::requestData(int block)
+void TReportQueue::RequestData(int block)
 {
     if (!m_waiting.contains(block))
         m_waiting += block;
@@ -171,7 +171,7 @@ TRefresh::TEvents TReportQueue::eventsOf(int block)
         if (!m_refreshes.remove(block) && !m_followed.remove(block))
             return; // it was cancelled here
         m_blocks[block].LastRefresh = end;
-        requestData(block);
+        RequestData(block);
     };
     return {changed, toolIsBusy, ended};
 }

@@ -36,13 +36,13 @@ public:
     bool IsBusy() const { return m_isBusy; }
 
     void RequestAll(); // also follows the refreshes that the scheduler is running
+    void RequestData(int block);
     void RequestRescan(int block, TRescan mode);
     void CancelAll(); // the queue is empty at once; a tool may take longer to stop
 
 private:
     std::shared_ptr<TDashboardBlockData> dataOf(int block) const;
     TRefresh::TEvents eventsOf(int block);
-    void requestData(int block);
     void scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode);
     void cameForward(const core::IPluginForm &window);
     void startNext(const std::shared_ptr<TDashboardBlockData> &before = {});

@@ -9,6 +9,7 @@
 #include "zqVaxoNav/SitesTree.h"
 #include <QMessageBox>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace dashboard;
 using shop::meter, shop::waitUntil;
@@ -428,6 +429,29 @@ TEST_F(Dashboard, OldFiguresTellTheirDayAndAreScannedAnewThoughTheirBlockIsNew)
         settle();
     }
     EXPECT_EQ(toys::calls.filter("start").size(), 1);
+}
+
+TEST_F(Dashboard, KnowsTheNewDayInAWindowThatStayedOpen)
+{
+    const QByteArray zone = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+    qputenv("TZ", "WEST+12");
+    meter->daysOld = 0;
+    meter->tellsDay = true;
+    shop::profile("Two", {12, 13}, {"dash_a10"});
+    show();
+    const QDate day = QDate::currentDate();
+    EXPECT_EQ(status(0), "");
+
+    qputenv("TZ", "EAST-14"); // always the next day, or the one after it
+    QMetaObject::invokeMethod(page().findChild<QTimer *>({}, Qt::FindDirectChildrenOnly), "timeout");
+    EXPECT_EQ(status(0), "As of " + QLocale().toString(day, QLocale::LongFormat).toStdString());
+    EXPECT_EQ(page().TitleAdditions(), QStringList{day.toString(Qt::ISODate)}) << "which is that of the figures";
+
+    queue().RequestData(1);
+    settle();
+    EXPECT_EQ(page().TitleAdditions(), QStringList{QDate::currentDate().toString(Qt::ISODate)});
+    EXPECT_EQ(status(0), "") << "it stands under the same title";
 }
 
 TEST_F(Dashboard, ClickOnWhatHasJustTurnedToCancelStillRescans)

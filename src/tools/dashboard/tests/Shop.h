@@ -22,6 +22,7 @@ struct Measures
 {
     std::atomic<int> fills = 0, daysOld = 1, days = 12, base = 10;
     std::atomic<int> withoutData = 0, notSetUp = 0, broken = 0, slow = 0; // projects
+    bool tellsDay = false; // in the report's title
 };
 inline std::unique_ptr<Measures> meter;
 
@@ -55,7 +56,7 @@ public:
         if (id == "dash_a10") {
             add("table", {{"name", "Broken <links>"}, {"value", meter->base + project}, {"icon", "-"}});
             add("table", {{"name", "Internal"}, {"value", "-"}, {"icon", "+"}, {"indent", true}});
-            if (meter->daysOld > 1)
+            if (meter->daysOld != 1)
                 data->Params()->SetValue("period::date", GetDataTime(report));
             return add("table", {{"name", "Pages missing Title tags"}, {"value", 3}, {"icon", "?"}});
         }
@@ -84,7 +85,12 @@ public:
         window->layout()->addWidget(zqStSkinCtrls::named("btnTop", zqStSkinCtrls::button("Top 30", [values] { values->SetValue("top_level", 30); })));
     }
     Ref<core::InamedValues> GetOpenParams(const Ref<core::InamedValues> &values) override { return values; }
-    Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &) override { return {}; }
+    Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &values) override
+    {
+        if (meter->tellsDay)
+            values->SetValue("report::dashtitle", QDate::currentDate().toString(Qt::ISODate));
+        return values;
+    }
 
 private:
     static QVariant param(const Ref<IInterface> &report, const char *name) { return query<jxReport::IjxReport>(report)->GetData()->Params()->GetValue(name); }

@@ -608,6 +608,25 @@ void TDat::ReadAhead(QStringList names) const
         m_columns[name].ahead = ahead;
 }
 
+std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names, bool checkedOnly, TView view) const
+{
+    Transaction transaction(m_database, Transaction::Read);
+    Query rows(transaction, "SELECT K.ID, A.PTIMESTAMP FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
+                            "WHERE K.GROUPID = :BASKET AND A.PPARAM = :NAME");
+    std::pair<QDate, QDate> days;
+    for (const QString &name : names) {
+        for (rows.bind(0, m_basket.Id).bind(1, name); rows.next();) {
+            const QDate day = rows.dateTime(1).date();
+            if (checkedOnly && !IsChecked(view, rows.integer(0)))
+                continue;
+            days.first = days.first.isValid() ? std::min(days.first, day) : day;
+            days.second = std::max(days.second, day);
+        }
+        rows.close();
+    }
+    return days;
+}
+
 void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)
 {
     change([&](Change &change) {

@@ -290,6 +290,17 @@ qint64 TViewData::HighestVisits(int keyword) const
     return qint64(numberOf(Dat.Value(Dat.ProjectId(), VisitsSourceName(VisitsSourceOf(keyword)))).value_or(0));
 }
 
+std::pair<QDate, QDate> TViewData::Days() const
+{
+    const bool ofBasket = FindsKeywords(View);
+    QStringList names{View == vwDetails ? m_names[meRanking] : QString()}; // the competitors come with it
+    for (const TMeasure measure : ofBasket ? BasketColumns() : Columns())
+        names += Name(measure);
+    names.removeAll(QString());
+    names.removeDuplicates();
+    return Dat.DaysOf(names, !ofBasket && Options.CheckedOnly(View), View);
+}
+
 QString TViewData::Name(TMeasure measure, int keyword, int position) const
 {
     switch (measure) {

@@ -90,7 +90,8 @@ QMenu *TBasketMenus::NewProfileMenu()
             }
         })))->setEnabled(!m_dat.Keywords().isEmpty());
         named("acDeleteProfile", menu->addAction(icon("main/edit/delete"), tr("Delete basket"), change([this] {
-            if (ShowMessage(&m_window, QMessageBox::Question, tr("Do you want to delete this Basket \"%1\"?").arg(m_dat.Basket().Name)))
+            const QString question = tr("Do you want to delete this Basket \"%1\"?").arg(m_dat.Basket().Name);
+            if (QMessageBox::question(&m_window, m_window.windowTitle(), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
                 m_dat.DeleteBasket();
         })))->setEnabled(baskets.size() > 1);
     });

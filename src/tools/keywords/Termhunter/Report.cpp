@@ -2,6 +2,7 @@
 #include "JXSECmn/Localize.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
 
@@ -44,6 +45,11 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
     values->SetValue("project::localid", view.Dat.ProjectId());
     values->SetValue("report::description_title2", "Basket name: ");
     values->SetValue("report::description2", view.Dat.Basket().Name);
+    const auto [oldest, newest] = view.Days();
+    if (newest.isValid())
+        jxReport::AddFact(*values, "Analyzed on:", newest);
+    if (oldest != newest)
+        jxReport::AddFact(*values, "Oldest figures of:", oldest);
     source->SetTree(tree);
     source->Fill(report->GetData());
     return report;

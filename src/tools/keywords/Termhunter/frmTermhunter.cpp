@@ -108,6 +108,7 @@ private:
     void switchView();
     void refreshView();
     void showPanels();
+    QString daysText() const;
     QString suggestionsHint() const;
     void showState();
     void showSearchBox();
@@ -147,7 +148,7 @@ private:
     QWidget *m_analysisSheet = nullptr;
     QStackedWidget *m_suggestionLists = nullptr, *m_analysisLists = nullptr;
     QComboBox *m_searchBox = nullptr;
-    QLabel *m_statisticsInfo = nullptr, *m_tickerTotal = nullptr, *m_basketTotal = nullptr;
+    QLabel *m_statisticsInfo = nullptr, *m_tickerTotal = nullptr, *m_basketTotal = nullptr, *m_days = nullptr;
     QAbstractButton *m_search = nullptr, *m_stopSearch = nullptr, *m_analyze = nullptr, *m_stopAnalysis = nullptr;
     QList<QPushButton *> m_basketButtons, m_errorButtons;
     QList<NoticeBar *> m_rescanNotes;
@@ -421,6 +422,7 @@ QWidget *TTermhunterForm::makeAnalysisSheet()
     m_analyze = buttonFor("btnAnalyze", analyze, mainButton({}, {}, "main/colored-buttons/start"));
     m_stopAnalysis = named("btnAnalyzeStop", stopButton(tr("Stop"), [this] { m_run->Stop(); }, "main/colored-buttons/stop"));
 
+    m_days = named("lbDays", styled("hint_text", new QLabel));
     m_checkedOnly = named("cbShowSelectedOnly", new QCheckBox(tr("Show checked only")));
     m_idleOnly << m_checkedOnly;
     connect(m_checkedOnly, &QCheckBox::clicked, this, [this](bool checked) {
@@ -444,7 +446,7 @@ QWidget *TTermhunterForm::makeAnalysisSheet()
         return grow(made);
     };
     return group({}, {
-        row({tr("Basket:"), makeBasketButton("btnAnalyzeBasket"), stretch, m_checkedOnly}),
+        row({tr("Basket:"), makeBasketButton("btnAnalyzeBasket"), m_days, stretch, m_checkedOnly}),
         grow(panel(fill(column({makeRescanNote("pnInfo"), m_alert, grow(m_analysisLists)}, 0)))),
         row({side({buttonFor("btnCheckAll", m_checkAll), buttonFor("btnUncheckAll", m_uncheckAll), stretch}), m_analyze, m_stopAnalysis,
              side({stretch, makeErrorsButton("btnShowAnalyzeError"), buttonFor("btnAnalyzeOptions", m_options)})})});
@@ -603,11 +605,22 @@ void TTermhunterForm::refreshView()
     list().Show(m_data, m_highlight);
     if (FindsKeywords(m_view))
         m_basket->Show(m_data, m_highlight);
+    if (!FindsKeywords(m_view) && isIdle())
+        m_days->setText(daysText());
     m_hasOtherBaskets = m_dat->Baskets().size() > 1;
     for (QPushButton *chooser : std::as_const(m_basketButtons))
         chooser->setText(MenuText(m_dat->Basket().Name));
     showPanels();
     showState();
+}
+
+// Figures stay until they are asked for again.
+QString TTermhunterForm::daysText() const
+{
+    const auto [oldest, newest] = m_data->Days();
+    const auto text = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
+    return !newest.isValid() ? QString() : oldest == newest ? tr("Analyzed on %1").arg(text(newest))
+                                                            : tr("Analyzed on %1, oldest figures of %2").arg(text(newest), text(oldest));
 }
 
 QString TTermhunterForm::suggestionsHint() const

@@ -4,8 +4,12 @@
 #include "Termcore/Lists.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include "online/Keywords.h"
 #include "online/LoggedOn.h"
+#include "shoot.h"
+#include "zqVaxoCtrls/uJXReportMgr.h"
 #include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
@@ -152,6 +156,9 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
         dialog.accept();
     });
     tool.choose("ProfileMenuButton", {"Rename"});
+    inDialog("", [](QDialog &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    tool.choose("ProfileMenuButton", {"Delete basket"});
+    EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("<b>tea</b>", "tea, green")) << "one key too many";
     expectMessage("delete this Basket \"General basket\"", QDialogButtonBox::Yes);
     tool.choose("ProfileMenuButton", {"Delete basket"});
     EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("b&b", "緑茶"));
@@ -229,6 +236,33 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
     ASSERT_TRUE(tool.waitUntilIdle());
     EXPECT_TRUE(tool.control("btnShowAnalyzeError").isVisible());
     EXPECT_EQ(tool.cell("AnalyzeVaxoSTree", 0, 1).text, "1");
+}
+
+TEST_F(Window, TellsHowOldItsFiguresAre)
+{
+    useEngine(FakeEngines::Alpha);
+    m_dat.AddPhrases({"black tea", "green tea"});
+    const QDate today = QDate::currentDate(), before = today.addDays(-40);
+    for (const TKeyword &keyword : m_dat.Keywords())
+        m_dat.Store({{keyword.Id, TViewData(m_dat, vwSummary).Name(mePages), "12"}});
+    platform::Database database = platform::openDatabase("Termhunter.dll");
+    platform::execute(database, "UPDATE KW_ANALYZE SET PTIMESTAMP = :DAY WHERE BASKET_ID = :ID",
+                      {{"DAY", before.startOfDay()}, {"ID", m_dat.Keywords().first().Id}});
+
+    const KeywordWindow &tool = open("pgAnalizeVaxoSummary");
+    const auto shown = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
+    EXPECT_EQ(tool.control<QLabel>("lbDays").text(), "Analyzed on " + shown(today) + ", oldest figures of " + shown(before));
+    shoot(*tool.window, "keywords-days");
+    const QObjectList children = tool.window->children();
+    const auto commands = std::ranges::find_if(children, [](QObject *each) { return dynamic_cast<zqVaxoCtrls::TjxReportMgr *>(each); });
+    const auto head = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->GetData()->Params();
+    EXPECT_EQ(head->GetValue("report::info_value_1").toDate(), today);
+    EXPECT_EQ(head->GetValue("report::info_value_2").toDate(), before);
+    m_dat.SetChecked(vwSummary, {m_dat.Keywords().last().Id}, true);
+    TOptions options = m_dat.Options();
+    options.CheckedOnly(vwSummary) = true;
+    m_dat.SetOptions(options);
+    EXPECT_EQ(TViewData(m_dat, vwSummary).Days(), std::pair(today, today)) << "the older isn't shown";
 }
 
 TEST_F(Window, ListsTheChosenCompetitors)

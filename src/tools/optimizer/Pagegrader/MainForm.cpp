@@ -305,6 +305,7 @@ void TMainForm::run(std::unique_ptr<Gradecore::TJobThread> job, const std::funct
         const auto finish = after; // this call goes with the job
         m_progress->hide();
         m_run.reset();
+        m_setup->reload();
         finish();
         workDone();
     };

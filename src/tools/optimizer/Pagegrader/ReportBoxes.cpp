@@ -18,7 +18,8 @@ using namespace zqStSkinTree;
 void TReportsView::remove(const QStringList &files, const QString &next)
 {
     if (files.isEmpty()
-        || QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?")) != QMessageBox::Yes)
+        || QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?"), QMessageBox::Yes | QMessageBox::No,
+                                 QMessageBox::No) != QMessageBox::Yes)
         return;
     m_archives.remove(files);
     ShowNewest();

@@ -82,6 +82,12 @@ void SetupTab::load()
     showPreview();
 }
 
+void SetupTab::reload()
+{
+    m_previewed.clear();
+    load();
+}
+
 void SetupTab::setRetrieving(bool retrieving)
 {
     m_retrieve->setText(retrieving ? tr("Stop") : tr("Retrieve keywords from page"));

@@ -20,6 +20,7 @@ public:
     explicit SetupTab(PageSheet &pages);
 
     void load();                               // the chosen page
+    void reload();                             // once it was read: it may have changed, or its log-in is known by now
     void takeKeywords(const QString &content); // of the page's own META tag
     void setRetrieving(bool retrieving);
 

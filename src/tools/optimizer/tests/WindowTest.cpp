@@ -228,6 +228,13 @@ TEST_F(AnalyserWindow, ShowsPagesAsABrowserDoes)
         return browser ? browser->title() : QString();
     };
     EXPECT_TRUE(waitFor([&] { return title() == "Cups"; })) << title().toStdString();
+
+    m_server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<title>Mugs</title>"});
+    type("dbedKeyword1", "tea");
+    go(SEView);
+    start();
+    go(Setup);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "Mugs"; }, 20000)) << "what was read is shown";
 }
 
 TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPagesLists)

@@ -220,9 +220,14 @@ bool GetChartReport(jxFactory::IjxData &data, const TjxPartnerAgreements &agreem
     }
 
     int counts[AgreementKindCount][3] = {};
+    bool hasUnknown[AgreementKindCount] = {};
     for (const TjxPartnerAgreement &agreement : agreements.Agreements) {
         const TRating worst = agreement.Worst();
-        if (!agreement.Hidden && worst != rUnknown && agreement.Terms.Kind < AgreementKindCount)
+        if (agreement.Hidden || agreement.Terms.Kind >= AgreementKindCount)
+            continue;
+        if (worst == rUnknown)
+            hasUnknown[agreement.Terms.Kind] = true;
+        else
             ++counts[agreement.Terms.Kind][worst < rUnknown ? 0 : worst - rUnknown];
     }
     const auto main = data.Table("main");
@@ -233,7 +238,7 @@ bool GetChartReport(jxFactory::IjxData &data, const TjxPartnerAgreements &agreem
             continue;
         hasRows = true;
         const auto row = main->AddRow();
-        row->SetValue("category", AgreementKindToText(kind));
+        row->SetValue("category", hasUnknown[kind] ? tr("%1 (incomplete)").arg(AgreementKindToText(kind)) : AgreementKindToText(kind));
         for (int i = 0; i < titles.size(); ++i)
             row->SetValue(columnOf(i), int(std::nearbyint(100.0 * counts[kind][i] / total)));
     }

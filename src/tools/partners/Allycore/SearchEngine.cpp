@@ -129,8 +129,10 @@ void TSearchEngine::Execute()
         search.Job.OnProgress = [this, &search](qintptr, int task, const TSEWorkProgressRecord &progress) {
             const TSEWorkProgressDetailRecord &detail = progress.Details[task];
             try {
-                if (detail.State == tsDone)
+                if (detail.State == tsDone) {
                     search.OutdateOthers(detail.SeId, detail.PhraseIndex);
+                    SetScanningDate(m_project); // not before: the lists would be an older search's
+                }
             } catch (const Exception &error) {
                 Message(error.text());
             }
@@ -147,7 +149,6 @@ void TSearchEngine::Execute()
         };
         queries.push_back({search.Job, search.StartData(m_interactive)});
     }
-    SetScanningDate(m_project);
     RunQueries(queries);
 }
 

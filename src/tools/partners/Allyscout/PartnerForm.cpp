@@ -8,6 +8,7 @@
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -152,6 +153,9 @@ Ref<jxReport::IjxReport> TPartnerForm::CreateReport() const
     values->SetValue("report::plugin", ToolCaption);
     values->SetValue("site::url", CurrentTab().Project().Url);
     values->SetValue("project::localid", CurrentTab().Project().GlobalId);
+    if (!shown.Filter.isEmpty())
+        jxReport::AddFact(*values, "Filter:", shown.Filter);
+    jxReport::AddFact(*values, CurrentTab().StatusText()); // how many of the sites these are, and of which day
     source->SetTree(*shown.Tree);
     source->Fill(report->GetData());
     if (shown.Fill)

@@ -28,6 +28,7 @@ struct TReportSource
 {
     zqStSkinTree::TTree *Tree = nullptr; // without one, or without rows, there is no report
     QString Title{}, Description{};      // in English: reports translate them
+    QString Filter{};                    // that leaves out rows
     QString ReportId = "tree";
     std::function<void(jxReport::IjxReport &)> Fill{}; // what it shows besides the tree
 };

@@ -275,8 +275,8 @@ QString TSearchTab::emptyText() const
 TReportSource TSearchTab::ReportSource()
 {
     if (showsTrash())
-        return {m_list, "Sites in the trash", "This report shows the sites that were turned down as link partners."};
-    return {m_list, "Search for partners", "This report shows the sites found as potential link partners."};
+        return {m_list, "Sites in the trash", "This report shows the sites that were turned down as link partners.", m_filters->ActiveName()};
+    return {m_list, "Search for partners", "This report shows the sites found as potential link partners.", m_filters->ActiveName()};
 }
 
 void TSearchTab::addSite()

@@ -47,7 +47,10 @@ public:
         SetStatusText(tr("Sites: %1").arg(FormatCount(m_rows.size())));
     }
 
-    TReportSource ReportSource() override { return {m_list, "Partners Summary", "The letters and agreements of each site"}; }
+    TReportSource ReportSource() override
+    {
+        return {m_list, "Partners Summary", "The letters and agreements of each site", m_kind->current() == skAll ? QString() : m_kind->button(m_kind->current())->text()};
+    }
 
 private:
     void makeColumns()

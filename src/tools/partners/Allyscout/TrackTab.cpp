@@ -38,11 +38,11 @@ public:
         setProperty("helpContext", 17040);
         makeColumns();
         m_grouping->setCurrent(GetParameter("ThirdGroupByDomain") == "1");
-        QComboBox *filter = named("cbFilter", choice(m_filter, {{tr("All results"), fAll}, {tr("OK"), fKept}, {tr("Unknown"), fUnknown},
+        m_filterBox = named("cbFilter", choice(m_filter, {{tr("All results"), fAll}, {tr("OK"), fKept}, {tr("Unknown"), fUnknown},
             {tr("Violations"), fProblems}, {tr("Gross violations"), fGross}}));
         QPushButton *manager = named("btnAgreements", button(tr("&Agreements..."), [this] { manage(); }, "main/colored-buttons/configure"));
         QWidget *list = group(tr("This report shows whether your partners keep the links that you have agreed on"),
-            {row({form({{tr("&Show:"), filter}}), m_grouping, stretch, manager}), m_idle, grow(m_list), row({m_reviewSelected, stretch, m_list->Buttons()})});
+            {row({form({{tr("&Show:"), m_filterBox}}), m_grouping, stretch, manager}), m_idle, grow(m_list), row({m_reviewSelected, stretch, m_list->Buttons()})});
         QSplitter *lower = split(Qt::Horizontal, {m_details, m_chart});
         lower->setSizes({2000, 1000});
         m_splitter = split(Qt::Vertical, {list, lower});
@@ -59,7 +59,7 @@ public:
         connect(m_list, &TTree::OnNodeFocus, this, [this] { m_details->Show(focused().Agreement); });
         connect(m_list, &TTree::OnNodeSelected, this, &TTrackTab::enableCommands);
         connect(this, &TPartnerTab::OnChanged, this, &TTrackTab::enableCommands);
-        connect(filter, &QComboBox::currentIndexChanged, this, [this] { keep("ThirdFilterId", m_filter); });
+        connect(m_filterBox, &QComboBox::currentIndexChanged, this, [this] { keep("ThirdFilterId", m_filter); });
         connect(m_grouping, &ViewSwitch::changed, this, [this](int view) { keep("ThirdGroupByDomain", view); });
         connect(m_splitter, &QSplitter::splitterMoved, &m_moved, qOverload<>(&QTimer::start));
         m_moved.setSingleShot(true);
@@ -94,7 +94,8 @@ public:
 
     TReportSource ReportSource() override
     {
-        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept. The chart leaves out unknown results."};
+        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept. The chart leaves out unknown results.",
+            m_filter == fAll ? QString() : m_filterBox->currentText()};
         if (m_chart->HasFigures()) {
             source.ReportId = "TreeAndChart";
             source.Fill = [this](jxReport::IjxReport &report) { m_chart->AddTo(report); };
@@ -257,6 +258,7 @@ private:
     TjxPartnerAgreements m_all;
     std::vector<TRow> m_rows;
     TFilter m_filter = TFilter(std::clamp<int>(GetParameter("ThirdFilterId").toInt(), fAll, fGross));
+    QComboBox *m_filterBox;
     bool m_wasShown = false;
     QTimer m_moved;
 

@@ -291,7 +291,7 @@ TEST(AgreementsChart, LeavesOutTheUnknownAndTheHidden)
     for (int i = 0; i < 7; ++i)
         add(akOutbound, rNotApplicable);
     add(akOutbound, rUnknown);
-    EXPECT_THAT(chart(), ElementsAre("Outbound 88 0 12", "Inbound 0 100 0"));
+    EXPECT_THAT(chart(), ElementsAre("Outbound (incomplete) 88 0 12", "Inbound 0 100 0"));
 }
 
 } // namespace

@@ -146,7 +146,7 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     const auto renderer = tool->window->CreateReport()->Renderer<jxReport::IreportRendererHTML>();
     renderer->SetInMemory(true);
     const QByteArray page = query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
-    EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann"));
+    EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann") && page.contains("Last search:"));
 }
 
 TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
@@ -169,12 +169,15 @@ TEST_F(SearchTab, HasNoOldRowsForTheNextCommand)
 
 TEST_F(SearchTab, TellsOfErrorsWhenNothingWasFound)
 {
-    profile(project.Id, "Teas", {"green tea"});
+    TSearchProfile teas = profile(project.Id, "Teas", {"green tea"});
+    teas.Engines = {Alpha};
+    SaveProfile(teas);
     list(Alpha, "green tea", {}, 1); // refused
     tool.emplace(project);
     tool->click("btnStart");
     EXPECT_TRUE(names().isEmpty());
     EXPECT_TRUE(std::ranges::any_of(sitesList().findChildren<QLabel *>(), [](const QLabel *label) { return label->text().contains("errors"); }));
+    EXPECT_FALSE(GetScanningDate(project.Id).isValid()) << "an older list would be told to be of today";
 }
 
 TEST_F(SearchTab, KeepsTheUsersFilterAndLayout)

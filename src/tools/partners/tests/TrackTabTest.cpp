@@ -245,6 +245,7 @@ TEST_F(TrackTab, FeedsTheDashboard)
     feed->FillReport(report);
     EXPECT_TRUE(feed->GetDataTime(report).isValid());
     EXPECT_EQ(report->GetData()->Table("main")->FirstRow()->GetValue("col_3").toInt(), 50);
+    EXPECT_TRUE(report->GetData()->Table("main")->FirstRow()->GetValue("category").toString().endsWith(" (incomplete)")) << "one result is unknown";
 }
 
 TEST_F(TrackTab, HasASummaryBesideIt)

@@ -112,6 +112,7 @@ private:
     }
 
     void ReportShown() override { m_cut->setVisible(report().IsCut()); }
+    QString FilterName() const override { return report().View->IsFiltered ? Filter().Name : QString(); }
 
     void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task) override
     {

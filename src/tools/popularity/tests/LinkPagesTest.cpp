@@ -256,6 +256,7 @@ TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
         });
         tool.choose("btnFilter", "Edit");
         EXPECT_THAT(tool.message().toStdString(), HasSubstr("filter"));
+        EXPECT_THAT(tool.window->GetMainReportData().Compare({}).toStdString(), HasSubstr("Filter:</strong> Filter1"));
     }
 }
 

@@ -498,6 +498,9 @@ TEST(Pages, HandTheirViewToTheReportEngine)
     };
     for (const char *text : {"Ranking Analysis", "Comparing to the best scan ever", "3&lt;2", "<b>4</b><br>Found", "<b>0</b><br>"})
         EXPECT_THAT(page(*report), HasSubstr(text));
+    EXPECT_THAT(page(*report), testing::Not(HasSubstr("Filter:")));
+    tool.choose("btnFilter", "Ranked");
+    EXPECT_THAT(page(*tool.page().CreateJXReport()), HasSubstr("Filter:</td><td class=\"value\">Ranked"));
 
     const auto uncompared = JXSECmn::NewJXReport("RK12");
     FillReport(*uncompared, shop.store, shop.store.Select(repMySite), {.Mode = JXSECmn::rcNone}, 0);

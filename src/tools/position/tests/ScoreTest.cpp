@@ -156,7 +156,7 @@ TEST(Score, PageShowsItsViewsAndDetails)
     const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
     renderer->SetFileName(folder.filePath("score.htm"));
     renderer->Render();
-    for (const char *text : {"Ranking Score Overview", "Positions on Beta score 0", "green tea", "Total", ".png"})
+    for (const char *text : {"Ranking Score Overview", "Positions on Beta score 0", "Not scanned:", "green tea", "Total", ".png"})
         EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
     tool.click("btnTable");
     const auto table = tool.page().CreateJXReport()->Renderer<jxReport::IreportRendererCSV>();
@@ -174,7 +174,8 @@ TEST(Score, PageShowsItsViewsAndDetails)
         dialog.close();
     });
     ToolWindow::entry(&tool.page().View().Menu(), "Score details")->trigger();
-    EXPECT_TRUE(platform::readFile(folder.filePath("details.htm")).contains("Positions on Beta score 0"));
+    for (const char *text : {"Positions on Beta score 0", "Last scanning on:"})
+        EXPECT_TRUE(platform::readFile(folder.filePath("details.htm")).contains(text)) << text;
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 

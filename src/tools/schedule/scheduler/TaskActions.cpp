@@ -198,7 +198,8 @@ void TaskActions::resume()
 void TaskActions::remove()
 {
     const QList<Definition> selected = m_tree.selectedTasks();
-    if (QMessageBox::question(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?")) != QMessageBox::Yes)
+    if (QMessageBox::question(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?"), QMessageBox::Yes | QMessageBox::No,
+                              QMessageBox::No) != QMessageBox::Yes)
         return;
     bool running = false, dashboard = false, removed = false;
     for (const Definition &task : selected) {

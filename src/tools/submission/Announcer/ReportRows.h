@@ -11,6 +11,7 @@ struct TFilter
     bool Auto = true, Manual = true, Success = true, Failed = true;
 
     bool Admits(bool isManual, bool result) const { return (isManual ? Manual : Auto) && (result ? Success : Failed); }
+    bool AdmitsAll() const { return Auto && Manual && Success && Failed; }
 };
 QList<TFilter> ReadFilters();
 int SaveFilter(const TFilter &filter); // gives its id, a new one for 0

@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Profframe.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxReportTree/Sources.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqUTF/EncodingUtils.h"
@@ -216,6 +217,8 @@ Ref<IInterface> TReportsPage::reportMgrGetReport()
         {"presentation", isSummary ? "su" : "de"}, {"project::localid", Data().Site.Id}};
     for (const auto &[name, value] : params.asKeyValueRange())
         report->GetData()->Params()->SetValue(name, value);
+    if (const TFilter filter = filterOf(m_filters->GetActiveId()); !filter.AdmitsAll()) // else "failed 0" would stand for those that it hides
+        jxReport::AddFact(*report->GetData()->Params(), "Filter:", filter.Name);
     return report;
 }
 

@@ -150,12 +150,13 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     EXPECT_EQ(cells("DetailedReportTree", {0}), "Bing|Naver|Seznam|Yandex|Yep");
     look("reports");
     the<zqStSkinCtrls::ViewSwitch>("pgcXReports").setCurrent(1);
+    choose(*the<QPushButton>("btnProfile").menu(), "Successful submissions");
     const auto commands = std::ranges::find_if(window->children(), [](QObject *each) { return dynamic_cast<zqVaxoCtrls::TjxReportMgr *>(each); });
     const auto renderer = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->Renderer<jxReport::IreportRendererHTML>();
     const QString file = qEnvironmentVariable("SCREENSHOTS", platform::programFolder()) + "/report.html";
     renderer->SetFileName(file);
     renderer->Render();
-    for (const char *part : {"Submission detailed report", "- successful", "Seznam"})
+    for (const char *part : {"Submission detailed report", "- successful", "Seznam", "Successful submissions"})
         EXPECT_TRUE(platform::readFile(file).contains(part)) << part;
 }
 

@@ -126,6 +126,17 @@ TEST_F(Hostile, RetryFinishesADownloadAndTheOldFileStaysWholeTillThen)
     server.intercept({});
 }
 
+TEST_F(Hostile, AServerThatContinuesNothingGetsTheWholeFile)
+{
+    put(local, {{"page", "0123456789"}});
+    put(remote, {{"page", "0123"}});
+    open();
+    server.intercept([](Session &s) { return s.verb == "APPE" && s.say("451 page: Append/Restart not permitted, try again"); });
+    answers = {"Resume", "Retry"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), (Files{{"page", "0123456789"}}));
+}
+
 TEST_F(Hostile, AFullDiskAndARefusedFolderAreAskedAbout)
 {
     put(local, {{"d/page", "0123456789"}});

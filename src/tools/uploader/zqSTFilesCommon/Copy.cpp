@@ -188,7 +188,7 @@ private:
             try {
                 m_uploads ? m_server.Put(file) : m_server.Get(file);
             } catch (const EFTPRefusal &) {
-                continues = answer == so_Resume; // it may be unable to continue
+                continues = false; // it may be unable to continue
                 throw;
             } catch (const Exception &) {
                 continues |= answer == so_Ask && file.Began;

@@ -61,7 +61,9 @@ void TAuditStatusBar::ShowCounters(const TSite &site)
     ClearCounters();
     if (!counts.objects)
         return;
-    showCounts(site.ScanInfo().Seconds, counts);
+    const TScanInfo scan = site.ScanInfo();
+    showCounts(scan.Seconds, counts);
+    tell(Time, m_counters[Time]->text() + " (" + QLocale().toString(scan.Date.date(), QLocale::ShortFormat) + ')');
     if (site.Config().Options()->CheckOrphaned == osNone)
         return;
     const TOrphans orphans = site.Orphans();

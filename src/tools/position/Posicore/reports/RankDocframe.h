@@ -55,6 +55,7 @@ protected:
     void DocumentChanged(const TProfileDocument &document) override;
     void ReportShown() override;
     TRankFilter ShownFilter() const override { return m_filter; }
+    QString FilterName() const override { return m_filter.Id == TRankFilter::AllResults ? QString() : m_filter.Name; }
 
 private:
     class TBuilder;
