@@ -582,14 +582,19 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
     return whole.value(owner);
 }
 
-// A keyword's values lie together in the file, so several names cost little more than one.
-TDat::ValuesByName TDat::readWhole(const QStringList &names) const
+static QString placesOf(const QStringList &names)
 {
     QStringList parameters;
     for (qsizetype place = 0; place < names.size(); ++place)
         parameters += QString(":NAME%1").arg(place);
+    return parameters.join(u',');
+}
+
+// A keyword's values lie together in the file, so several names cost little more than one.
+TDat::ValuesByName TDat::readWhole(const QStringList &names) const
+{
     Transaction transaction(m_database, Transaction::Read);
-    Query rows(transaction, "SELECT PVALUE, PLONGVALUE, BASKET_ID, PPARAM FROM KW_ANALYZE WHERE PPARAM IN (" + parameters.join(u',') + u')');
+    Query rows(transaction, "SELECT PVALUE, PLONGVALUE, BASKET_ID, PPARAM FROM KW_ANALYZE WHERE PPARAM IN (" + placesOf(names) + u')');
     for (int place = 0; place < names.size(); ++place)
         rows.bind(place, names[place]);
     ValuesByName values;
@@ -608,23 +613,18 @@ void TDat::ReadAhead(QStringList names) const
         m_columns[name].ahead = ahead;
 }
 
-std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names, bool checkedOnly, TView view) const
+std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names) const
 {
+    if (names.isEmpty())
+        return {};
     Transaction transaction(m_database, Transaction::Read);
-    Query rows(transaction, "SELECT K.ID, A.PTIMESTAMP FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
-                            "WHERE K.GROUPID = :BASKET AND A.PPARAM = :NAME");
-    std::pair<QDate, QDate> days;
-    for (const QString &name : names) {
-        for (rows.bind(0, m_basket.Id).bind(1, name); rows.next();) {
-            const QDate day = rows.dateTime(1).date();
-            if (checkedOnly && !IsChecked(view, rows.integer(0)))
-                continue;
-            days.first = days.first.isValid() ? std::min(days.first, day) : day;
-            days.second = std::max(days.second, day);
-        }
-        rows.close();
-    }
-    return days;
+    Query days(transaction, "SELECT MIN(A.PTIMESTAMP), MAX(A.PTIMESTAMP) FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
+                            "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + u')');
+    days.bind(0, m_basket.Id);
+    for (int place = 0; place < names.size(); ++place)
+        days.bind(place + 1, names[place]);
+    days.next();
+    return {days.dateTime(0).date(), days.dateTime(1).date()};
 }
 
 void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)

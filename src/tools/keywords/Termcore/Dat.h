@@ -100,7 +100,7 @@ public:
     std::optional<QString> Value(int owner, const QString &name) const;
     void ReadAhead(QStringList names) const; // in the background, so that sorting a long list by them needn't wait
     // The oldest and the newest day on which the current basket's keywords got values of these names; none without any.
-    std::pair<QDate, QDate> DaysOf(const QStringList &names, bool checkedOnly, TView view) const;
+    std::pair<QDate, QDate> DaysOf(const QStringList &names) const;
     // Before that, the values whose names begin like those of `dropped` go from their owners.
     void Store(const QList<TValue> &values, const QList<TValue> &dropped = {});
 

@@ -298,7 +298,7 @@ std::pair<QDate, QDate> TViewData::Days() const
         names += Name(measure);
     names.removeAll(QString());
     names.removeDuplicates();
-    return Dat.DaysOf(names, !ofBasket && Options.CheckedOnly(View), View);
+    return Dat.DaysOf(names);
 }
 
 QString TViewData::Name(TMeasure measure, int keyword, int position) const

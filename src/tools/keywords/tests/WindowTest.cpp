@@ -258,11 +258,6 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     const auto head = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->GetData()->Params();
     EXPECT_EQ(head->GetValue("report::info_value_1").toDate(), today);
     EXPECT_EQ(head->GetValue("report::info_value_2").toDate(), before);
-    m_dat.SetChecked(vwSummary, {m_dat.Keywords().last().Id}, true);
-    TOptions options = m_dat.Options();
-    options.CheckedOnly(vwSummary) = true;
-    m_dat.SetOptions(options);
-    EXPECT_EQ(TViewData(m_dat, vwSummary).Days(), std::pair(today, today)) << "the older isn't shown";
 }
 
 TEST_F(Window, ListsTheChosenCompetitors)
