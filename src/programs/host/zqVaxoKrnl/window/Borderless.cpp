@@ -2,6 +2,7 @@
 #include "zqStSkins/uSkinManager.h"
 #include <QPainter>
 #include <QWindow>
+#include <utility>
 
 namespace zqVaxoKrnl {
 
@@ -13,9 +14,11 @@ void TBorderless::paintEvent(QPaintEvent *event)
     painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }
 
-void TBorderless::mousePressEvent(QMouseEvent *)
+// Not at the press: after the tap of a touchpad, over by then, the window would stick to the mouse. The release of a move goes to the desktop.
+void TBorderless::mouseMoveEvent(QMouseEvent *)
 {
-    windowHandle()->startSystemMove();
+    if (std::exchange(m_isPressed, false))
+        windowHandle()->startSystemMove();
 }
 
 } // namespace zqVaxoKrnl

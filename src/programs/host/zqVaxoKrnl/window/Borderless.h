@@ -11,7 +11,12 @@ public:
 
 protected:
     void paintEvent(QPaintEvent *event) override;
-    void mousePressEvent(QMouseEvent *event) override;
+    void mousePressEvent(QMouseEvent *) override { m_isPressed = true; }
+    void mouseReleaseEvent(QMouseEvent *) override { m_isPressed = false; }
+    void mouseMoveEvent(QMouseEvent *event) override;
+
+private:
+    bool m_isPressed = false;
 };
 
 } // namespace zqVaxoKrnl
