@@ -8,6 +8,7 @@
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QApplication>
@@ -42,6 +43,13 @@ void showAsText(QObject *receiver)
 {
     if (auto box = qobject_cast<QMessageBox *>(receiver); box && box->textFormat() == Qt::AutoText)
         box->setTextFormat(Qt::PlainText);
+}
+
+// When work ends while its Stop is pressed, the release would still click it, and what it stops is gone.
+void unpress(QObject *receiver)
+{
+    if (auto *button = qobject_cast<QAbstractButton *>(receiver))
+        button->setDown(false);
 }
 
 // A click elsewhere ends the typing in a list's cell or a field; a command's key has to as well, or it would work without what was typed last.
@@ -138,6 +146,8 @@ public:
         try {
             if (event->type() == QEvent::Polish)
                 showAsText(receiver);
+            else if (event->type() == QEvent::Hide)
+                unpress(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endTyping();
             else if (event->type() == QEvent::Quit && notifier && runsDialog())

@@ -19,6 +19,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
+#include <QPushButton>
 #include <QShortcut>
 #include <QTemporaryDir>
 #include <QTest>
@@ -77,6 +78,21 @@ TEST(Application, MessagesShowStrangersMarkupAsText)
     const auto *text = box.findChild<QLabel *>(QStringLiteral("qt_msgbox_label"));
     ASSERT_TRUE(text);
     EXPECT_EQ(text->textFormat(), Qt::PlainText);
+}
+
+TEST(Application, ClicksNoButtonThatHasGoneWhileItWasPressed)
+{
+    QWidget window, panel(&window);
+    QPushButton stop("Stop", &panel);
+    int clicks = 0;
+    QObject::connect(&stop, &QPushButton::clicked, [&] { ++clicks; });
+    window.show();
+    for (const bool ends : {false, true}) {
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, stop.geometry().center());
+        panel.setHidden(ends);
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, stop.geometry().center());
+        EXPECT_EQ(clicks, 1);
+    }
 }
 
 TEST(Application, HearsItsKeysFromARussianKeyboard)
