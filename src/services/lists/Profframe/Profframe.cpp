@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QMenu>
 #include <QMessageBox>
 #include <QPointer>
@@ -281,7 +282,7 @@ void TProfframe::saveAs()
 void TProfframe::remove()
 {
     const QString question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
-    if (QMessageBox::question(m_button, tr("Confirm"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(m_button, tr("Confirm"), question))
         return;
     const Item profile = std::exchange(m_active, {});
     try {
