@@ -281,8 +281,8 @@ void TProfframe::saveAs()
 
 void TProfframe::remove()
 {
-    const QString question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
-    if (!zqdlgs::MayLose(m_button, tr("Confirm"), question))
+    const QString id = m_active->Id, question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
+    if (!zqdlgs::MayLose(m_button, tr("Confirm"), question) || GetActiveId() != id) // a task may have filled the list anew, with another in front
         return;
     const Item profile = std::exchange(m_active, {});
     try {

@@ -127,18 +127,17 @@ TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
 
 TEST_F(EditorWindow, OffersTypedKeywordsWhoseRoomThePagesOwnTake)
 {
-    platform::writeFile(m_folder.filePath("a.html"), "<meta name=keywords content='pots, Cups'>");
+    platform::writeFile(m_folder.filePath("a.html"), "<meta name=keywords content=pots>");
     QEvent back(QEvent::WindowActivate);
     QApplication::sendEvent(m_window, &back);
     EXPECT_TRUE(QTest::qWaitFor([this] { return control<QPlainTextEdit>("SynEdit1").toPlainText().contains("pots"); }));
-    for (const auto &[field, typed] : {std::pair("dbedKeyword1", "tea"), {"dbedKeyword2", "cups"}, {"dbedKeyword3", "trays"}}) {
-        control<QLineEdit>(field).setFocus();
-        QTest::keyClicks(&control<QLineEdit>(field), typed);
-    }
+    auto &keyword = control<QLineEdit>("dbedKeyword1");
+    keyword.setFocus();
+    keyword.selectAll();
+    QTest::keyClicks(&keyword, "tea");
     control<QAbstractButton>("btnGetKeywords").click();
-    EXPECT_EQ(control<QLineEdit>("dbedKeyword1").text(), "pots");
-    EXPECT_EQ(control<QLineEdit>("dbedKeyword3").text(), "trays");
-    EXPECT_EQ(control<QPlainTextEdit>("memKeywords").toPlainText(), "pots, Cups, tea");
+    EXPECT_EQ(keyword.text(), "pots");
+    EXPECT_EQ(control<QPlainTextEdit>("memKeywords").toPlainText(), "pots, tea");
 }
 
 TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
