@@ -290,6 +290,7 @@ TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
         expectRefusal(dialog, "more than 150 reports");
         check(dialog, {11});
         expectRefusal(dialog, "there are tasks running");
+        answer("Confirmation", QDialogButtonBox::Yes);
         press(dialog, QDialogButtonBox::Cancel);
     });
     choose("acEditProfile");
