@@ -328,6 +328,7 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     EXPECT_TRUE(m_answered);
     EXPECT_EQ(m_onEnter, QMessageBox::No);
     EXPECT_TRUE(text().contains("Disallow: /shop/\n"));
+    QTest::qWait(100); // the address that wasn't asked for mustn't reach a later question
     control<QAbstractButton>("btnSave").click();
     fetch(server.url("/")); // asks nothing
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
