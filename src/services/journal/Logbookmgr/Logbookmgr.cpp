@@ -66,7 +66,7 @@ std::shared_ptr<platform::Database> soundDatabase()
             platform::Query(transaction, QString("SELECT FIRST 1 1 FROM ") + table).next();
         return database;
     } catch (const Exception &error) {
-        core::logError("Journal", tr("No working time is recorded, since the journal can't be read. Please restore a backup. (%1)").arg(error.text()));
+        core::logError("Journal", tr("No working time is recorded, since the journal can't be read. %1").arg(error.text()));
         return {};
     }
 }
