@@ -1,6 +1,7 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
+#include "Headedit/DetailsPage.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
@@ -24,6 +25,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QSplitter>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QTemporaryDir>
@@ -636,4 +638,12 @@ TEST_F(EditorWindow, GoesOnWhenItsWorkIsDroppedFromTheQueue)
     EXPECT_TRUE(page("a.html").contains("Old"));
     stop.stop();
     queue->Resume(group);
+}
+
+TEST(DetailsPage, ShowsAddressesAsText)
+{
+    Headedit::DetailsPage page(Headedit::DetailsPage::Images);
+    page.show({.images = {{.kind = Headedit::PageDetail::Image, .address = "data:image/svg+xml,<svg/>", .place = 0, .length = 0}}});
+    const QAbstractItemModel &list = *(*page.findChild<QSplitter *>()).findChild<zqStSkinTree::TTree *>()->model();
+    EXPECT_EQ(list.index(0, 2).data(Qt::ToolTipRole), "<span>data:image/svg+xml,&lt;svg/&gt;</span>");
 }
