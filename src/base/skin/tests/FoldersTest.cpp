@@ -51,10 +51,10 @@ TEST(FolderMarks, KnowWhatHoldsThemAll)
 
 TEST(FolderTree, DoesNotWaitForAShareThatIsAway)
 {
-    TShellTree tree; // first, since its thread reads "/" and is held there
     const SilentShare share;
     if (!share.isMounted)
         GTEST_SKIP() << "only root can mount";
+    TShellTree tree; // its thread reads "/" and is held there
     EXPECT_FALSE(tree.SelectPath(u"/mnt/site"_s));
 }
 

@@ -97,8 +97,21 @@ public:
         setIconProvider(&m_icons);
         setNameFilterDisables(false);
         setFilter(QDir::AllDirs | QDir::NoDotAndDotDot);
+        connect(this, &QFileSystemModel::directoryLoaded, this, [this](const QString &folder) {
+            m_reading.remove(folder);
+            if (!parent() && m_reading.isEmpty())
+                deleteLater();
+        });
         setRootPath(u"/"_s);
     }
+
+    void fetchMore(const QModelIndex &folder) override
+    {
+        if (canFetchMore(folder))
+            m_reading += filePath(folder);
+        QFileSystemModel::fetchMore(folder);
+    }
+    bool isReading() const { return !m_reading.isEmpty(); }
 
     Qt::ItemFlags flags(const QModelIndex &index) const override
     {
@@ -130,6 +143,7 @@ public:
 private:
     Icons m_icons;
     TShellTree *m_tree;
+    QSet<QString> m_reading; // folders
 };
 
 TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(this))
@@ -156,6 +170,13 @@ TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(t
             moved.insert(path == from || path.startsWith(inside(from)) ? to + path.sliced(from.size()) : path, checked);
         SetMarks(moved);
     });
+}
+
+// The model's end waits for its thread, which a share that is away may hold.
+TShellTree::~TShellTree()
+{
+    if (m_model->isReading())
+        m_model->setParent(nullptr);
 }
 
 void TShellTree::rowsInserted(const QModelIndex &parent, int first, int last)

@@ -30,6 +30,7 @@ class TShellTree : public QTreeView
 
 public:
     explicit TShellTree(QWidget *parent = nullptr);
+    ~TShellTree() override;
 
     void SetRootDir(const QString &folder); // its contents are shown; of a missing one those of the nearest that exists
     QString RootDir() const;

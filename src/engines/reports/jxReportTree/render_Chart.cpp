@@ -26,12 +26,12 @@ double toDate(const QString &text)
     return moment.isValid() ? zqUtils::ToDays(moment) : 0;
 }
 
+// First as services write it: "3.125" isn't 3125 to a German.
 double toNumber(QString text, const QLocale &locale)
 {
     bool isNumber = false;
-    text.remove(' ').remove(QChar::Nbsp);
-    const double number = locale.toDouble(text, &isNumber);
-    return isNumber ? number : text.toDouble();
+    const double number = text.toDouble(&isNumber);
+    return isNumber ? number : locale.toDouble(text.remove(' ').remove(QChar::Nbsp));
 }
 
 QString displayText(const Ref<IreportObject> &cell)

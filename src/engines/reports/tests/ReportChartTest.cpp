@@ -99,6 +99,21 @@ TEST(ReportChart, HasAlsoTheHourThatTheClockSkips)
     EXPECT_EQ(PlotwiseImpl::FormatDate("h:nn", chart.Chart().Series(0).points[0].x), "2:00");
 }
 
+TEST(ReportChart, ReadsFiguresInAnyLanguage)
+{
+    const QLocale before;
+    const auto restore = qScopeGuard([&] { QLocale::setDefault(before); });
+    QLocale::setDefault(QLocale("de_DE"));
+    writeDefinitions({{"r", R"xml(<transform><table ref_id="days"><row day="1" n="3.125"/><row day="2" n="1.234,5"/><row day="3" n="0.125"/></table>
+        </transform><render><xChart render:from="days"><xLabels object="day"/><Series type="Line" object="n"/></xChart></render>)xml"}});
+    XSvxPack::TXSvxChart chart;
+    render(newReport("r"), chart);
+    QList<double> values;
+    for (const PlotwiseImpl::TXPoint &point : chart.Chart().Series(0).points)
+        values += point.y;
+    EXPECT_EQ(values, (QList{3.125, 1234.5, 0.125}));
+}
+
 TEST(ReportChart, TellsWhatItsDefinitionLacks)
 {
     const struct { const char *chart, *message; } cases[] = {

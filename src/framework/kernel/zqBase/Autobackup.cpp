@@ -75,6 +75,12 @@ bool TAutobackup::IsDue(QDate last, QDate today) const
     return false;
 }
 
+bool TAutobackup::IsDueAtStart() const
+{
+    const QDate last = QDate::fromString(Registry::value(AutobackupKey(), "LastOperation").toString(), "yyyyMMdd");
+    return AutoBackup && OnStart && IsDue(last, QDate::currentDate());
+}
+
 QStringList TAutobackup::Command() const
 {
     if (Operation != CheckAndBackup)

@@ -26,6 +26,7 @@ struct TAutobackup
     static TAutobackup Read();
     void Write() const;
     bool IsDue(QDate last, QDate today) const; // by the period; `last` is null for never
+    bool IsDueAtStart() const;
     QStringList Command() const;               // for the backup tool; empty: its main window
 };
 

@@ -75,7 +75,7 @@ QString lineEndAt(QStringView text, qsizetype place)
     return rest.startsWith(u"\r\n") ? u"\r\n"_s : rest.startsWith(u'\n') ? u"\n"_s : rest.startsWith(u'\r') ? u"\r"_s : QString();
 }
 
-// The first one outside scripts, comments and what the server runs.
+// The first one outside scripts, comments, pages within the page and what the server runs.
 QRegularExpressionMatch findTag(const QString &text, const QRegularExpression &tag)
 {
     for (const auto &found : tag.globalMatch(zqUTF::MarkupOf(text))) {
@@ -87,7 +87,7 @@ QRegularExpressionMatch findTag(const QString &text, const QRegularExpression &t
 
 QRegularExpression visibleTag(const char *name)
 {
-    return tags(uR"(<!--.*?-->|<script(?:\s[^>]*)?>.*?</script(?:\s[^>]*)?>|(<%1(?:\s[^>]*)?>))"_s.arg(name));
+    return tags(uR"(<!--.*?-->|\ssrcdoc=(?:"[^"]*"|'[^']*')|<script(?:\s[^>]*)?>.*?</script(?:\s[^>]*)?>|(<%1(?:\s[^>]*)?>))"_s.arg(name));
 }
 
 // The block with the line ends, and the head, that came with it.

@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "zqBase/Autobackup.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
@@ -658,6 +659,21 @@ TEST_F(Host, ShowsMessages)
     EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Testtool");
     m_form->UpdateCommands();
     EXPECT_TRUE(m_form->Command("acNotificationHistory")->isEnabled());
+}
+
+TEST_F(Host, TellsOfADueBackupWhileItStaysOpen)
+{
+    int told = 0;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &) { ++told; });
+    const auto aDayLater = [&] {
+        m_form->findChild<QTimer *>("TimerBackups")->start(0);
+        settle();
+        return std::exchange(told, 0) > 0;
+    };
+    EXPECT_FALSE(aDayLater()) << "nobody wants any";
+    platform::Registry::setValue(zqBase::AutobackupKey(), "AutoBackup", true);
+    EXPECT_TRUE(aDayLater());
+    platform::Registry::removeKey(zqBase::AutobackupKey());
 }
 
 TEST_F(Host, TellsErrorsOverADialogThatHidesTheLog)

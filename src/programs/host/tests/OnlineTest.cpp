@@ -236,7 +236,7 @@ TEST_F(Online, EndsTrackingAndKeepsLinksThatOthersNeed)
     EXPECT_EQ(GetHistoryStamp("SITES"), "9");
 }
 
-TEST_F(Online, DeletesAProjectThereAndHereWhenNoToolWorksOnIt)
+TEST_F(Online, DeletesAProjectThereAndHereOnlyWhenTheUserDoes)
 {
     for (const int id : {5, 6})
         projects->sites[id] = {{"site_url", QString("http://%1.test/").arg(id)}, {"stat_action", "1"}, {"stat_user", "7"}};
@@ -249,16 +249,12 @@ TEST_F(Online, DeletesAProjectThereAndHereWhenNoToolWorksOnIt)
     form->RunCommand("acShowRes");
     EXPECT_EQ(service.commands(), "delete_res confirm");
     EXPECT_EQ(confirmed(), "sites d5");
+    EXPECT_THAT(log(), IsEmpty());
 
-    auto lock = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(LinkedProject(6)), core::PluginManager()->ByName("Testtool"),
-                                                      core::IPluginForm::iid);
     announce("sites=d6");
-    EXPECT_EQ(rows("SELECT URL FROM SITES"), "http://6.test/");
-    EXPECT_EQ(confirmed(), "sites d5");
-    lock.reset();
-    control<QTimer>(*OnlineSession(), "TimerDeletions").start(0);
-    EXPECT_TRUE(soon([&] { return confirmed() == "sites d6"; }));
-    EXPECT_EQ(rows("SELECT URL FROM SITES"), "");
+    EXPECT_EQ(confirmed(), "sites d6");
+    EXPECT_EQ(rows("SELECT SRV_ID_SITE, URL, STAT_ACTIVATED FROM VIEWPROJECTS_DESC"), "|http://6.test/|0") << "with the results of years";
+    EXPECT_THAT(log(), ElementsAre(HasSubstr("6.test/ has been deleted at the Datacenter")));
 }
 
 TEST_F(Online, StoresNewsAndShowsThem)

@@ -102,6 +102,7 @@ TEST_F(TrackedPages, GetTheCodeInTheirOwnLineEndsAndLoseItWithoutATrace)
         {"one line, an old character set", "<body>\xC0\xFF\x81</body>", false, "<body>\xC0\xFF\x81\n#\n</body>"},
         {"mixed", "\n<body>\r</body>", false, "\n<body>\r\n#\n</body>"},
         {"scripts and comments", "<script>'</body>'</script><!-- </body> --></body>", false, "<script>'</body>'</script><!-- </body> -->\n#\n</body>"},
+        {"a page within the page", "<iframe srcdoc=\"<body>Map</body>\"></iframe></body>", false, "<iframe srcdoc=\"<body>Map</body>\"></iframe>\n#\n</body>"},
         {"the server's code", "<?php function end() { echo \"</body>\"; } ?></body>", false, "<?php function end() { echo \"</body>\"; } ?>\n#\n</body>"},
         {"a frameset", "<html><head></head><frameset></frameset>", true, "<html><head>\n#\n</head><frameset></frameset>"},
         {"without a head", "<html lang=en><frameset></frameset>", true, "<html lang=en>\n<HEAD>\n#\n</HEAD>\n<frameset></frameset>"},

@@ -11,6 +11,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -136,6 +137,13 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
         if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager()))
             scheduler->StopSending();
     });
+    const auto backups = zqStSkinCtrls::named("TimerBackups", new QTimer(this)); // they need the program closed, and the loader makes them
+    backups->callOnTimeout([] {
+        if (const auto settings = zqBase::TAutobackup::Read(); settings.IsDueAtStart() && settings.Operation != settings.CheckAndOptimize)
+            zqVaxoUtils::MessageToMeX("Main", -1, tr("A backup of your data is due. It can only be made while Sorvane is closed: please close it and start it "
+                                                     "again."), core::LogWarning);
+    });
+    backups->start(std::chrono::hours(24));
     m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {
         if (code == 10 && (query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
             OpenHostLink(link.toString());

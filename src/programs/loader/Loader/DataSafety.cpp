@@ -66,11 +66,10 @@ bool EmergencyCheck()
 
 void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
 {
-    const QString dateKey = "yyyyMMdd";
     const TAutobackup settings = TAutobackup::Read();
-    const QDate today = QDate::currentDate(), last = QDate::fromString(Registry::value(AutobackupKey(), "LastOperation").toString(), dateKey);
-    const bool isDue = trigger == OnUpdate ? settings.OnUpdate : settings.OnStart && settings.IsDue(last, today);
-    if (!settings.AutoBackup || !isDue || (dirty && settings.Operation == TAutobackup::CheckAndOptimize))
+    const QDate today = QDate::currentDate();
+    const bool isDue = trigger == OnUpdate ? settings.AutoBackup && settings.OnUpdate : settings.IsDueAtStart();
+    if (!isDue || (dirty && settings.Operation == TAutobackup::CheckAndOptimize))
         return;
     if (settings.Operation == TAutobackup::Prompt
         && !Confirms("Sorvane", tr("You have chosen to be reminded to create a backup of your data files.\r\nDo you want to run Vaultry now before "
@@ -83,7 +82,7 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
     }
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
     if (maintainData(settings.Command() + switches << "-auto", switches))
-        platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));
+        platform::remember(AutobackupKey(), "LastOperation", today.toString("yyyyMMdd"));
 }
 
 void RollbackPendingTransaction(const QStringList &switches)

@@ -7,6 +7,7 @@
 #include "radovoz/reports/Reports.h"
 #include "zqBase/BaseThread.h"
 #include "zqUtils/Gzip.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -216,6 +217,40 @@ TEST(AuditReports, ShowProxiesWithoutLogIns)
     EXPECT_THAT(rowsOf(fileOf(audit, 40)),
                 IsSupersetOf({QString("For HTTP|proxy.test:8080"), QString("For FTP|-"), QString("Bypass proxy server for local addresses|Yes"),
                               QString("Do not use proxy server for addresses beginning with|a.test; b.test")}));
+}
+
+TEST(AuditReports, CountEachObjectOnce)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({"<img src=photo.php><img src=gone.png>"}));
+    server.set("/photo.php", SampleSite::file("image/png", 200));
+    server.set("/gone.png", {.status = 404, .lines = {"Content-Type: text/html"}, .body = "<p>Not here"});
+    Audit audit(server.url());
+    audit.scan();
+    buildAll(audit);
+    EXPECT_THAT(rowsOf(fileOf(audit, 30)), IsSupersetOf({QString("HTML|1|-|1|33.3"), QString("Images|2|-|2|66.7"), QString("Total:|3|-|3|100.0")}));
+}
+
+TEST(AuditReports, KeepTheirSizesInAnotherLanguage)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({}));
+    Audit audit(server.url());
+    audit.change([](TAuditOptions &o) { o.SmallPage = 20; });
+    audit.scan();
+    buildAll(audit);
+    const QString size = QString::number(audit.page("/").SizeN);
+    zqVaxoUtils::TZQStorage storage;
+    for (const bool localized : {false, true}) {
+        storage.WriteVariant("KERNEL", "reports.localization", localized);
+        storage.WriteVariant("KERNEL", "reports.locale.default", "de");
+        for (const int id : {75, 115}) {
+            const QString shown = QString(size).insert(1, localized ? u'.' : u',');
+            EXPECT_THAT(rowsOf(fileOf(audit, id)), Contains(testing::ResultOf([](const QString &row) { return row.section(u'|', 1, 1); }, shown))) << id;
+            EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, id)).contains(u'"' + size + u'"')) << id;
+        }
+    }
+    storage.WriteVariant("KERNEL", "reports.localization", false);
 }
 
 TEST(AuditReports, AverageOverTheHistory)

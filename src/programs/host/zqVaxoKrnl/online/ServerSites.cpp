@@ -217,6 +217,14 @@ void ApplySites(const TAnswer &answer)
     });
 }
 
+void ForgetServerSite(int serverSite)
+{
+    ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
+        DropServerSite(transaction, serverSite);
+        deleteRows(transaction, serverSite, {"STAMPS"}); // it may be shared anew
+    });
+}
+
 void ResetTrackedSites(const TAnswer &answer)
 {
     if (answer.RecordCount() == 0)

@@ -5,6 +5,7 @@
 namespace zqVaxoKrnl {
 
 int LinkedProject(int serverSite); // 0: none
+void ForgetServerSite(int serverSite); // its project stays, without services
 
 // All or nothing. GUEST_PASS and COMMERCE_PASS get the Base64 of platform::protect().
 void ApplySites(const Sessionxml::TAnswer &answer);

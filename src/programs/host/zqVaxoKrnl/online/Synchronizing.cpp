@@ -28,56 +28,21 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Deletes the projects that the service has deleted. One that a tool works on waits, unconfirmed, until the tool lets go.
-class TSiteDeletions : public QObject
+QSet<int> deletionsAsked; // the service's numbers
+
+// What nobody deleted here stays: its results are nowhere else, and another user may have taken it away.
+void deletedThere(int serverSite)
 {
-public:
-    explicit TSiteDeletions(TOnlineSession &session) : QObject(&session), m_session(session), m_retry(new QTimer(this))
-    {
-        m_retry->setObjectName("TimerDeletions");
-        m_retry->setInterval(5s);
-        m_retry->callOnTimeout([this] {
-            if (m_session.IsLogged())
-                Delete({}, 0);
-        });
-    }
-
-    void Delete(const QStringList &ids, qsizetype changes)
-    {
-        const QStringList told = std::exchange(m_waiting, {});
-        QStringList all = told + ids, done;
-        all.removeDuplicates();
-        for (const QString &id : std::as_const(all)) {
-            const int serverSite = id.mid(1).trimmed().toInt();
-            const auto project = core::SiteManager()->ById(LinkedProject(serverSite));
-            if (project && IsSiteLocked(project->GetId())) {
-                m_waiting += id;
-                if (!told.contains(id))
-                    tellWaiting(*project);
-                continue;
-            }
-            if (project)
-                DeleteProjectLocal(project->GetId());
-            platform::execute(ProjectsDatabase(), "DELETE FROM STAMPS WHERE SRV_ID_SITE = :SITE", {{"SITE", serverSite}}); // it may be shared anew
-            done += id;
-        }
-        m_waiting.isEmpty() ? m_retry->stop() : m_retry->start();
-        if (!done.isEmpty())
-            m_session.Confirm("sites", zqUtils::CommaText(done), "SITES", changes);
-    }
-
-private:
-    static void tellWaiting(const core::ISiteGeneric &project)
-    {
-        zqVaxoUtils::MessageToMeX("Main", project.GetId(),
-            tr("%1 has been deleted at the Datacenter. It will be deleted here as soon as no tool works on it.").arg(platform::readableUrl(project.GetUrl())),
+    const auto project = core::SiteManager()->ById(LinkedProject(serverSite));
+    const bool deleteHere = deletionsAsked.remove(serverSite) && project && !IsSiteLocked(project->GetId());
+    if (deleteHere)
+        DeleteProjectLocal(project->GetId());
+    ForgetServerSite(serverSite);
+    if (project && !deleteHere)
+        zqVaxoUtils::MessageToMeX("Main", project->GetId(),
+            tr("%1 has been deleted at the Datacenter. Here it stays with all its results, until you delete it.").arg(platform::readableUrl(project->GetUrl())),
             core::LogWarning);
-    }
-
-    TOnlineSession &m_session;
-    QTimer *m_retry;
-    QStringList m_waiting;
-};
+}
 
 // Stores the stamp with the time, which each confirmation tells the service. A manager may have written its own.
 void storeStamp(const QString &table, const QString &stamp)
@@ -242,9 +207,12 @@ void addSites(TOnlineSession &session)
         ApplySites(answer);
         session.Confirm("sites", answer.Value("IDsConfirm"), "SITES");
     });
-    session.OnNotice("sites", [&session, deletions = new TSiteDeletions(session)](const QString &value) {
+    session.OnNotice("sites", [&session](const QString &value) {
         const TNoticeIds ids(value);
-        deletions->Delete(ids.deletions, ids.changes.size());
+        for (const QString &id : ids.deletions)
+            deletedThere(id.mid(1).trimmed().toInt());
+        if (!ids.deletions.isEmpty())
+            session.Confirm("sites", zqUtils::CommaText(ids.deletions), "SITES", ids.changes.size());
         if (ids.changes.isEmpty())
             return;
         session.RemovePending("sites");
@@ -284,6 +252,12 @@ void addJournal(TOnlineSession &session)
 }
 
 } // namespace
+
+void DeleteProjectOnServer(int serverSite)
+{
+    deletionsAsked += serverSite;
+    OnlineSession()->SendAndWait("delete_res", TParams().Add("id_site", serverSite));
+}
 
 void CheckDataStamps(const TAnswer &answer)
 {

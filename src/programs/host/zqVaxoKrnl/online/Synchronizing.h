@@ -6,6 +6,7 @@
 namespace zqVaxoKrnl {
 
 void AddSynchronizing(TOnlineSession &session, TTaskBar &taskBar);
+void DeleteProjectOnServer(int serverSite);  // its notice deletes it here
 void CheckDataStamps(const TAnswer &answer); // fetches what is newer there
 QString ClientsSharingList(int project);     // HTML: a line for each client who sees reports of it, with their tools
 

@@ -11,7 +11,7 @@
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqVaxoKrnl/online/OnlineSession.h"
+#include "zqVaxoKrnl/online/Synchronizing.h"
 #include "zqVaxoKrnl/projects/Resources.h"
 #include "zqVaxoKrnl/projects/uProjectsMgr.h"
 #include "zqVaxoKrnl/projects/uSiteAdd.h"
@@ -190,7 +190,7 @@ static void deleteSite(int id)
         return;
     }
     if (OnlineSession() && project->GetServerId() > 0 && project->Value("STAT_ACTIVATED").toInt() > 0)
-        OnlineSession()->SendAndWait("delete_res", TParams().Add("id_site", project->GetServerId())); // its notice deletes it here
+        DeleteProjectOnServer(project->GetServerId());
     else
         DeleteProjectLocal(id);
 }

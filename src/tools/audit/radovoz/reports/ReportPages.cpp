@@ -17,7 +17,7 @@ TReportValues problemsOf(const QStringList &lines)
 
 QString sizeText(qint64 bytes)
 {
-    return bytes ? QLocale().toString(bytes) : QStringLiteral("?");
+    return bytes ? QString::number(bytes) : QStringLiteral("?"); // the report's language groups the digits
 }
 
 TReportValues downloadTimes(qint64 bytes)
@@ -114,7 +114,7 @@ void TAuditReporter::buildSmallPagesReport()
 {
     m_data.Params["report::note"] = tr("Sorvane does not count images or scripts while evaluating the size of a page. Only HTML code is considered.");
     addPageRows({m_storage.GetPagesWithFlag(qpSmall), tr("Small pages"), tr("No small pages were found"),
-                 [](const TPage &page) { return TReportValues{{"PageSize", QLocale().toString(page.SizeN)}}; },
+                 [](const TPage &page) { return TReportValues{{"PageSize", page.SizeN}}; },
                  [](const TPage &page) { return -page.SizeN; }});
     addOptionTable().AddSmallPageSetting();
     addTips({tr("The count of pages includes pages with redirects.")});

@@ -22,17 +22,13 @@ static bool isImage(const TPage &page)
 
 static void countChecked(const TPage &page, TAuditCounts &counts)
 {
-    const auto add = [&](TAuditCounts::Kind &kind) { ++(page.QP & qpInternal ? kind.internal : kind.external); };
-    if (page.QP & qpWebPage)
-        add(counts.html);
-    if (isImage(page))
-        add(counts.images);
-    else if (page.ContMimeType == ctAudio)
-        add(counts.audio);
-    else if (page.ContMimeType == ctVideo)
-        add(counts.video);
-    else if (!(page.QP & qpWebPage))
-        add(counts.other);
+    // A script may send an image, and a server a page in place of one: each counts once, or the shares would exceed 100 %.
+    TAuditCounts::Kind &kind = isImage(page) ? counts.images
+        : page.ContMimeType == ctAudio       ? counts.audio
+        : page.ContMimeType == ctVideo       ? counts.video
+        : page.QP & qpWebPage                ? counts.html
+                                             : counts.other;
+    ++(page.QP & qpInternal ? kind.internal : kind.external);
     if (page.QP & qpRedirect)
         ++counts.redirectsByKind[RedirectKind(page)];
 }
