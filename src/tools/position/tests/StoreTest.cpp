@@ -4,6 +4,7 @@
 #include "Posicore/Garbage.h"
 #include "Posicore/reports/ReportList.h"
 #include "TeaShop.h"
+#include "ToolWindow.h"
 #include "core/Coreinst.h"
 #include "errors.h"
 #include "print.h"
@@ -265,12 +266,16 @@ TEST(MovedSite, KeepsItsKeywordsAndResultsInAllTools)
     const int rankings = TProjectStore(before).Id(), links = JXSECmn::CheckProject("Dezari_" + before);
     RememberSite(id, before);
     JXSECmn::RememberSite("Dezari", id, before);
+    const ToolWindow open(before, {}, id);
+    open.window->SetProject(core::SiteManager()->ById(id));
     for (const QString &url : {after, last}) {
         moveTo(url);
         ASSERT_TRUE(TProjectStore::Find(url)) << url.toStdString();
         EXPECT_EQ(TProjectStore::Find(url)->Id(), rankings);
         EXPECT_EQ(TProjectStore::ById(rankings)->SiteUrl(), url);
         EXPECT_EQ(JXSECmn::CheckProject("Dezari_" + url), links);
+        open.window->ReportManager().FillData();
+        EXPECT_FALSE(TProjectStore::Find(before)) << "the window begins anew";
     }
     EXPECT_NE(TProjectStore(before).Id(), rankings);
 }
