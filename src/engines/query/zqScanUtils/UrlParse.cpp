@@ -345,7 +345,9 @@ QString RemoveHttpSlash(const QString &url)
 
 QString WithoutSource(QString url)
 {
-    static const QRegularExpression sources(uR"(([?&])(?:(?:utm_\w+|ref|srsltid|gclid|gad_\w+|[gw]braid|fbclid|msclkid)=[^&#]*(?:&|(?=#|$)))+)"_qs);
+    // Shops name a product by its number: "?ref=A12".
+    static const QRegularExpression sources(uR"(([?&])(?:(?:(?:utm_\w+|srsltid|gclid|gad_\w+|[gw]braid|fbclid|msclkid)=[^&#]*)"
+                                            uR"(|ref=(?:[^&#\d]*|[^&#]*\.[^&#]*))(?:&|(?=#|$)))+)"_qs);
     static const QRegularExpression empty(u"[?&](?=#|$)"_qs);
     return url.replace(sources, u"\\1"_qs).remove(empty);
 }
