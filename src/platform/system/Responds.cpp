@@ -135,6 +135,27 @@ QString documentsStart()
     return responds(folder) && QFileInfo(folder).isDir() ? folder : QDir::homePath();
 }
 
+static bool isShareAway()
+{
+    QStringList shares;
+    if (FILE *file = setmntent("/proc/self/mounts", "re")) {
+        mntent entry;
+        for (char text[8192]; getmntent_r(file, &entry, text, sizeof text);) {
+            const QByteArrayView server = entry.mnt_fsname; // "nas:/music", "//nas/music"
+            if (server.contains(':') || server.startsWith("//"))
+                shares += QFile::decodeName(entry.mnt_dir);
+        }
+        endmntent(file);
+    }
+    return std::ranges::any_of(shares, [](const QString &share) { return !responds(share, 300ms); });
+}
+
+void leaveHeldReader(QObject *model)
+{
+    if (isShareAway())
+        model->setParent(nullptr);
+}
+
 bool isOnDisk(const QString &path)
 {
     struct stat state;
