@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QSettings>
 #include <QStandardPaths>
+#include <QThread>
 #include <QUrl>
 #include <filesystem>
 #include <mntent.h>
@@ -152,8 +153,10 @@ static bool isShareAway()
 
 void leaveHeldReader(QObject *model)
 {
-    if (isShareAway())
-        model->setParent(nullptr);
+    if (!isShareAway())
+        return;
+    model->setParent(nullptr);
+    model->moveToThread(new QThread); // which never runs: what the reader still tells would reach a dialog that has gone
 }
 
 bool isOnDisk(const QString &path)
