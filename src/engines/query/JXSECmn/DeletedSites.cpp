@@ -22,11 +22,32 @@ void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl
     reg_SetWide(projectKey(tool, hostProjectId), {}, siteUrl);
 }
 
+static QStringList rememberedProjects(const QString &tool)
+{
+    return platform::Registry::subkeys(u"%1\\%2\\Projects"_qs.arg(zqBase::RegSorvaneRoot(), tool));
+}
+
 bool IsRemembered(const QString &tool, const QString &siteUrl)
 {
-    return std::ranges::any_of(platform::Registry::subkeys(u"%1\\%2\\Projects"_qs.arg(zqBase::RegSorvaneRoot(), tool)), [&](const QString &project) {
+    return std::ranges::any_of(rememberedProjects(tool), [&](const QString &project) {
         return NormalizeDomain(reg_GetWide(projectKey(tool, project.toInt()), {})) == NormalizeDomain(siteUrl);
     });
+}
+
+void FollowMovedSite(const QString &tool, const QString &siteUrl, const std::function<bool(const QString &)> &rename)
+{
+    const auto isAt = [](const QString &url) {
+        return [url = NormalizeDomain(url)](const Ref<core::ISiteGeneric> &project) { return project && NormalizeDomain(project->GetUrl()) == url; };
+    };
+    const auto sites = core::SiteManager();
+    for (const QString &id : sites ? rememberedProjects(tool) : QStringList()) {
+        const auto project = sites->ById(id.toInt());
+        if (!isAt(siteUrl)(project))
+            continue;
+        const QString former = reg_GetWide(projectKey(tool, project->GetId()), {});
+        if (!former.isEmpty() && std::ranges::none_of(sites->Projects(), isAt(former)) && rename(former))
+            return RememberSite(tool, project->GetId(), project->GetUrl());
+    }
 }
 
 TSharedTexts &SharedTexts()
