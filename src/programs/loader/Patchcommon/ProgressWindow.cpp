@@ -1,4 +1,5 @@
 #include "Patchcommon/ProgressWindow.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/threads/Worker.h"
 #include "zqStSkinCtrls/Layouts.h"
