@@ -152,7 +152,7 @@ QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, 
             const auto minute = new QTimer(&box);
             minute->callOnTimeout(button, &QAbstractButton::click);
             minute->start(std::chrono::minutes(1));
-            box.setInformativeText(tr("Without an answer, Sorvane goes on in a minute."));
+            box.setInformativeText(tr("Without an answer, Sorvane takes \"%1\" in a minute.").arg(button->text().remove(u'&')));
         }
         pressed = box.exec();
     });

@@ -119,7 +119,7 @@ TEST_F(Starting, TellsThatTheBackupsFolderIsSilent)
 TEST(Questions, AnswerThemselvesWhenNobodyIsThere)
 {
     for (const auto answer : {QMessageBox::Yes, QMessageBox::No}) {
-        QTimer::singleShot(0, [] { QApplication::activeModalWidget()->findChild<QTimer *>(Qt::FindDirectChildrenOnly)->start(0); });
+        QTimer::singleShot(0, [] { QApplication::activeModalWidget()->findChild<QTimer *>(QString(), Qt::FindDirectChildrenOnly)->start(0); });
         EXPECT_EQ(Loader::Confirms("Sorvane", "Check the data?", answer), answer == QMessageBox::Yes);
     }
 }
