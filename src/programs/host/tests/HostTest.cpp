@@ -676,6 +676,22 @@ TEST_F(Host, TellsOfADueBackupWhileItStaysOpen)
     platform::Registry::removeKey(zqBase::AutobackupKey());
 }
 
+TEST_F(Host, ShowsWhatItsServicesTellWhileItStarts)
+{
+    const auto forgetJournal = [] { core::Core()->Register("Logbookmgr", {}); };
+    const QString file = platform::programFile("DB/journal.qdb");
+    m_form.reset();
+    forgetJournal();
+    const QByteArray sound = platform::readFile(file);
+    platform::writeFile(file, "damaged");
+    m_form = std::make_unique<THostForm>();
+    platform::writeFile(file, sound);
+    forgetJournal();
+    const auto *log = m_form->findChild<QDockWidget *>("ToolMessenger");
+    ASSERT_FALSE(log->isHidden());
+    EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Journal");
+}
+
 TEST_F(Host, TellsErrorsOverADialogThatHidesTheLog)
 {
     QDialog dialog;

@@ -12,6 +12,7 @@
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QListWidget>
+#include <QMessageBox>
 #include <QTextEdit>
 #include <gmock/gmock.h>
 
@@ -258,6 +259,13 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
     tab->Start();
     EXPECT_FALSE(tab->IsBusy());
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Pending email -'First letter'");
+    inDialog("Partners", [](QDialog &question) {
+        EXPECT_TRUE(static_cast<QMessageBox &>(question).text().endsWith("a.test\nb.test"));
+        QTest::keyClick(&question, Qt::Key_Return);
+    });
+    tab->Start();
+    EXPECT_FALSE(tab->IsBusy()) << "one key too many";
+    answer("Partners", QDialogButtonBox::Yes);
     tab->Start();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !tab->IsBusy(); }, 60000));
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Waiting for the next step");
