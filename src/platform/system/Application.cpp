@@ -7,6 +7,7 @@
 #include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
 #include <QAbstractButton>
 #include <QAbstractItemView>
@@ -135,6 +136,12 @@ void endSession()
         QTimer::singleShot(50, qApp, &QCoreApplication::quit);
 }
 
+void letClose(QObject *fileDialog)
+{
+    if (auto *model = fileDialog->findChild<QObject *>("qt_filesystem_model", Qt::FindDirectChildrenOnly))
+        QObject::connect(fileDialog, &QObject::destroyed, model, [model] { leaveHeldReader(model); });
+}
+
 // Event handlers may throw; the event loop goes on.
 template<class Base>
 class Program : public Base
@@ -144,9 +151,11 @@ public:
     bool notify(QObject *receiver, QEvent *event) override
     {
         try {
-            if (event->type() == QEvent::Polish)
+            if (event->type() == QEvent::Polish) {
                 showAsText(receiver);
-            else if (event->type() == QEvent::Hide)
+                if (receiver->inherits("QFileDialog"))
+                    letClose(receiver);
+            } else if (event->type() == QEvent::Hide)
                 unpress(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endTyping();

@@ -6,6 +6,7 @@
 #include <QHash>
 #include <QSettings>
 #include <QStandardPaths>
+#include <QThread>
 #include <QUrl>
 #include <filesystem>
 #include <mntent.h>
@@ -133,6 +134,29 @@ QString documentsStart()
 {
     const QString folder = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
     return responds(folder) && QFileInfo(folder).isDir() ? folder : QDir::homePath();
+}
+
+static bool isShareAway()
+{
+    QStringList shares;
+    if (FILE *file = setmntent("/proc/self/mounts", "re")) {
+        mntent entry;
+        for (char text[8192]; getmntent_r(file, &entry, text, sizeof text);) {
+            const QByteArrayView server = entry.mnt_fsname; // "nas:/music", "//nas/music"
+            if (server.contains(':') || server.startsWith("//"))
+                shares += QFile::decodeName(entry.mnt_dir);
+        }
+        endmntent(file);
+    }
+    return std::ranges::any_of(shares, [](const QString &share) { return !responds(share, 300ms); });
+}
+
+void leaveHeldReader(QObject *model)
+{
+    if (!isShareAway())
+        return;
+    model->setParent(nullptr);
+    model->moveToThread(new QThread); // which never runs: what the reader still tells would reach a dialog that has gone
 }
 
 bool isOnDisk(const QString &path)

@@ -19,6 +19,9 @@ void requireAnswer(const QString &path, std::chrono::milliseconds patience = std
 QString dialogStart(const QString &path = {});
 QString documentsStart(); // the folder of the user's documents, or the home folder when there is none, or its share is away
 
+// To be called before `model` goes: its end would wait for the thread that reads its folders, and that for a share that is away.
+void leaveHeldReader(QObject *model);
+
 bool isOnDisk(const QString &path); // with a device of its own, which may fail but doesn't fall silent
 
 // What `read` returns. From a share it runs on a thread of its own: when that falls silent, this throws and leaves the thread behind, so

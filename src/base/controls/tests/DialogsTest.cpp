@@ -27,6 +27,7 @@
 #include <QListView>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMessageBox>
 #include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -85,6 +86,21 @@ TEST(TypedText, ALimitDropsOnlyWhatIsTyped)
         memo.setTextCursor(cursor);
         memo.insertPlainText(c.typed);
         EXPECT_EQ(memo.toPlainText(), c.expected) << c.what;
+    }
+}
+
+TEST(TypedText, EnterLosesNothing)
+{
+    const QStringList names{"tea", "green tea", "pots", "cups", "kettles", "spoons", "trays"};
+    for (const auto &[count, shown] : {std::pair(0, "Delete?"), {2, "Delete?\n\ntea\ngreen tea"}, {7, "Delete?\n\ntea\ngreen tea\npots\ncups\nkettles\n... and 2 more."}}) {
+        QString asked;
+        QTimer::singleShot(0, [&] {
+            QWidget *question = QApplication::activeModalWidget();
+            asked = static_cast<QMessageBox *>(question)->text();
+            QTest::keyClick(question, Qt::Key_Return);
+        });
+        EXPECT_FALSE(zqdlgs::MayLose(nullptr, "Keywords", "Delete?", names.first(count)));
+        EXPECT_EQ(asked, shown);
     }
 }
 

@@ -342,6 +342,20 @@ TEST(HtmlPages, ArePrinted)
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 
+TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
+{
+    QTemporaryDir folder;
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(folder.filePath("out.pdf"));
+    HtmlPage page("<h1>Snippets</h1><table border=1><tr>" + QString("<td>tea from the mountains</td>").replace(' ', "&nbsp;").repeated(200) + "</table>", {});
+    const int sheets = PrintHtml(printer, page);
+    EXPECT_GT(sheets, 5);
+    EXPECT_EQ(CountPages(printer, page), sheets);
+    const std::vector<int> breaks = page.columnBreaks(1000);
+    for (const auto &word : page.words())
+        EXPECT_EQ(std::ranges::upper_bound(breaks, word.rect.left()), std::ranges::upper_bound(breaks, word.rect.right())) << "is cut";
+}
+
 TEST(HtmlPages, ProposeAPdfFileThatCanBeWritten)
 {
     QPrinter printer(QPrinter::HighResolution);

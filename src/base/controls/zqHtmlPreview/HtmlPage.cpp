@@ -17,7 +17,6 @@
 #include <QScopedValueRollback>
 #include <QUrl>
 #include <numeric>
-#include <set>
 #include <litehtml/litehtml.h>
 #include <litehtml/el_div.h> // these need the other
 #include <litehtml/el_td.h>
@@ -346,6 +345,9 @@ struct HtmlPage::Document final : litehtml::document_container
         const auto first = std::max<qsizetype>(0, std::ranges::upper_bound(breaks, area.top()) - breaks.begin() - 1);
         for (auto page = size_t(first); page < cut->steps.size() && breaks[page] <= area.bottom(); ++page) {
             cut->steps[page].push_back([=](QPainter &to) {
+                const QRectF sheet = to.clipBoundingRect(); // a PDF file would keep what lies beside it
+                if (area.right() < sheet.left() || area.left() > sheet.right())
+                    return;
                 if (clip) {
                     to.save();
                     to.setClipRect(*clip, Qt::IntersectClip);
@@ -748,6 +750,8 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         collect(*element.get_child(int(i)), link, result);
     const std::string_view tag = element.get_tagName();
     const auto rows = std::span(result.m_rows).subspan(firstRow);
+    if (element.get_display() == litehtml::display_table_cell)
+        result.m_columns.insert(element.get_placement().x - element.get_paddings().left);
     if (tag == "tr")
         result.m_rows.push_back({outlineOf(element)});
     else if (tag == "thead" && !rows.empty())
@@ -820,6 +824,7 @@ QSize HtmlPage::layOut(int width)
     m_words.clear();
     m_rows.clear();
     m_captions.clear();
+    m_columns.clear();
     m_links.clear();
     m_document->collect(*m_document->page->root(), -1, *this);
     m_document->turnAround(m_words);
@@ -888,6 +893,21 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
         breaks.push_back(bottom);
     }
     breaks.push_back(std::min(breaks.back() + room, m_size.height()));
+    return breaks;
+}
+
+std::vector<int> HtmlPage::columnBreaks(int width) const
+{
+    int end = 0;
+    for (const Word &word : m_words)
+        end = std::max(end, word.rect.right() + 1);
+    std::vector<int> breaks{0};
+    while (breaks.back() + width < end) {
+        const auto next = m_columns.upper_bound(breaks.back() + width);
+        const int column = next == m_columns.begin() ? 0 : *std::prev(next);
+        breaks.push_back(column > breaks.back() ? column : breaks.back() + width);
+    }
+    breaks.push_back(breaks.back() + width);
     return breaks;
 }
 

@@ -5,6 +5,7 @@
 #include <QString>
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -56,6 +57,7 @@ public:
     // The tops of the pages when each is that high, and the end of the last. No line of text and no usual row of
     // a table is cut, no heading stands alone at the end, and there is room for a table's captions to be repeated.
     std::vector<int> pageBreaks(int height) const;
+    std::vector<int> columnBreaks(int width) const; // the same from left to right, between columns where there are any
     QRect captionsAt(int top, int height) const; // of the table that goes on there; null: none
     // What draws each of those pages. draw() looks at the whole document for every part; this does once for all.
     using Drawing = std::function<void(QPainter &)>;
@@ -75,6 +77,7 @@ private:
     };
     std::vector<Word> m_words, m_rows; // the latter without texts
     std::vector<Captions> m_captions;
+    std::set<int> m_columns; // where cells of tables begin
     std::vector<QString> m_links;
     QSize m_size;
 };

@@ -77,15 +77,20 @@ struct Paper
     {
     }
     int heightAt(double scale) const { return std::max(int((size.height() - header - footer) / scale), 1); }
-    // Where the sheets begin and end; a scale of 0 becomes the one at which the page is no wider than they are.
-    std::vector<int> breaksOf(HtmlPage &page, double &scale) const
+    // Where the sheets begin and end. What is still too wide at that scale goes on beside them.
+    struct Sheets
     {
-        if (scale <= 0) {
-            const int needed = page.layOut(width).width();
-            scale = needed > width ? double(width) / needed : 1;
-        }
+        double scale;
+        std::vector<int> across, down;
+        int count() const { return int((across.size() - 1) * (down.size() - 1)); }
+    };
+    Sheets sheetsOf(HtmlPage &page, double scale) const
+    {
+        constexpr double smallest = 0.25;
+        if (scale <= 0)
+            scale = std::clamp(double(width) / page.layOut(width).width(), smallest, 1.0);
         page.layOut(int(width / scale));
-        return page.pageBreaks(heightAt(scale));
+        return {scale, page.columnBreaks(int(width / scale)), page.pageBreaks(heightAt(scale))};
     }
 
     const QSizeF size;
@@ -94,14 +99,13 @@ struct Paper
 
 int CountPages(const QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
-    double scale = options.scale;
-    return int(Paper(printer, options).breaksOf(page, scale).size()) - 1;
+    return Paper(printer, options).sheetsOf(page, options.scale).count();
 }
 
 static void drawPart(QPainter &painter, const QRect &part, const HtmlPage::Drawing &draw)
 {
     painter.save();
-    painter.translate(0, -part.y());
+    painter.translate(-part.x(), -part.y());
     painter.setClipRect(part);
     draw(painter);
     painter.restore();
@@ -131,11 +135,11 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
 {
     const Paper paper(printer, options);
     const int width = paper.width, footer = paper.footer, header = paper.header;
-    double scale = options.scale;
-    const std::vector<int> breaks = paper.breaksOf(page, scale);
-    const int pageWidth = int(width / scale), count = int(breaks.size()) - 1;
-    const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
-    const std::map<int, HtmlPage::Drawing> captions = repeatedCaptions(page, breaks, paper.heightAt(scale));
+    const Paper::Sheets cut = paper.sheetsOf(page, options.scale);
+    const auto &[scale, across, down] = cut;
+    const int count = cut.count();
+    const std::vector<HtmlPage::Drawing> pages = page.pages(down);
+    const std::map<int, HtmlPage::Drawing> captions = repeatedCaptions(page, down, paper.heightAt(scale));
     QPainter painter(&printer);
     bool isFirst = true;
     const QList<int> sheets = SheetsOf(printer, count);
@@ -144,7 +148,8 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
             break;
         if (!std::exchange(isFirst, false))
             printer.newPage();
-        const QRect part(0, breaks[i - 1], pageWidth, breaks[i] - breaks[i - 1]);
+        const size_t column = size_t(i - 1) % (across.size() - 1), line = size_t(i - 1) / (across.size() - 1);
+        const QRect part(QPoint(across[column], down[line]), QPoint(across[column + 1] - 1, down[line + 1] - 1));
         painter.save();
         painter.scale(printer.resolution() / 96.0, printer.resolution() / 96.0);
         if (options.footer) {
@@ -159,10 +164,10 @@ int PrintHtml(QPrinter &printer, HtmlPage &page, const PrintOptions &options)
         painter.translate(0, header);
         painter.scale(scale, scale);
         if (const QRect repeated = page.captionsAt(part.y(), paper.heightAt(scale)); !repeated.isNull()) {
-            drawPart(painter, repeated, captions.at(repeated.top()));
+            drawPart(painter, {part.x(), repeated.y(), part.width(), repeated.height()}, captions.at(repeated.top()));
             painter.translate(0, repeated.height());
         }
-        drawPart(painter, part, pages[i - 1]);
+        drawPart(painter, part, pages[line]);
         painter.restore();
     }
     return count;

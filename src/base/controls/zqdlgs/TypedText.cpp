@@ -5,11 +5,20 @@
 
 namespace zqdlgs {
 
+bool MayLose(QWidget *asker, const QString &caption, const QString &question, const QStringList &what)
+{
+    constexpr int shown = 5;
+    QString text = question;
+    if (!what.isEmpty())
+        text += "\n\n" + what.first(std::min<qsizetype>(what.size(), shown)).join(u'\n');
+    if (what.size() > shown)
+        text += u'\n' + tr("... and %1 more.").arg(what.size() - shown);
+    return QMessageBox::question(asker, caption, text, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+}
+
 bool MayDrop(QWidget *dialog, bool isTyped)
 {
-    return !isTyped
-        || QMessageBox::question(dialog, tr("Confirmation"), tr("Do you want to discard the text that you have typed?"),
-                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    return !isTyped || MayLose(dialog, tr("Confirmation"), tr("Do you want to discard the text that you have typed?"));
 }
 
 bool MayDropTexts(QWidget *dialog)

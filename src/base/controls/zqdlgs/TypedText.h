@@ -1,11 +1,15 @@
 #pragma once
-// Long texts that the user types.
+// What a user may lose: all that can't be brought back, and long texts that are being typed.
+#include <QStringList>
 #include <QTextOption>
 
 class QPlainTextEdit;
 class QWidget;
 
 namespace zqdlgs {
+
+// Asks before something goes for good: Enter, or a blank too many, answers "No". `what` names all that would go.
+[[nodiscard]] bool MayLose(QWidget *asker, const QString &caption, const QString &question, const QStringList &what = {});
 
 // For the reject() of a dialog: what has been typed there goes only with the user's consent.
 //

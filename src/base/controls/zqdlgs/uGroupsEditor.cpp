@@ -1,5 +1,6 @@
 #include "zqdlgs/uGroupsEditor.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqdlgs/TypedText.h"
 #include <QDialog>
 #include <QListView>
 #include <QMessageBox>
@@ -71,8 +72,7 @@ public:
     void reject() override
     {
         if (!m_changed
-            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(windowTitle()),
-                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
+            || MayLose(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(windowTitle())))
             QDialog::reject();
     }
 
@@ -93,7 +93,7 @@ private:
         QList<QPersistentModelIndex> selected; // a new row without a name goes while the question is open
         for (const QModelIndex &each : m_list->selectionModel()->selectedIndexes())
             selected += each;
-        if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this item(s)?")) != QMessageBox::Yes)
+        if (!MayLose(this, tr("Confirmation"), tr("Do you want to delete this item(s)?")))
             return;
         for (const QPersistentModelIndex &each : selected)
             m_groups->removeRow(each.row());

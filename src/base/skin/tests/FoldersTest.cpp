@@ -3,6 +3,7 @@
 #include "zqFileCtrls/ShellTree.h"
 #include <QApplication>
 #include <QDir>
+#include <QFileDialog>
 #include <QPointer>
 #include <QSignalSpy>
 #include <QTemporaryDir>
@@ -56,6 +57,17 @@ TEST(FolderTree, DoesNotWaitForAShareThatIsAway)
         GTEST_SKIP() << "only root can mount";
     TShellTree tree; // its thread reads "/" and is held there
     EXPECT_FALSE(tree.SelectPath(u"/mnt/site"_s));
+}
+
+TEST(FileDialog, ClosesWhileAShareIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    QFileDialog dialog(nullptr, {}, u"/"_s);
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    QTimer::singleShot(100, &dialog, &QDialog::reject);
+    dialog.exec();
 }
 
 TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)

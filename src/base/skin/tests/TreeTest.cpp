@@ -512,6 +512,21 @@ TEST_F(Tree, ACutCellTellsItsWholeText)
     }
 }
 
+TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)
+{
+    tree.resize(400, 300);
+    TNode *row = tree.add({"data:image/png;base64," + QString("iVBORw0KGgo/").repeated(10'000)});
+    tree.show();
+    const QPoint at = tree.visualRect(tree.Items().index(row, 0)).center();
+    QHelpEvent event(QEvent::ToolTip, at, tree.viewport()->mapToGlobal(at));
+    QApplication::sendEvent(tree.viewport(), &event);
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto tip = std::ranges::find_if(windows, [](const QWidget *window) { return window->inherits("QTipLabel") && window->isVisible(); });
+    ASSERT_NE(tip, windows.end());
+    EXPECT_TRUE(tree.screen()->size().expandedTo((*tip)->size()) == tree.screen()->size()) << (*tip)->width() << " x " << (*tip)->height();
+    QToolTip::hideText();
+}
+
 TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
 {
     const auto make = [](TTree &tree, std::initializer_list<const char *> captions) {

@@ -97,21 +97,8 @@ public:
         setIconProvider(&m_icons);
         setNameFilterDisables(false);
         setFilter(QDir::AllDirs | QDir::NoDotAndDotDot);
-        connect(this, &QFileSystemModel::directoryLoaded, this, [this](const QString &folder) {
-            m_reading.remove(folder);
-            if (!parent() && m_reading.isEmpty())
-                deleteLater();
-        });
         setRootPath(u"/"_s);
     }
-
-    void fetchMore(const QModelIndex &folder) override
-    {
-        if (canFetchMore(folder))
-            m_reading += filePath(folder);
-        QFileSystemModel::fetchMore(folder);
-    }
-    bool isReading() const { return !m_reading.isEmpty(); }
 
     Qt::ItemFlags flags(const QModelIndex &index) const override
     {
@@ -143,7 +130,6 @@ public:
 private:
     Icons m_icons;
     TShellTree *m_tree;
-    QSet<QString> m_reading; // folders
 };
 
 TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(this))
@@ -172,11 +158,9 @@ TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(t
     });
 }
 
-// The model's end waits for its thread, which a share that is away may hold.
 TShellTree::~TShellTree()
 {
-    if (m_model->isReading())
-        m_model->setParent(nullptr);
+    platform::leaveHeldReader(m_model);
 }
 
 void TShellTree::rowsInserted(const QModelIndex &parent, int first, int last)

@@ -1,5 +1,6 @@
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/CellExport.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
@@ -374,8 +375,9 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
         return false;
     const Parts parts(*this, option.rect, index);
     QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
-    if (Qt::mightBeRichText(whole)) // a stranger's title stays text
-        whole = "<p>" + whole.toHtmlEscaped();
+    // A stranger's title stays text, and a picture's address that holds the whole picture doesn't cover the screen.
+    if (Qt::mightBeRichText(whole) || parts.textWidth > 640)
+        whole = zqStSkinCtrls::plain(whole);
     const QString text = parts.cell.toolTip.isEmpty() ? whole : parts.cell.toolTip;
     QToolTip::showText(event->globalPos(), text, m_tree.viewport(), option.rect);
     return true;

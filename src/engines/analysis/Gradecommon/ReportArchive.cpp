@@ -1,5 +1,7 @@
 #include "Gradecommon/ReportArchive.h"
 #include "core/Fields.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/gvMisc.h"
@@ -76,7 +78,12 @@ void TWideRepArcManager::publish(const QVariantMap &values)
 
 QString TWideRepArcManager::GetNextRepFileName() const
 {
-    return RepFileMask + QString::number(ReportItems.GetMaxRepIndex() + 1) + u".htm"_s;
+    QString name;
+    int number = ReportItems.GetMaxRepIndex();
+    do
+        name = RepFileMask + QString::number(++number) + u".htm"_s;
+    while (QFile::exists(Root + name)); // of a list that was lost
+    return name;
 }
 
 QString TWideRepArcManager::existingFile(const TWideReportItems &items, int index) const
@@ -136,6 +143,8 @@ void SetArcMProp(TWideRepArcManager &archive, const QString &stream, const QStri
     archive.Root = root;
     if (archive.LoadFromDocFile(fileName))
         return;
+    if (QFile::exists(root + fileName))
+        throw Exception(tr("The list of reports %1 cannot be read. Move it away to begin a new one.").arg(root + fileName));
     archive.RepFileMask = stream + u"Rep-"_s;
     if (!QDir().mkpath(root))
         archive.Root = zqUtils::ExePath();

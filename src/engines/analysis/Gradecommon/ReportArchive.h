@@ -69,7 +69,7 @@ private:
     bool remove(TWideReportItems &items, int index) const;
 };
 
-// Loads the archive of a folder, or prepares a new one there.
+// Loads the archive of a folder, or prepares a new one there. Throws when it can't be read: a new one would replace it.
 void SetArcMProp(TWideRepArcManager &archive, const QString &stream, const QString &root, const QString &fileName);
 
 } // namespace Gradecommon

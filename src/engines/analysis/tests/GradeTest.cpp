@@ -145,6 +145,15 @@ TEST_F(ReportArchive, IsKeptInItsDocument)
     EXPECT_EQ(read.GetNextRepFileName(), u"AnaliseReportsRep-4.htm"_s);
     read.SaveRepAs(path(u"copy.htm"_s), 0);
     EXPECT_EQ(platform::readFile(path(u"copy.htm"_s)), "b");
+
+    platform::writeFile(root + _STR_ANAL_REPORTFILE, "damaged");
+    EXPECT_THROW(SetArcMProp(archive, _STR_ANAL_REPORTSTREAM, root, _STR_ANAL_REPORTFILE), Exception);
+    QFile::remove(root + _STR_ANAL_REPORTFILE);
+    TWideRepArcManager fresh;
+    SetArcMProp(fresh, _STR_ANAL_REPORTSTREAM, root, _STR_ANAL_REPORTFILE);
+    EXPECT_EQ(fresh.GetNextRepFileName(), u"AnaliseReportsRep-1.htm"_s);
+    platform::writeFile(root + fresh.GetNextRepFileName(), "old");
+    EXPECT_EQ(fresh.GetNextRepFileName(), u"AnaliseReportsRep-2.htm"_s);
 }
 
 TEST_F(ReportArchive, KeepsWherePagesWereFound)

@@ -79,8 +79,7 @@ void TBaseForm::openProject(const Ref<core::ISiteGeneric> &site)
 {
     if (!site)
         throw Exception(tr("Cannot determine the active project."));
-    const QString url = site->GetUrl();
-    m_project = {site->GetId(), site->GetServerId(), url == m_project.url ? m_project.own : FindProject(url), url};
+    m_project = {site->GetId(), site->GetServerId(), FindProject(site->GetUrl())};
     SetSiteGeneric(site);
 }
 

@@ -43,7 +43,7 @@ public:
     int GetLocalProjectId() override { return m_project.local; }
     int GetServerProjectId() override { return m_project.server; }
     QString GetProjectDescription() override { return GetSiteGeneric()->GetDescription(); } // it may have been renamed
-    QString GetProjectUrl() override { return m_project.url; }
+    QString GetProjectUrl() override { return GetSiteGeneric()->GetUrl(); } // or have moved
     int GetMyProjectId() override { return m_project.own; }
     void EnableDisableInterface(bool enable) override;
     void EnableDisableAllReportAction(bool enable) override; // they are off anyway while the window is locked or scans
@@ -80,7 +80,6 @@ private:
     struct
     {
         int local = 0, server = 0, own = 0;
-        QString url;
     } m_project;
     TReportManagerFrame *m_manager = nullptr;
     zqVaxoCtrls::TReportMgr *m_commands = nullptr;

@@ -22,11 +22,30 @@ void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl
     reg_SetWide(projectKey(tool, hostProjectId), {}, siteUrl);
 }
 
+static QStringList rememberedProjects(const QString &tool)
+{
+    return platform::Registry::subkeys(u"%1\\%2\\Projects"_qs.arg(zqBase::RegSorvaneRoot(), tool));
+}
+
 bool IsRemembered(const QString &tool, const QString &siteUrl)
 {
-    return std::ranges::any_of(platform::Registry::subkeys(u"%1\\%2\\Projects"_qs.arg(zqBase::RegSorvaneRoot(), tool)), [&](const QString &project) {
+    return std::ranges::any_of(rememberedProjects(tool), [&](const QString &project) {
         return NormalizeDomain(reg_GetWide(projectKey(tool, project.toInt()), {})) == NormalizeDomain(siteUrl);
     });
+}
+
+void FollowMovedSite(const QString &tool, const QString &siteUrl, const std::function<bool(const QString &)> &rename)
+{
+    const auto sites = core::SiteManager();
+    for (const QString &id : sites ? rememberedProjects(tool) : QStringList()) {
+        const auto project = sites->ById(id.toInt());
+        if (!project || NormalizeDomain(project->GetUrl()) != NormalizeDomain(siteUrl))
+            continue;
+        const QString former = reg_GetWide(projectKey(tool, project->GetId()), {});
+        const auto usesIt = [&](const Ref<core::ISiteGeneric> &other) { return other->GetUrl().compare(former, Qt::CaseInsensitive) == 0; };
+        if (!former.isEmpty() && std::ranges::none_of(sites->Projects(), usesIt) && rename(former))
+            return RememberSite(tool, project->GetId(), project->GetUrl());
+    }
 }
 
 TSharedTexts &SharedTexts()

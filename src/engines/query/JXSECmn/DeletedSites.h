@@ -25,6 +25,9 @@ TSharedTexts &SharedTexts();
 
 void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl); // once the tool has an id for it, see CheckProject()
 bool IsRemembered(const QString &tool, const QString &siteUrl);
+// The online service gives a project another address when its site moves to https, "www." or another domain. If the tool still remembers the former
+// one, `rename` gives its data the new one, and tells whether there were any.
+void FollowMovedSite(const QString &tool, const QString &siteUrl, const std::function<bool(const QString &former)> &rename);
 // Calls `drop` with the address remembered for a deleted project, unless another project has the same data by `idOf`, and then forgets it. The shared
 // texts that nobody uses any more go in a job of the group SharedTextsJobs(): it reads the results of all projects.
 core::JobGroup SharedTextsJobs();

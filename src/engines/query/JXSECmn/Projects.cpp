@@ -16,19 +16,40 @@ int firstId(TFib &fib, const QString &sql, const auto &...values)
     return id;
 }
 
-// By its name ("Tool_address"), or by one in other capitals. Most servers have another site there, but such projects once shared their data:
-// who has used them still does.
-int findProject(TFib &fib, const QString &sql, const QString &name, const QString &tool, const QString &url)
+// Where a tool keeps the names of its projects ("Tool_address").
+struct TNames
+{
+    QString alias, select, update;
+};
+const TNames positionNames{u"zarazi"_qs, u"SELECT ID, NAME FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs,
+                           u"UPDATE TAB_PROJECTS SET NAME = :NAME WHERE ID = :ID"_qs};
+const TNames sharedNames{u"SEDATA"_qs, u"SELECT P.ID, N.NAME FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
+                         u"UPDATE DESCRIPTION_NAME SET NAME = :NAME WHERE ID = :ID"_qs};
+
+// By its name, or by one in other capitals. Most servers have another site there, but such projects once shared their data: who has used them
+// still does.
+int findProject(TFib &fib, const TNames &names, const QString &name, const QString &tool, const QString &url)
 {
     QMap<QString, int> found;
-    for (fib.QueryBegin(sql, name); fib.Next();)
+    for (fib.QueryBegin(names.select, name); fib.Next();)
         found[fib.Field(u"NAME"_qs).toString()] = fib.Field(u"ID"_qs).toInt();
     fib.QueryEnd();
-    if (found.isEmpty() || found.contains(name) || IsRemembered(tool, url))
-        return found.value(name, found.isEmpty() ? 0 : found.first());
+    const QString prefix = name.first(name.size() - url.size());
+    if (found.isEmpty()) {
+        int moved = 0;
+        FollowMovedSite(tool, url, [&](const QString &former) {
+            moved = findProject(fib, names, prefix + NormalizeDomain(former), tool, NormalizeDomain(former));
+            if (moved)
+                execute(*ToolDatabase(names.alias), names.update, {{u"NAME"_qs, name}, {u"ID"_qs, moved}});
+            return moved != 0;
+        });
+        return moved;
+    }
+    if (found.contains(name) || IsRemembered(tool, url))
+        return found.value(name, found.first());
     const auto sites = core::SiteManager();
     for (const auto &site : sites ? sites->Projects() : QList<Ref<core::ISiteGeneric>>())
-        found.remove(name.first(name.size() - url.size()) + NormalizeDomain(site->GetUrl()));
+        found.remove(prefix + NormalizeDomain(site->GetUrl()));
     return found.isEmpty() ? 0 : found.first();
 }
 
@@ -48,7 +69,7 @@ int CheckProject_new(TFib &fib, const QString &url, bool create)
 {
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(url).left(256);
-    int id = findProject(fib, u"SELECT ID, NAME FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, name, u"Zarazi"_qs, name);
+    int id = findProject(fib, positionNames, name, u"Zarazi"_qs, name);
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(GEN_PROJECT, 1) AS ID FROM RDB$DATABASE"_qs);
@@ -76,8 +97,7 @@ int doCheckProject(TFib &fib, const QString &given, bool create)
     const bool own = !fib.IsOpen();
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(given).left(252);
-    int id = findProject(fib, u"SELECT P.ID, N.NAME FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
-                         name, name.section(u'_', 0, 0), name.section(u'_', 1));
+    int id = findProject(fib, sharedNames, name, name.section(u'_', 0, 0), name.section(u'_', 1));
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(DESCRIPTION_GEN, 1) AS ID FROM RDB$DATABASE"_qs);

@@ -1,6 +1,7 @@
 #include "zqScanUtils/UrlParse.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/Punycode.h"
+#include <QRegularExpression>
 #include <QStringBuilder>
 #include <QUrlQuery>
 
@@ -340,6 +341,15 @@ QString RemoveHttpSlash(const QString &url)
     const qsizetype length = schemeLength(url);
     const QString rest = length ? url.sliced(length + 3) : url;
     return rest.endsWith(u'/') ? rest.chopped(1) : rest;
+}
+
+QString WithoutSource(QString url)
+{
+    // Shops name a product by its number: "?ref=A12".
+    static const QRegularExpression sources(uR"(([?&])(?:(?:(?:utm_\w+|srsltid|gclid|gad_\w+|[gw]braid|fbclid|msclkid)=[^&#]*)"
+                                            uR"(|ref=(?:[^&#\d]*|[^&#]*\.[^&#]*))(?:&|(?=#|$)))+)"_qs);
+    static const QRegularExpression empty(u"[?&](?=#|$)"_qs);
+    return url.replace(sources, u"\\1"_qs).remove(empty);
 }
 
 bool CheckURLsLeftRight(const QString &first, const QString &second)

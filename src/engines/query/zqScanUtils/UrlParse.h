@@ -69,6 +69,7 @@ QList<std::pair<QString, QString>> UrlStrToParams(const QString &query); // deco
 QString GetSiteDomain(const QString &url); // in lower case, decoded, without "www."; empty when it can't be parsed
 QString GetSiteUrlAfterDomain(const QString &url); // as it is written; at least "/"
 QString RemoveHttpSlash(const QString &url); // without scheme, "://" and one last "/"
+QString WithoutSource(QString url); // without the marks by which blogs, search engines and advertisements tell where a visitor comes from
 bool CheckURLsLeftRight(const QString &first, const QString &second); // does the second lie under the first?
 
 // When a site moves to https, or to its name with or without "www.", its pages stay the same ones. Gives, by the address of a page, the one

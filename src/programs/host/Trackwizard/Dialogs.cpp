@@ -6,6 +6,7 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqUtils/uTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFontDatabase>
@@ -69,8 +70,7 @@ public:
     {
         m_grid->Post();
         if (!button(QDialogButtonBox::Ok)->isEnabled()
-            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(tr("your changes")),
-                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
+            || zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(tr("your changes"))))
             QDialog::reject();
     }
 

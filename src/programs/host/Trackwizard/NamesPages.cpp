@@ -172,7 +172,7 @@ private:
     {
         TPage &page = *m_grid->CurrentPage();
         m_wizard.Run([&] {
-            if (QMessageBox::question(window(), tr("Confirm"), tr("Do you want to stop tracking this page?")) == QMessageBox::Yes)
+            if (confirmed(tr("Do you want to stop tracking this page?")))
                 page.saved = ToDelete;
         });
     }

@@ -10,6 +10,7 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/frmTeach.h"
 #include <QApplication>
 #include <QMessageBox>
@@ -23,7 +24,7 @@ using namespace zqStSkinCtrls;
 
 bool TWizardPage::confirmed(const QString &question) const
 {
-    return QMessageBox::question(window(), tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    return zqdlgs::MayLose(window(), tr("Confirmation"), question);
 }
 
 bool TWizardPage::hasTemplates() const

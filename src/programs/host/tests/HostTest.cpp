@@ -674,6 +674,28 @@ TEST_F(Host, TellsOfADueBackupWhileItStaysOpen)
     platform::Registry::setValue(zqBase::AutobackupKey(), "AutoBackup", true);
     EXPECT_TRUE(aDayLater());
     platform::Registry::removeKey(zqBase::AutobackupKey());
+
+    zqBase::TellAtStart("The disk was full.");
+    for (const int expected : {1, 0}) {
+        m_form->StartServices();
+        EXPECT_EQ(std::exchange(told, 0), expected) << "of what failed before the start, once";
+    }
+}
+
+TEST_F(Host, ShowsWhatItsServicesTellWhileItStarts)
+{
+    const auto forgetJournal = [] { core::Core()->Register("Logbookmgr", {}); };
+    const QString file = platform::programFile("DB/journal.qdb");
+    m_form.reset();
+    forgetJournal();
+    const QByteArray sound = platform::readFile(file);
+    platform::writeFile(file, "damaged");
+    m_form = std::make_unique<THostForm>();
+    platform::writeFile(file, sound);
+    forgetJournal();
+    const auto *log = m_form->findChild<QDockWidget *>("ToolMessenger");
+    ASSERT_FALSE(log->isHidden());
+    EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Journal");
 }
 
 TEST_F(Host, TellsErrorsOverADialogThatHidesTheLog)

@@ -2,6 +2,8 @@
 #include "Logbookmgr/Recording.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "core/Managers.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Remember.h"
 #include <QTimer>
 #include <atomic>
@@ -54,7 +56,7 @@ Ref<Timetabstub::ITaskDefinition> jobOf(const Ref<core::ITask> &task)
     return index >= 0 ? jobs->ByIndex(index) : nullptr;
 }
 
-// None when it is missing or damaged.
+// None when it is missing or damaged, which is told: somebody may bill the hours that are not recorded.
 std::shared_ptr<platform::Database> soundDatabase()
 {
     try {
@@ -63,7 +65,8 @@ std::shared_ptr<platform::Database> soundDatabase()
         for (const char *table : {"JOBS", "JOB_NOTES", "PROFILES"})
             platform::Query(transaction, QString("SELECT FIRST 1 1 FROM ") + table).next();
         return database;
-    } catch (const Exception &) {
+    } catch (const Exception &error) {
+        core::logError("Journal", tr("No working time is recorded, since the journal can't be read. %1").arg(error.text()));
         return {};
     }
 }

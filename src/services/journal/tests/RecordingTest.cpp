@@ -177,6 +177,7 @@ TEST_F(Journal, LeavesADamagedFileAlone)
     platform::writeFile(file, damaged);
     start();
     EXPECT_FALSE(m_journal->IsReady());
+    EXPECT_TRUE(core::LogManager()->Text().contains("No working time is recorded"));
     work("Audit", Alder, 2000);
     end();
     EXPECT_TRUE(platform::readFile(file) == damaged);

@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Pickframe/PickframeControl.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QInputDialog>
 #include <QListWidget>
 #include <QMenu>
@@ -121,7 +122,7 @@ private:
     void remove()
     {
         const QString question = tr("Do you really want to delete '%1'?").arg(current());
-        if (QMessageBox::question(this, tr("Confirmation"), question) != QMessageBox::Yes)
+        if (!zqdlgs::MayLose(this, tr("Confirmation"), question))
             return;
         Report({.kind = TFavoriteAction::Deleted, .name = current()});
         delete m_list->takeItem(m_list->currentRow());

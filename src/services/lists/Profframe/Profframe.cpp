@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QMenu>
 #include <QMessageBox>
 #include <QPointer>
@@ -280,8 +281,8 @@ void TProfframe::saveAs()
 
 void TProfframe::remove()
 {
-    const QString question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
-    if (QMessageBox::question(m_button, tr("Confirm"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    const QString id = m_active->Id, question = tr("Do you really want to delete %1 '%2'?").arg(Settings.ProfileCaption, m_active->Name);
+    if (!zqdlgs::MayLose(m_button, tr("Confirm"), question) || GetActiveId() != id) // a task may have filled the list anew, with another in front
         return;
     const Item profile = std::exchange(m_active, {});
     try {

@@ -158,6 +158,11 @@ TEST_F(Profiles, AreCreatedCopiedRenamedAndDeleted)
     choose(u"Delete profile..."_s);
     EXPECT_THAT(told, ElementsAre(u"stored COPY"_s, u"stored COPY"_s, u"9"_s));
     EXPECT_FALSE(frame->FindById(u"10"_s));
+
+    frame->SetActiveId(u"9"_s);
+    QTimer::singleShot(0, [this] { frame->SetActiveId(u"1"_s); }); // while the question is open
+    choose(u"Delete profile..."_s);
+    EXPECT_EQ(frame->ProfileCount(), 2) << "another one than was asked about";
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QMessageBox>
 #include <QPointer>
@@ -40,8 +41,7 @@ public:
         if (m_frame->StopWork())
             return;
         if (!m_frame->HasGrown()
-            || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to discard the pages that have been added to the list?"),
-                                     QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
+            || zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you want to discard the pages that have been added to the list?")))
             TdlgSimple3::reject();
     }
 

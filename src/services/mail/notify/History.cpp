@@ -11,6 +11,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QAction>
 #include <QApplication>
 #include <QMenu>
@@ -27,7 +28,7 @@ namespace notify {
 
 static bool clearHistory(platform::Database &history)
 {
-    if (QMessageBox::question(QApplication::activeWindow(), tr("Confirm"), tr("Do you really want to clear history?")) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(QApplication::activeWindow(), tr("Confirm"), tr("Do you really want to clear history?")))
         return false;
     platform::execute(history, "DELETE FROM MESSAGES");
     return true;

@@ -4,6 +4,7 @@
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QInputDialog>
 #include <QMessageBox>
 #include <QShortcut>
@@ -221,7 +222,7 @@ void TSetupPage::saveContactAs()
 void TSetupPage::deleteContact()
 {
     const TmonObject contact = m_contacts[focusedContact()];
-    if (QMessageBox::question(this, tr("Confirm"), tr("Do you really want to delete the contact?")) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(this, tr("Confirm"), tr("Do you really want to delete the contact?"), {contact.GetValue("cl_Label")}))
         return;
     const qsizetype index = focusedContact();
     if (index < 0 || idOf(m_contacts[index]) != idOf(contact))

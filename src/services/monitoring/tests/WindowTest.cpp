@@ -398,14 +398,14 @@ TEST_F(MonitoringWindow, WorksOutUptime)
 {
     reports->data["mup"] = [](const auto &) {
         return "<data><table ref_id='main'><row date='2026-03-02 00:00:00' down='1' total='86400'/><row date='2026-03-03 00:00:00' down='' total=''/>"
-               "<row date='9000-03-03 00:00:00' down='' total=''/></table></data>";
+               "<row date='9000-03-03 00:00:00' down='' total=''/><row date='2026-03-04 00:00:00' down='6048' total='86400'/></table></data>";
     };
     openReports();
     choose(8);
     settle();
-    EXPECT_EQ(table("pgReports"), "00:00;23 h 59 min 59 sec;24 h|00:00;Not monitored;|00:00;;");
+    EXPECT_EQ(table("pgReports"), "00:00;23 h 59 min 59 sec;24 h|00:00;Not monitored;|00:00;;|00:00;22 h 19 min 12 sec;24 h");
     control<QWidget>(page("pgReports"), "RatioToolbar").findChild<QRadioButton *>()->click();
-    EXPECT_TRUE(soon([&] { return table("pgReports") == "00:00;99.99;24 h|00:00;Not monitored;|00:00;;"; })) << table("pgReports");
+    EXPECT_TRUE(soon([&] { return table("pgReports") == "00:00;99.99;24 h|00:00;Not monitored;|00:00;;|00:00;93.00;24 h"; })) << table("pgReports");
 }
 
 TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)

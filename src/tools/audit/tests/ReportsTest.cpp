@@ -204,10 +204,12 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
         EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());
 }
 
-TEST(AuditReports, ShowProxiesWithoutLogIns)
+TEST(AuditReports, ShowNeitherLogInsNorOwnFolders)
 {
     Audit audit("http://a.test/");
-    const QVariantMap proxy{{"Proxy_Mode", 2}, {"HTTP_Proxy", "ann:s3@cret@proxy.test:8080"}, {"Proxy_Exclude", "a.test;<local>;b.test;"}};
+    audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = "/home/ann/tea shop/"; });
+    const QVariantMap proxy{{"Proxy_Mode", 2}, {"HTTP_Proxy", "ann:s3@cret@proxy.test:8080"}, {"Proxy_Exclude", "a.test;<local>;b.test;"},
+                            {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", "/home/ann/logo.png"}};
     const auto params = audit->Config().GetScanParams();
     const Crawlcfg::TSnapshot before = params->GetSnapshot(proxy.keys());
     for (const auto &[name, value] : proxy.asKeyValueRange())
@@ -216,7 +218,8 @@ TEST(AuditReports, ShowProxiesWithoutLogIns)
     params->SetSnapshot(before);
     EXPECT_THAT(rowsOf(fileOf(audit, 40)),
                 IsSupersetOf({QString("For HTTP|proxy.test:8080"), QString("For FTP|-"), QString("Bypass proxy server for local addresses|Yes"),
-                              QString("Do not use proxy server for addresses beginning with|a.test; b.test")}));
+                              QString("Do not use proxy server for addresses beginning with|a.test; b.test"),
+                              QString("Use the custom logo from file|logo.png"), QString("Orphaned files: Initial directory|tea shop")}));
 }
 
 TEST(AuditReports, CountEachObjectOnce)

@@ -8,6 +8,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoNav/SitesTree.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 
 namespace dashboard {
@@ -104,10 +105,17 @@ private:
     bool refuse(const QString &why, Page page);
     bool isComplete();
     void accept() override;
+    void reject() override
+    {
+        const bool isChanged = m_profile.SiteIds() != m_formerProjects || m_profile.Reports() != m_formerReports;
+        if (!isChanged || zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you want to cancel %1?").arg(tr("your changes"))))
+            TdlgSimple3::reject();
+    }
 
     TDashboardProfile &m_profile;
     const QList<TReportPlace> m_catalogue = Catalogue();
     const QList<int> m_formerProjects = m_profile.SiteIds();
+    const QList<TReportProfile> m_formerReports = m_profile.Reports();
     bool m_isPeriodic = m_profile.IsPeriodic(), m_checkedOnly = false, m_unusedOnly = true;
     Timetabstub::Schedule m_formerSchedule;
 

@@ -194,6 +194,8 @@ TEST_F(Dashboard, ProfileIsMadeCopiedRenamedAndDeletedWithItsJobs)
         platform::execute(database, "CREATE TRIGGER FULL_DISK FOR PROFILES BEFORE INSERT AS BEGIN NEW.ID = 1 / 0; END");
         QTest::mouseClick(dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok), Qt::LeftButton);
         platform::execute(database, "DROP TRIGGER FULL_DISK");
+        answer("Confirmation", QDialogButtonBox::No);
+        QTest::keyClick(&dialog, Qt::Key_Escape);
         EXPECT_TRUE(dialog.isVisible()) << "with all that was chosen";
         press(dialog, QDialogButtonBox::Ok);
     });
@@ -288,6 +290,7 @@ TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
         expectRefusal(dialog, "more than 150 reports");
         check(dialog, {11});
         expectRefusal(dialog, "there are tasks running");
+        answer("Confirmation", QDialogButtonBox::Yes);
         press(dialog, QDialogButtonBox::Cancel);
     });
     choose("acEditProfile");

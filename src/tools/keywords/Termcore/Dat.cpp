@@ -139,18 +139,18 @@ public:
         if (value.Text) {
             const bool isShort = value.Text->size() <= longestShortValue;
             transaction.execute("UPDATE OR INSERT INTO KW_ANALYZE (PPARAM, BASKET_ID, PTIMESTAMP, PVALUE, PLONGVALUE) "
-                                "VALUES (:NAME, :OWNER, CURRENT_TIMESTAMP, :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
-                                value.Name, value.Owner, isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
+                                "VALUES (:NAME, :OWNER, COALESCE(:FOUND, CURRENT_TIMESTAMP), :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
+                                value.Name, value.Owner, value.Found.isValid() ? QVariant(value.Found) : QVariant(), isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
         } else {
             transaction.execute("DELETE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", value.Name, value.Owner);
         }
         stored += value;
     }
 
-    void store(int owner, const QHash<QString, QString> &values)
+    void store(int owner, const TNewKeyword &keyword)
     {
-        for (const auto &[name, text] : values.asKeyValueRange())
-            store({owner, name, text});
+        for (const auto &[name, text] : keyword.Values.asKeyValueRange())
+            store({owner, name, text, keyword.Found});
     }
 
     // A row for each tick would make "Check All" as slow as an import.
@@ -176,7 +176,8 @@ public:
     {
         QHash<QString, int> present = idsByPhrase(readKeywords(transaction, basket));
         QSet<int> taken;
-        for (const auto &[keyword, values] : keywords) {
+        for (const TNewKeyword &added : keywords) {
+            const TKeyword &keyword = added.Keyword;
             const QString phrase = NormalizeSpaces(keyword.Phrase);
             if (!fits(phrase))
                 continue;
@@ -188,7 +189,7 @@ public:
                                          "VALUES (GEN_ID(GEN_KW_BASKET_LIST_ID, 1), :SITE, :BASKET, :PHRASE, :SEARCHES, :PAGES, :NOM) RETURNING ID",
                                          m_project, basket, phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Nom).integer(0);
             }
-            store(id, values);
+            store(id, added);
             taken += id;
         }
         return int(taken.size());
@@ -203,7 +204,7 @@ public:
             views += viewOf(value);
         for (const TValue &value : valuesOf(from)) {
             if (!views.contains(viewOf(value)))
-                store({heir, value.Name, value.Text});
+                store({heir, value.Name, value.Text, value.Found});
         }
     }
 
@@ -239,9 +240,9 @@ private:
     QList<TValue> valuesOf(int keyword)
     {
         QList<TValue> values;
-        for (Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject,
+        for (Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM, PTIMESTAMP FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject,
                         keyword); rows.next();)
-            values.append({keyword, rows.text(2), valueOf(rows)});
+            values.append({keyword, rows.text(2), valueOf(rows), rows.dateTime(3)});
         return values;
     }
 
@@ -527,7 +528,8 @@ void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
             old[keyword.Phrase.toCaseFolded()] = keyword;
         change.transaction.execute("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
         QSet<QString> present;
-        for (const auto &[keyword, values] : keywords) {
+        for (const TNewKeyword &added : keywords) {
+            const TKeyword &keyword = added.Keyword;
             const QString phrase = NormalizeSpaces(keyword.Phrase);
             if (!fits(phrase) || present.contains(phrase.toCaseFolded()))
                 continue;
@@ -541,7 +543,7 @@ void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
                 -before.Id, key, present.size(), phrase, orNull(keyword.Searches ? keyword.Searches : before.Searches),
                 orNull(keyword.Competition ? keyword.Competition : before.Competition), keyword.Exact,
                 trend.isEmpty() ? QVariant() : trend, std::clamp(keyword.MaxMonth, 0, 12)).integer(0);
-            change.store(-id, values);
+            change.store(-id, added);
         }
         for (const TKeyword &gone : std::as_const(old))
             change.transaction.execute("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", gone.Id);
@@ -580,6 +582,12 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
     column.values = whole;
     column.isWhole = true;
     return whole.value(owner);
+}
+
+TValue TDat::DatedValue(int owner, const QString &name) const
+{
+    Query row(m_reading, "SELECT PTIMESTAMP FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", name, owner);
+    return {owner, name, Value(owner, name), row.next() ? row.dateTime(0) : QDateTime()};
 }
 
 static QString placesOf(const QStringList &names)

@@ -30,6 +30,7 @@ struct TNewKeyword
 {
     TKeyword Keyword{}; // its id doesn't count
     QHash<QString, QString> Values{}; // by name
+    QDateTime Found{}; // their day, as in TValue
 };
 
 struct TBasket
@@ -49,6 +50,7 @@ struct TValue
     int Owner = 0; // a keyword's id; for a few names the project's
     QString Name;
     std::optional<QString> Text; // none removes it
+    QDateTime Found{}; // a copy keeps its day; none: now
 };
 
 class TDat
@@ -98,6 +100,7 @@ public:
 
     // Read when first asked for, so it doesn't matter how many there are. TViewData knows their names.
     std::optional<QString> Value(int owner, const QString &name) const;
+    TValue DatedValue(int owner, const QString &name) const; // to be copied
     void ReadAhead(QStringList names) const; // in the background, so that sorting a long list by them needn't wait
     // The oldest and the newest day on which the current basket's keywords got values of these names; none without any.
     std::pair<QDate, QDate> DaysOf(const QStringList &names) const;

@@ -66,9 +66,8 @@ void CopyToBasket(TDat &dat, const TViewData &view, const QList<int> &ids, int b
         if (!keyword)
             continue;
         keywords.append({*keyword});
-        const QString name = view.Name(meVisits, id);
-        if (const auto visits = name.isEmpty() ? std::nullopt : dat.Value(id, name))
-            keywords.last().Values[name] = *visits;
+        if (const TValue visits = dat.DatedValue(id, view.Name(meVisits, id)); visits.Text)
+            keywords.last() = {*keyword, {{visits.Name, *visits.Text}}, visits.Found};
     }
     dat.Add(keywords, basket);
 }

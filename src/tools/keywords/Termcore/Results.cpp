@@ -61,8 +61,10 @@ void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryRes
             const QString address = storedAddress(one);
             values.append({keyword, view.AddressName(place), address});
             if (const int before = counted.value(address)) {
-                for (const TMeasure measure : {meLinks, meTrafficRank})
-                    values.append({keyword, view.Name(measure, keyword, place), dat.Value(keyword, view.Name(measure, keyword, before))});
+                for (const TMeasure measure : {meLinks, meTrafficRank}) {
+                    values += dat.DatedValue(keyword, view.Name(measure, keyword, before));
+                    values.last().Name = view.Name(measure, keyword, place);
+                }
             }
         }
     }

@@ -293,9 +293,18 @@ qint64 TViewData::HighestVisits(int keyword) const
 std::pair<QDate, QDate> TViewData::Days() const
 {
     const bool ofBasket = FindsKeywords(View);
-    QStringList names{View == vwDetails ? m_names[meRanking] : QString()}; // the competitors come with it
+    QStringList names;
     for (const TMeasure measure : ofBasket ? BasketColumns() : Columns())
         names += Name(measure);
+    if (View == vwDetails) {
+        names += m_names[meRanking]; // the competitors come with it
+        for (const TKeyword &keyword : Dat.Keywords()) {
+            for (const TCompetitor &one : Competitors(keyword.Id)) {
+                for (const TMeasure measure : Columns())
+                    names += Name(measure, keyword.Id, one.Position);
+            }
+        }
+    }
     names.removeAll(QString());
     names.removeDuplicates();
     return Dat.DaysOf(names);

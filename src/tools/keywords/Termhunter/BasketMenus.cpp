@@ -7,6 +7,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -91,7 +92,7 @@ QMenu *TBasketMenus::NewProfileMenu()
         })))->setEnabled(!m_dat.Keywords().isEmpty());
         named("acDeleteProfile", menu->addAction(icon("main/edit/delete"), tr("Delete basket"), change([this] {
             const QString question = tr("Do you want to delete this Basket \"%1\"?").arg(m_dat.Basket().Name);
-            if (QMessageBox::question(&m_window, m_window.windowTitle(), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes)
+            if (zqdlgs::MayLose(&m_window, m_window.windowTitle(), question))
                 m_dat.DeleteBasket();
         })))->setEnabled(baskets.size() > 1);
     });
@@ -153,7 +154,13 @@ void TBasketMenus::Delete(const QList<int> &keywords)
 {
     const QString question = keywords.size() == 1 ? tr("Do you want to delete the selected keyword from Basket?")
                                                   : tr("Do you want to delete the selected keywords from Basket?");
-    if (keywords.isEmpty() || !ShowMessage(&m_window, QMessageBox::Question, question))
+    const QSet<int> chosen(keywords.begin(), keywords.end());
+    QStringList phrases;
+    for (const TKeyword &keyword : m_dat.Keywords()) {
+        if (chosen.contains(keyword.Id))
+            phrases += keyword.Phrase;
+    }
+    if (keywords.isEmpty() || !zqdlgs::MayLose(&m_window, m_window.windowTitle(), question, phrases))
         return;
     change([&] {
         const Splash splash(tr("Deleting phrases. Please wait ..... "), &m_window);

@@ -144,11 +144,15 @@ TEST_F(Analysis, LooksAtTheChosenCompetitors)
     EXPECT_EQ(counter.requests().size(), 5) << "a shared address is asked once";
     EXPECT_EQ(engines.requests(FakeEngines::Alpha), 2);
 
+    const QDate today = QDate::currentDate(), before = today.addDays(-40);
+    platform::Database database = platform::openDatabase("Termhunter.dll");
+    execute(database, "UPDATE KW_ANALYZE SET PTIMESTAMP = :DAY", {{"DAY", before.startOfDay()}});
     setRules(seLinks, toolLinks, -1, "pause = 0\nrefused = About\nurl = " + counter.url("/?q=") + "{phrase}");
     engines.show(FakeEngines::Alpha, "green tea", {{1, "http://new.test/"}, {2, "hidden"}, {3, "https://a.test/1"}});
     analyze(vwDetails);
     EXPECT_TRUE(run.HasErrors());
     EXPECT_EQ(competitors("green tea"), (QStringList{"1 new.test/ -1", "3 a.test/1 8", "4 other4.test/ -1"})) << "what was refused keeps its figure";
+    EXPECT_EQ(TViewData(dat, vwDetails).Days(), std::pair(before, today)) << "and its day";
 
     choose([](TOptions &options) { options.Links = false; });
     engines.show(FakeEngines::Alpha, "green tea", {{1, "hidden"}, {2, "http://new.test/"}, {3, "hidden"}, {4, "hidden"}});

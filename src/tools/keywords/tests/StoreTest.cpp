@@ -110,6 +110,9 @@ TEST_F(Baskets, MoveKeywordsWithTheirValues)
              {{.Phrase = "single"}, {{"vxs:a", "own"}}}, {{.Phrase = "stays"}}, {{.Phrase = "goes"}}});
     dat.SetAllChecked(vwSummary, true);
     const int single = id("single");
+    const QDate before = QDate::currentDate().addDays(-40);
+    platform::Database database = platform::openDatabase("Termhunter.dll");
+    platform::execute(database, "UPDATE KW_ANALYZE SET PTIMESTAMP = :DAY WHERE PPARAM = 'vxd:a'", {{"DAY", before.startOfDay()}});
     dat.Move({id("twin"), single}, general);
     dat.Delete({id("goes"), single});
     EXPECT_EQ(figures(), QStringList("stays||"));
@@ -120,6 +123,7 @@ TEST_F(Baskets, MoveKeywordsWithTheirValues)
     EXPECT_EQ(phrases(dat.CheckedKeywords(vwSummary)), (QStringList{"Twin", "single"}));
     EXPECT_TRUE(dat.Value(single, "vxs:a") == "own");
     EXPECT_TRUE(dat.Value(twin, "vxs:a") == "target's" && !dat.Value(twin, "vxs:b") && dat.Value(twin, "vxd:a") == "source's");
+    EXPECT_EQ(dat.DaysOf({"vxd:a"}), std::pair(before, before));
 }
 
 TEST_F(Baskets, StayAsTheyWereWhenAWriteFails)

@@ -4,6 +4,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqctrls/uSTComboEdits.h"
+#include "zqdlgs/TypedText.h"
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
@@ -18,8 +19,7 @@ using namespace zqStSkinTree;
 void TReportsView::remove(const QStringList &files, const QString &next)
 {
     if (files.isEmpty()
-        || QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?"), QMessageBox::Yes | QMessageBox::No,
-                                 QMessageBox::No) != QMessageBox::Yes)
+        || !zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?")))
         return;
     m_archives.remove(files);
     ShowNewest();

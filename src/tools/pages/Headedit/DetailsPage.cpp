@@ -39,7 +39,7 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
                     cell.pictures = {
                         zqStSkins::icon(found.kind == PageDetail::TextLink ? "main/plugins/links" : "editor/picture")};
                 else if (m_kind == Images)
-                    cell.toolTip = found.address;
+                    cell.toolTip = plain(found.address); // of a picture within the page it is the whole picture
             }},
         {.caption = texts[kind], .stretch = true, .editable = true,
             .fill = [this, detail](const TNode &row, TCell &cell) {

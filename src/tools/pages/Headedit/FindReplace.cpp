@@ -6,6 +6,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 #include <QPointer>
 #include <QTextBlock>
@@ -154,8 +155,11 @@ void TFindReplacePanel::start(bool stepwise)
     }
     static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
-    if (!stepwise && QMessageBox::question(this, window()->windowTitle(), (isExpression ? aboutExpressions() + "\n\n" : QString())
-            + tr("This operation cannot be undone.\nAre you sure you want to replace all matches?")) != QMessageBox::Yes)
+    m_root = pages.root;
+    QStringList names;
+    std::ranges::transform(pages.files, std::back_inserter(names), [this](const QString &file) { return nameOf(file); });
+    if (!stepwise && !zqdlgs::MayLose(this, window()->windowTitle(), (isExpression ? aboutExpressions() + "\n\n" : QString())
+            + tr("This operation cannot be undone.\nAre you sure you want to replace all matches?"), names))
         return;
 
     const auto run = std::make_shared<Run>();
@@ -189,7 +193,6 @@ void TFindReplacePanel::start(bool stepwise)
         if (panel)
             panel->end();
     });
-    m_root = pages.root;
     m_count = int(pages.files.size());
     m_done = 0;
     m_changed.clear();

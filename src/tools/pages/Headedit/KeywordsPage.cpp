@@ -30,9 +30,15 @@ void KeywordsPage::setKeywords(const std::array<QString, 3> &keywords, bool edit
 
 void KeywordsPage::takeMeta(const QString &keywords)
 {
-    m_meta->setPlainText(keywords);
+    const QStringList found = zqUtils::SplitMetaKeywords(keywords);
     Pagelists::Keywords entered = m_fields->keywords();
-    std::ranges::copy(zqUtils::SplitMetaKeywords(keywords).mid(0, std::ssize(entered)), entered.begin());
+    QStringList offered{keywords};
+    for (size_t i = 0; i < entered.size() && qsizetype(i) < found.size(); ++i) {
+        const QString own = std::exchange(entered[i], found[qsizetype(i)]);
+        if (!own.isEmpty() && !found.contains(own, Qt::CaseInsensitive))
+            offered += own; // it can be dragged back
+    }
+    m_meta->setPlainText(offered.join(", "));
     m_fields->enter(entered);
 }
 

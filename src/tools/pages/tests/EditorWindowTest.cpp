@@ -1,6 +1,7 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
+#include "Headedit/DetailsPage.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
@@ -24,6 +25,7 @@
 #include <QMessageBox>
 #include <QMimeData>
 #include <QPlainTextEdit>
+#include <QSplitter>
 #include <QTabBar>
 #include <QTabWidget>
 #include <QTemporaryDir>
@@ -123,6 +125,21 @@ TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
     Headedit::TmtDat data;
     data.open(m_site);
     EXPECT_EQ(data.pages()[0].keywords[0], "tea");
+}
+
+TEST_F(EditorWindow, OffersTypedKeywordsWhoseRoomThePagesOwnTake)
+{
+    platform::writeFile(m_folder.filePath("a.html"), "<meta name=keywords content=pots>");
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    EXPECT_TRUE(QTest::qWaitFor([this] { return control<QPlainTextEdit>("SynEdit1").toPlainText().contains("pots"); }));
+    auto &keyword = control<QLineEdit>("dbedKeyword1");
+    keyword.setFocus();
+    keyword.selectAll();
+    QTest::keyClicks(&keyword, "tea");
+    control<QAbstractButton>("btnGetKeywords").click();
+    EXPECT_EQ(keyword.text(), "pots");
+    EXPECT_EQ(control<QPlainTextEdit>("memKeywords").toPlainText(), "pots, tea");
 }
 
 TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
@@ -621,4 +638,12 @@ TEST_F(EditorWindow, GoesOnWhenItsWorkIsDroppedFromTheQueue)
     EXPECT_TRUE(page("a.html").contains("Old"));
     stop.stop();
     queue->Resume(group);
+}
+
+TEST(DetailsPage, ShowsAddressesAsText)
+{
+    Headedit::DetailsPage page(Headedit::DetailsPage::Images);
+    page.show({.images = {{.kind = Headedit::PageDetail::Image, .address = "data:image/svg+xml,<svg/>", .place = 0, .length = 0}}});
+    const QAbstractItemModel &list = *(*page.findChild<QSplitter *>()).findChild<zqStSkinTree::TTree *>()->model();
+    EXPECT_EQ(list.index(0, 2).data(Qt::ToolTipRole), "<span>data:image/svg+xml,&lt;svg/&gt;</span>");
 }

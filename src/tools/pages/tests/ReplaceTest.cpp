@@ -233,6 +233,7 @@ TEST_F(ReplacePanel, WarnsBeforeAnExpressionReplacesEverywhere)
         });
         click("btnReplaceAllGlobal");
         EXPECT_TRUE(asked.contains("cannot be undone"));
+        EXPECT_TRUE(asked.endsWith(QFileInfo(m_pages.files.last()).fileName())) << "which pages it is about";
         EXPECT_EQ(asked.contains("regular expression"), c.warns) << c.text << c.exact;
     }
 }

@@ -312,17 +312,27 @@ TEST_F(RobotsEditor, FetchesThatOfASite)
     server.set("/robots.txt?", {.body = "User-agent: *\nDisallow: /x"});
     const auto fetch = [&](const QString &address) {
         QTimer::singleShot(50, [address] {
-            auto *dialog = qobject_cast<QInputDialog *>(QApplication::activeModalWidget());
-            dialog->setTextValue(address);
-            dialog->accept();
+            if (auto *dialog = qobject_cast<QInputDialog *>(QApplication::activeModalWidget())) {
+                dialog->setTextValue(address);
+                dialog->accept();
+            }
         });
         for (QAction *action : m_frame.findChildren<QAction *>()) {
             if (action->text() == "Web Host")
                 action->trigger();
         }
     };
+    check("shop", true);
+    answer(QMessageBox::No, "The import replaces the rules that are shown here");
     fetch(server.url("/"));
+    EXPECT_TRUE(m_answered);
+    EXPECT_EQ(m_onEnter, QMessageBox::No);
+    EXPECT_TRUE(text().contains("Disallow: /shop/\n"));
+    QTest::qWait(100); // the address that wasn't asked for mustn't reach a later question
+    control<QAbstractButton>("btnSave").click();
+    fetch(server.url("/")); // asks nothing
     EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
+    control<QAbstractButton>("btnSave").click();
     server.set("/empty/robots.txt?", {});
     server.set("/guarded/robots.txt?", {.status = 403});
     for (const auto &[address, told] : {std::pair(server.url("/empty/"), "This robots.txt is empty"),

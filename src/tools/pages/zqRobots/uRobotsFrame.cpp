@@ -19,6 +19,7 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqctrls/uSTComboEdits.h"
+#include "zqdlgs/TypedText.h"
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QInputDialog>
@@ -252,9 +253,7 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
 {
     // A disk or server that was mounted by hand leaves an empty folder. What is saved there is hidden once it is back.
     const QString &root = m_data->params.root;
-    const auto mayLose = [this](const QString &text) {
-        return QMessageBox::question(this, window()->windowTitle(), text, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
-    };
+    const auto mayLose = [this](const QString &text) { return zqdlgs::MayLose(this, window()->windowTitle(), text); };
     const QString gone = tr("The files of your website are no longer in %1. If this folder is on another disk or on a server, please connect that "
                             "first.\n\nDo you want to save robots.txt there now?").arg(root);
     if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty() && !mayLose(gone))
@@ -448,8 +447,18 @@ void TFrameRobots::import(const QString &text)
         ShowImportLog(log);
 }
 
+// An import replaces all rules, and has no way back to those that no file holds.
+bool TFrameRobots::mayReplaceRules()
+{
+    return m_data->Rules().isEmpty() || IsSaved(*m_data, m_robots.text)
+        || zqdlgs::MayLose(this, tr("Import Robots.Txt"),
+                           tr("The import replaces the rules that are shown here, and they haven't been saved to a file.\n\nDo you want to go on?"));
+}
+
 void TFrameRobots::importFile()
 {
+    if (!mayReplaceRules())
+        return;
     const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
         QDir(platform::dialogStart(m_data->params.root)).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt);;") + tr("All files (*)"));
     if (!file.isEmpty())
@@ -458,6 +467,8 @@ void TFrameRobots::importFile()
 
 void TFrameRobots::importFromWeb()
 {
+    if (!mayReplaceRules())
+        return;
     SiteParams &params = m_data->params;
     bool accepted = false;
     const QString typed = QInputDialog::getText(this, tr("Import Robots.Txt"), tr("Address:"), QLineEdit::Normal,

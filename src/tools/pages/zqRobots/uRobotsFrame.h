@@ -70,6 +70,7 @@ private:
     bool isDeclined() const;
     bool isBehind() const;
     void import(const QString &text);
+    bool mayReplaceRules();
     void importFile();
     void importFromWeb();
     QString servedAt() const;

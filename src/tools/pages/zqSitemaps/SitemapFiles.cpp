@@ -8,6 +8,7 @@
 #include "zqSitemaps/uSitemapGeneration.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqdlgs/TypedText.h"
 #include <QAction>
 #include <QApplication>
 #include <QDialog>
@@ -178,7 +179,7 @@ void TSitemapFiles::remove()
     const QString question = tr("Do you really want to remove the selected sitemap file?") + "\r\n\r\n"
         + (isOthers ? tr("The file of that name in the folder is not the one that Sorvane wrote, and stays there.")
                     : tr("Please note that it will be also deleted from your computer."));
-    if (QMessageBox::warning(this, m_window->windowTitle(), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(this, m_window->windowTitle(), question, {file->fileName}))
         return;
     if (!isOthers && copy.exists() && !copy.remove())
         throw Exception(tr("Cannot delete %1: %2").arg(copy.fileName(), copy.errorString()));

@@ -3,7 +3,6 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
-#include <QRegularExpression>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -28,13 +27,6 @@ bool hasAnswered(const TFetchedPage &page)
 QString pageKey(const QString &url)
 {
     return UrlNormW(WithScheme(url.trimmed()), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
-}
-
-// Many blogs let each link say where its visitors come from.
-QString withoutSource(QString url)
-{
-    static const QRegularExpression sources(R"(([?&])(?:(?:utm_\w+|ref)=[^&#]*(?:&|(?=#|$)))+)"), empty("[?&](?=#|$)");
-    return url.replace(sources, "\\1").remove(empty);
 }
 
 } // namespace
@@ -234,7 +226,7 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(withoutSource(ref.Url)) == wanted;
+        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(WithoutSource(ref.Url)) == wanted;
         if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.

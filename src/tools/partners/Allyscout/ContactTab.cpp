@@ -7,6 +7,7 @@
 #include "AllyscoutProfile/LetterEditor.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QMenu>
 
 using namespace Allycore;
@@ -241,6 +242,13 @@ void TContactTab::DoStart()
     if (GetCycleTemplates(Project().Id).isEmpty())
         return editSettings();
     if (GetTemlateVariables(Project().Id, true).AccountId == -1 && !AllyscoutProfile::OfferMailSettings())
+        return;
+    QStringList due;
+    for (const TMailingRow &site : std::as_const(m_automatic.rows)) {
+        if (site.State == csPending)
+            due += site.Domain;
+    }
+    if (!due.isEmpty() && !zqdlgs::MayLose(this, ToolCaption, tr("Send the letters that are due to these sites? They can't be taken back."), due))
         return;
     const auto engine = NewWorker<TAutoMailEngine>(Project().Id, true);
     follow(*engine);

@@ -5,6 +5,7 @@
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QKeyEvent>
 #include <QMessageBox>
 #include <QTextEdit>
@@ -139,8 +140,7 @@ void TLetterWindow::chooseTemplate()
 {
     const TLetterText text = m_editor->Text();
     if (m_template->currentIndex() > 0 && text != m_untouched && !(text.Subject + text.Body).trimmed().isEmpty()
-        && QMessageBox::question(this, tr("Template"), tr("Replace what you have written by the template?"),
-                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+        && !zqdlgs::MayLose(this, tr("Template"), tr("Replace what you have written by the template?")))
         return m_template->setCurrentIndex(m_chosen);
     m_chosen = m_template->currentIndex();
     applyTemplate();

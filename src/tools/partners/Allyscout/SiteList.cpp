@@ -197,7 +197,7 @@ void TSiteList::DeleteSites()
     const QString which = sites.size() == 1 ? sites.first().Domain : tr("these %1 sites").arg(FormatCount(sites.size()));
     const QString question = tr("Delete %1 with all notes, letters and agreements?\n\nA search can find a deleted site again. "
                                 "To keep a site out of the list, move it to the trash.").arg(which);
-    if (QMessageBox::question(this, ToolCaption, question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(this, ToolCaption, question))
         return;
     Write([&] {
         for (const TSiteRow &site : sites)

@@ -2,6 +2,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 #include <QShortcut>
 
@@ -139,7 +140,7 @@ private:
     {
         const TjxPartnerAgreement &doomed = *agreement();
         const QString question = tr("Delete this agreement with %1, and the results of its review?").arg(doomed.PartnerDomain);
-        if (QMessageBox::question(this, ToolCaption, question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+        if (!zqdlgs::MayLose(this, ToolCaption, question))
             return;
         DeleteAgreement(doomed.Id);
         m_agreements->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it

@@ -139,7 +139,7 @@ void TTemplatesPage::remove()
 {
     const int index = m_shown;
     const QString question = tr("Delete the template \"%1\"?").arg(m_templates[index].Name);
-    if (QMessageBox::question(this, tr("Delete template"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    if (!zqdlgs::MayLose(this, tr("Delete template"), question))
         return;
     m_list->setCurrentRow(-1);
     m_templates.removeAt(index);
@@ -154,7 +154,7 @@ public:
     void accept() override;
     void reject() override
     {
-        if (zqdlgs::MayDrop(this, m_templates->IsTyped()))
+        if (m_templates->IsTyped() ? zqdlgs::MayDrop(this, true) : zqdlgs::MayDropTexts(this))
             TdlgSimple3::reject();
     }
 

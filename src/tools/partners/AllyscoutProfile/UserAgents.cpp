@@ -4,6 +4,7 @@
 #include "AllyscoutProfile/AgreementManager.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 
 using namespace Allycore;
@@ -96,7 +97,7 @@ private:
     void remove()
     {
         const QString question = tr("Delete this user agent? No agreement of any project will be checked with it any more.");
-        if (QMessageBox::question(this, ToolCaption, question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+        if (!zqdlgs::MayLose(this, ToolCaption, question))
             return;
         DelUserAgent(focused().Id);
         m_list->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it

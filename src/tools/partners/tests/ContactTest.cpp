@@ -12,6 +12,7 @@
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QListWidget>
+#include <QMessageBox>
 #include <QTextEdit>
 #include <gmock/gmock.h>
 
@@ -170,7 +171,12 @@ TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
     });
     EXPECT_EQ(cell(ssPersonal, 0, 2), "ann@a.test");
     EXPECT_EQ(cell(ssPersonal, 0, 4), "First letter"); // also from a draft
-    const QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    std::swap(templates[0].Name, templates[1].Name);
+    SaveCorrespondence(project.Id, {}, templates);
+    EXPECT_EQ(GetSentHistoryReport(project.Id, "a.test").value(0).TemplateName, "Reminder") << "as it is called now";
+    templates[0].Name = "Hello";
+    templates[1].Name = "Reminder";
     SaveCorrespondence(project.Id, {.Templates = {templates[0].Id, templates[1].Id}}, templates);
     SetSiteStatus(project.Id, "a.test", ssAutomatic);
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, "Reminder");
@@ -258,6 +264,13 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
     tab->Start();
     EXPECT_FALSE(tab->IsBusy());
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Pending email -'First letter'");
+    inDialog("Partners", [](QDialog &question) {
+        EXPECT_TRUE(static_cast<QMessageBox &>(question).text().endsWith("a.test\nb.test"));
+        QTest::keyClick(&question, Qt::Key_Return);
+    });
+    tab->Start();
+    EXPECT_FALSE(tab->IsBusy()) << "one key too many";
+    answer("Partners", QDialogButtonBox::Yes);
     tab->Start();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !tab->IsBusy(); }, 60000));
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Waiting for the next step");

@@ -27,7 +27,7 @@ bool isWebScheme(const QString &scheme)
 QString normalizeCompetitor(const QString &entered)
 {
     TUrlParse url;
-    const QString address = UrlParse(url, entered, uoAddress) && isWebScheme(url.Scheme) ? UrlToUnicode(url, upPage | upPort | upNoLastSlash) : QString();
+    const QString address = UrlParse(url, WithoutSource(entered), uoAddress) && isWebScheme(url.Scheme) ? UrlToUnicode(url, upPage | upPort | upNoLastSlash) : QString();
     return address.size() > LongestName ? QString() : address;
 }
 
@@ -184,7 +184,7 @@ void noteChange(TFib &fib, int project, int kind, const QList<int> &deleted)
 QString NormalizePage(const QString &projectUrl, const QString &entered)
 {
     constexpr int options = uoHost | uoScheme | uoCheckPort | uoDropWww;
-    QString path = entered.section(u'#', 0, 0);
+    QString path = WithoutSource(entered.section(u'#', 0, 0));
     if (!path.startsWith(u'/')) {
         TUrlParse site, page;
         UrlParse(site, projectUrl, options);

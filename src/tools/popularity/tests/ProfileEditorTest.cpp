@@ -69,7 +69,9 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
         {"http://a.test/shop", "a.test/shop/a.html", "/a.html"},
         {"http://a.test/shop/", "a.test/shop", "/"},
         {"http://a.test/shop", "a.test/shopping/a.html", ""},
-        {"http://a.test/shop/", "a.test/blog/a.html", ""}};
+        {"http://a.test/shop/", "a.test/blog/a.html", ""},
+        {"http://a.test/", "https://www.a.test/a?id=1&utm_source=letter&utm_medium=x&ref=blog24.test", "/a?id=1"},
+        {"http://a.test/", "/a?fbclid=Iw1&ref=A12", "/a?ref=A12"}};
     for (const auto &c : cases)
         EXPECT_EQ(Refprofile::NormalizePage(c.project, c.entered), c.expected) << c.project << ' ' << c.entered;
     EXPECT_EQ(Refprofile::NormalizePage("http://a.test/", u'/' + QString(300, u'x')), "") << "it would be stored cut";
@@ -135,7 +137,7 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
         list.SetNodeFocused(list.Root()->shown()[0]);
         answer("Confirm", Ok);
         control<QPushButton>(editor, "btnKeyDelete").click();
-        QApplication::clipboard()->setText("https://b.test/\nhttp://c.test:8080/Shop");
+        QApplication::clipboard()->setText("https://b.test/?gclid=Cj0\nhttp://c.test:8080/Shop");
         answer("Website", Ok);
         control<QAction>(editor, "acPasteClipboard").trigger();
         press(editor, Ok);

@@ -67,8 +67,8 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
         EXPECT_THAT(page, HasSubstr(text));
     EXPECT_FALSE(QImage(QFileInfo(fileName).dir().filePath("1.png")).isNull());
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\xEF\xBB\xBF\"Search engine / Keyword\";\"2020-01-30\";;\"2020-01-31\";;\"2020-02-01\";;\r\n\"Alpha\"\r\n"
-                                                     "\"'=1+1 \"\"<b>\"\" 茶 %period%\";;;\"-\";;;;\r\n\"green tea\";2;;\"-\";;14;;\r\n");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\xEF\xBB\xBF\"Search engine / Keyword\",\"2020-01-30\",,\"2020-01-31\",,\"2020-02-01\",\r\n\"Alpha\"\r\n"
+                                                     "\"'=1+1 \"\"<b>\"\" 茶 %period%\",,,\"-\",,,\r\n\"green tea\",\"2\",,\"-\",,\"14\",\r\n") << "as spreadsheets read it here";
 
     const std::string table = platform::readFile(files.WriteTable()).toStdString();
     EXPECT_THAT(table, testing::AllOf(HasSubstr("<td class=td1 colspan=4><b>Alpha</b></td>"), HasSubstr("<td class=td1>14</td>")));

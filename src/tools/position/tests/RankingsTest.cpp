@@ -6,6 +6,7 @@
 #include "platform/system/Files.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUtils/Csv.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
@@ -192,12 +193,13 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     EXPECT_EQ(rows, QStringList({"2: 0", "3: 3"}));
 }
 
-TEST_F(Rankings, ExportedDatesHaveAVisibleDelimiter)
+TEST_F(Rankings, ExportsHaveTheDelimitersOfTheCountry)
 {
     const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
     for (const auto &[language, delimiter] : {std::pair("ar_EG", "/"), {"de_DE", "."}, {"sv_SE", "-"}}) { // Arabic dates begin it with an invisible mark
         QLocale::setDefault(QLocale(language));
         EXPECT_EQ(GetCsvParam().DateDelimiter, delimiter) << language;
+        EXPECT_EQ(GetCsvParam().Delimiter, zqUtils::CsvDelimiter()) << language;
     }
 }
 

@@ -1,7 +1,10 @@
-#include "JXSECmn/Fib.h"
+#include "JXSECmn/DeletedSites.h"
+#include "JXSECmn/Projects.h"
+#include "NewProject.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/reports/ReportList.h"
 #include "TeaShop.h"
+#include "ToolWindow.h"
 #include "core/Coreinst.h"
 #include "errors.h"
 #include "print.h"
@@ -248,6 +251,40 @@ TEST(Garbage, LeavesTheProjectWhosePathHasOtherCapitals)
     EXPECT_EQ(TProjectStore::Find(urls[2])->Id(), first.Id());
     removeSite(912);
     EXPECT_FALSE(TProjectStore::Find(urls[2]));
+}
+
+// The online service gives its project another address.
+TEST(MovedSite, KeepsItsKeywordsAndResultsInAllTools)
+{
+    const int id = newProject()->GetId();
+    const auto moveTo = [id](const QString &url) {
+        platform::execute(*core::projectsDatabase(), "UPDATE SITES SET URL = :URL WHERE ID_SITE = :ID", {{"URL", url}, {"ID", id}});
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
+    };
+    const QString before = "http://moved.test/", after = "https://www.moved.test/", last = "https://moved.example/";
+    moveTo(before);
+    const int rankings = TProjectStore(before).Id(), links = JXSECmn::CheckProject("Dezari_" + before);
+    RememberSite(id, before);
+    JXSECmn::RememberSite("Dezari", id, before);
+    const ToolWindow open(before, {}, id);
+    open.window->SetProject(core::SiteManager()->ById(id));
+    for (const QString &url : {after, last}) {
+        moveTo(url);
+        ASSERT_TRUE(TProjectStore::Find(url)) << url.toStdString();
+        EXPECT_EQ(TProjectStore::Find(url)->Id(), rankings);
+        EXPECT_EQ(TProjectStore::ById(rankings)->SiteUrl(), url);
+        EXPECT_EQ(JXSECmn::CheckProject("Dezari_" + url), links);
+        open.window->ReportManager().FillData();
+        EXPECT_FALSE(TProjectStore::Find(before)) << "the window begins anew";
+    }
+    EXPECT_NE(TProjectStore(before).Id(), rankings);
+
+    const auto neighbour = newProject();
+    const TProjectStore shared(neighbour->GetUrl());
+    RememberSite(id, neighbour->GetUrl().toUpper());
+    moveTo("http://moved.example/");
+    EXPECT_FALSE(TProjectStore::Find("http://moved.example/")) << "another project has them as well";
+    EXPECT_EQ(TProjectStore::Find(neighbour->GetUrl())->Id(), shared.Id());
 }
 
 TEST(OpenReports, StayWhileAnybodyHasAValueThere)

@@ -5,6 +5,7 @@
 #include "scheduler/SchedulerTaskForm.h"
 #include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include <QMenu>
 #include <QMessageBox>
 
@@ -198,8 +199,10 @@ void TaskActions::resume()
 void TaskActions::remove()
 {
     const QList<Definition> selected = m_tree.selectedTasks();
-    if (QMessageBox::question(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?"), QMessageBox::Yes | QMessageBox::No,
-                              QMessageBox::No) != QMessageBox::Yes)
+    QStringList names;
+    for (const Definition &task : selected)
+        names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;
+    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?"), names))
         return;
     bool running = false, dashboard = false, removed = false;
     for (const Definition &task : selected) {

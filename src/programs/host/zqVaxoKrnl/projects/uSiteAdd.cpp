@@ -358,7 +358,7 @@ void TfrmSiteAdd::accept()
 
 void TfrmSiteAdd::reject()
 {
-    if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle())))
+    if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle()), QMessageBox::No))
         return;
     platform::remember(cacheKey(), "Address", m_address->text().trimmed());
     platform::remember(cacheKey(), "Description", m_description->text().trimmed());

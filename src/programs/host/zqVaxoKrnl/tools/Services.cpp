@@ -62,11 +62,11 @@ TServices::TServices(THostForm &form) : m_form(form)
     addOpener(form, "acDashboard", "dashboard", {.text = tr("Dashboard")});
     addOpener(form, "acClientMgr", "clients", {.text = tr("&Client Manager")});
     addOpener(form, "acSupportCenter", "support", {.text = tr("Support Center")});
+    addNotifications(); // from here on the Messages Log shows what is told
     if (!platform::libraryFile("Timetabler").isEmpty())
         addScheduler();
     if (core::PluginManager()->ByName("journal"))
         addJournal();
-    addNotifications();
     if (const auto analytics = core::PluginManager()->ByName("analytics"))
         form.AddCommand("acGAnalytics", {}, [analytics](const QString &parameter) { linkAnalyticsAccount(analytics, parameter); });
     // Links of other windows: "action://HostForm/acZaraziStart?7"

@@ -63,8 +63,12 @@ void HideToTray()
 
 void ShowFromTray()
 {
-    if (s_icon)
-        s_icon->hide();
+    if (s_icon) { // a double click's second half would else fall on the icon that takes its place
+        QTimer::singleShot(QApplication::doubleClickInterval(), s_icon, [] {
+            if (!HostForm()->isHidden())
+                s_icon->hide();
+        });
+    }
     // On Wayland nobody but the user brings a window to the front, except a new one.
     if (QGuiApplication::platformName().startsWith(u"wayland") && !QApplication::activeWindow() && !QApplication::activeModalWidget())
         HostForm()->hide();

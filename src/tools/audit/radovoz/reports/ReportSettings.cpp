@@ -28,6 +28,12 @@ void TSettingsRows::addText(const QString &caption, const QString &value)
     m_table.AddRow({{"name", caption}, {"value", value.isEmpty() ? QStringLiteral("-") : value}});
 }
 
+// Without the way there, which is no client's business.
+void TSettingsRows::addOwnFile(const QString &caption, const QString &path)
+{
+    addText(caption, path.section(u'/', -1, -1, QString::SectionSkipEmpty));
+}
+
 void TSettingsRows::addPhrase(const QString &caption, const QString &phrase)
 {
     m_table.AddRow({{"name", caption}, {"value", phrase}, {"isvaluelocalize", true}});
@@ -159,12 +165,14 @@ void TSettingsRows::addBrandingSettings()
     const bool hasLogo = host("Rpt_Logo_Enabled").toBool();
     addFlag(tr("Use the custom logo"), hasLogo);
     if (hasLogo)
-        addText(tr("Use the custom logo from file"), host("Rpt_Logo").toString());
+        addOwnFile(tr("Use the custom logo from file"), host("Rpt_Logo").toString());
     const auto addPart = [this](const QString &name, const QString &used, const QString &fromFile, const QString &fromText) {
         const bool isUsed = host(name + "_Enabled").toBool();
         addFlag(used, isUsed);
-        if (isUsed)
-            addText(host(name + "_File").toBool() ? fromFile : fromText, host(name).toString());
+        if (isUsed && host(name + "_File").toBool())
+            addOwnFile(fromFile, host(name).toString());
+        else if (isUsed)
+            addText(fromText, host(name).toString());
     };
     addPart("Rpt_Header", tr("Use the custom header"), tr("Header from file"), tr("Header from text line"));
     addPart("Rpt_Footer", tr("Use the custom footer"), tr("Footer from file"), tr("Footer from text line"));
@@ -322,7 +330,7 @@ void TSettingsRows::AddOrphanedFilesSettings()
         addFlag(tr("Orphaned files: Use initial URL"), m_options.ftpCheckAll);
         addText(tr("Orphaned files: URL corresponding to the initial directory on your FTP server"), m_options.ftpStartFrom);
     } else if (source == osLocal) {
-        addText(tr("Orphaned files: Initial directory"), m_options.locStartDir);
+        addOwnFile(tr("Orphaned files: Initial directory"), m_options.locStartDir);
         addText(tr("Orphaned files: Default index"), m_options.locStartFile);
     }
 }

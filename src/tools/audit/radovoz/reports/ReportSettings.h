@@ -40,6 +40,7 @@ public:
 private:
     void addHeader(const QString &caption);
     void addText(const QString &caption, const QString &value);
+    void addOwnFile(const QString &caption, const QString &path);
     void addPhrase(const QString &caption, const QString &phrase); // one of ours
     void addFlag(const QString &caption, bool on);
     void addSentence(const QString &caption, const char *sentence, const QVariantList &arguments);

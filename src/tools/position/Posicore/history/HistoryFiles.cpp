@@ -35,11 +35,6 @@ TCellStyle headerStyle()
     return style;
 }
 
-QByteArray quotedField(const QString &text)
-{
-    return zqUtils::CsvLine({text}).chopped(2);
-}
-
 } // namespace
 
 THistoryFiles::THistoryFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainReportData &data, std::shared_ptr<const THistoryTable> table,
@@ -195,26 +190,26 @@ QString THistoryFiles::writeIndex(const QString &description, const QString &sec
 void THistoryFiles::WriteCsv(const QString &fileName) const
 {
     const int columns = int(m_table->Columns().size());
-    QByteArray text = quotedField(m_table->FirstCaption()) + ';';
+    QStringList fields{m_table->FirstCaption()};
     for (const QDate day : m_table->Columns()) // a spreadsheet takes "Dec 25" for a day of this year
-        text += quotedField(day.toString(m_table->Options().ViewBy ? "yyyy-MM" : "yyyy-MM-dd")) + ";;";
-    text += "\r\n";
+        fields << day.toString(m_table->Options().ViewBy ? "yyyy-MM" : "yyyy-MM-dd") << QString();
+    QByteArray lines = zqUtils::CsvLine(fields);
     for (const TGroup group : m_table->Groups()) {
         if (beginsPage(group))
-            text += quotedField(pageUrl(group)) + "\r\n";
-        text += quotedField(m_table->GroupName(group[0])) + "\r\n";
+            lines += zqUtils::CsvLine({pageUrl(group)});
+        lines += zqUtils::CsvLine({m_table->GroupName(group[0])});
         for (const auto &row : group) {
-            text += quotedField(m_table->RowName(row)) + ';';
+            fields = {m_table->RowName(row)};
             for (int column = 0; column < columns; ++column) {
                 // Without brackets: a spreadsheet takes "(2)" for minus two.
                 const auto values = m_table->Values(row, column);
-                text += (!values ? QByteArray() : values->Main ? QByteArray::number(values->Main) : QByteArray("\"-\"")) + ';';
-                text += (values && values->Second ? QByteArray::number(values->Second) : QByteArray()) + ';';
+                fields << (!values ? QString() : values->Main ? QString::number(values->Main) : "-")
+                       << (values && values->Second ? QString::number(values->Second) : QString());
             }
-            text += "\r\n";
+            lines += zqUtils::CsvLine(fields);
         }
     }
-    zqUtils::WriteCsv(fileName, text);
+    zqUtils::WriteCsv(fileName, lines);
 }
 
 void THistoryFiles::WriteWorkbook(const QString &fileName) const

@@ -12,6 +12,7 @@
 #include "zqExport/SaveDlgEx.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqTreeTable/uTreeDraws.h"
+#include "zqUtils/Csv.h"
 #include "zqdlgs/Dialogs.h"
 #include <QGuiApplication>
 #include <QMessageBox>
@@ -313,7 +314,7 @@ TCsvParam GetCsvParam()
     };
     const auto word = [&](const char *name) { return stored[name].toString().trimmed().toLower(); };
     const QString separators = QLocale().dateFormat(QLocale::ShortFormat).removeIf([](QChar each) { return !each.isPunct() || each == u'\''; });
-    return {character("delimiter", ","), character("delimiter_ex", {}), character("qualifier", "\""), character("dt_delimiter", (separators + '/').left(1)),
+    return {character("delimiter", zqUtils::CsvDelimiter()), character("delimiter_ex", {}), character("qualifier", "\""), character("dt_delimiter", (separators + '/').left(1)),
         TCsvEncoding(qMax(0, EncodingNames.indexOf(word("encoding")))), DateOrders.value(DateOrders.indexOf(word("dt_order")))};
 }
 
