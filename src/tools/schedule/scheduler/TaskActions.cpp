@@ -34,7 +34,7 @@ static void tellLocked(ITaskDefinition &definition)
                   "- required data is missing. Please properly configure the appropriate tool before starting the task.<br>"
                   "- task might be locked by another tool or scheduled task (possibly the Dashboard task). Please either "
                   "close this tool or stop the scheduled task in order to run this one.<br>")
-             + QString("<a href=\"%1%2\">%3</a>").arg(ShowTaskLink).arg(definition.JobId()).arg(tr("Go to task")), names.join(" :: ")),
+             + goToTask(definition), names.join(" :: ")),
          core::LogWarning | core::GoesWhenClicked, definition.Site()->GetId());
 }
 
@@ -202,7 +202,8 @@ void TaskActions::remove()
     QStringList names;
     for (const Definition &task : selected)
         names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;
-    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?"), names))
+    const QString question = tr("Do you really want to delete all selected tasks?") + u' ' + tr("The history of their runs goes with them.");
+    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), question, names))
         return;
     bool running = false, dashboard = false, removed = false;
     for (const Definition &task : selected) {
