@@ -36,16 +36,14 @@ bool IsRemembered(const QString &tool, const QString &siteUrl)
 
 void FollowMovedSite(const QString &tool, const QString &siteUrl, const std::function<bool(const QString &)> &rename)
 {
-    const auto isAt = [](const QString &url) {
-        return [url = NormalizeDomain(url)](const Ref<core::ISiteGeneric> &project) { return project && NormalizeDomain(project->GetUrl()) == url; };
-    };
     const auto sites = core::SiteManager();
     for (const QString &id : sites ? rememberedProjects(tool) : QStringList()) {
         const auto project = sites->ById(id.toInt());
-        if (!isAt(siteUrl)(project))
+        if (!project || NormalizeDomain(project->GetUrl()) != NormalizeDomain(siteUrl))
             continue;
         const QString former = reg_GetWide(projectKey(tool, project->GetId()), {});
-        if (!former.isEmpty() && std::ranges::none_of(sites->Projects(), isAt(former)) && rename(former))
+        const auto usesIt = [&](const Ref<core::ISiteGeneric> &other) { return other->GetUrl().compare(former, Qt::CaseInsensitive) == 0; };
+        if (!former.isEmpty() && std::ranges::none_of(sites->Projects(), usesIt) && rename(former))
             return RememberSite(tool, project->GetId(), project->GetUrl());
     }
 }

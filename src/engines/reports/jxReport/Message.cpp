@@ -148,7 +148,7 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
         for (const QString &name : fileNames(chosen))
             mail->AddAttachment(name);
     const QString subject = params->GetValue("email::subject").toString();
-    if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
+    if (zqVaxoUtils::TZQStorage storage; letter.interactive && m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
     try {
         if (!mail->Send(splash ? splash->stopToken() : letter.stop))
@@ -162,7 +162,9 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
 
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const
 {
-    const QString remembered = m_project > 0 ? zqVaxoUtils::TZQStorage().ReadVariant(m_project, group(), letter.subject).toString() : QString();
+    // What somebody typed into the dialog is offered there again. A scheduled letter goes on with its own subject: "Rankings, May" isn't for June.
+    const bool remembers = letter.interactive && m_project > 0;
+    const QString remembered = remembers ? zqVaxoUtils::TZQStorage().ReadVariant(m_project, group(), letter.subject).toString() : QString();
     const std::pair<const char *, QVariant> values[] = {
         {"to", letter.to}, {"cc", letter.cc}, {"bcc", letter.bcc}, {"account_id", letter.account},
         {"subject", remembered.isEmpty() ? letter.subject : remembered}, {"body", letter.body},

@@ -159,8 +159,11 @@ TEST_F(ReportMessage, TakesSeveralReports)
     EXPECT_EQ(post.sent[2].files.size(), 2) << "in the format that the dialog asks for";
 
     titled("T")->Mail({.subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
+    EXPECT_EQ(post.sent.last().params["subject"], "S") << "a scheduled letter has its own";
+    post.dialog = [](core::InamedValues &) { return true; };
+    titled("T")->Mail({.subject = "S", .format = IreportRendererMHT::iid});
     EXPECT_EQ(post.sent.last().params["subject"], "Mine") << "remembered";
-    titled("T")->Mail({.subject = "Other", .format = IreportRendererMHT::iid, .interactive = false});
+    titled("T")->Mail({.subject = "Other", .format = IreportRendererMHT::iid});
     EXPECT_EQ(post.sent.last().params["subject"], "Other");
 
     message->Add(titled("Anchors"));

@@ -1,6 +1,8 @@
 #include "Timetabler/Scheduler.h"
 #include "Timetabler/Delivery.h"
+#include "Timetabstub/TaskReports.h"
 #include "core/Coreinst.h"
+#include "core/Logmessages.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -311,7 +313,7 @@ void Scheduler::tellHeld()
 
 int Scheduler::start(const RunRef &run)
 {
-    const auto &[definition, task, lock, session, phase, sending] = *run;
+    const auto &[definition, task, lock, session, phase, message, sending] = *run;
     try {
         // First of all, so that a task that brings the program down isn't repeated at each start.
         definition->passNextRun();
@@ -360,11 +362,32 @@ void Scheduler::finishEnded()
         deliver(run);
 }
 
+static void tellError(const TaskDefinition &definition, const core::LogText &reason)
+{
+    const auto site = definition.Site();
+    const QString link = definition.IsTransient() ? QString() : "<br>" + Timetabstub::goToTask(definition);
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1,
+                              core::withLinks("%1: %2%3", definition.PluginHelper()->Info().longCaption, reason, core::withLinks(link)), core::LogError);
+}
+
+static bool isReportAwaited(TaskDefinition &definition)
+{
+    const auto mail = Timetabstub::ReadJobMail(definition.JobId());
+    return ((mail && mail->enable) || definition.Publishing()) && Timetabstub::hasReports(definition.Task());
+}
+
 void Scheduler::deliver(const RunRef &run)
 {
-    const bool stopped = run->task->GetExitCode() == core::FailedOrCancelled || run->task->GetNeedToStop();
-    if (stopped || run->definition->IsTransient() || run->definition->deleted)
+    if (run->task->GetNeedToStop() || run->definition->IsTransient() || run->definition->deleted)
         return finish(run, nullptr);
+    if (run->task->GetExitCode() == core::FailedOrCancelled) {
+        attempt([&] {
+            if (isReportAwaited(*run->definition))
+                tellError(*run->definition, core::withLinks("%1<br>%2", tr("The scheduled task has failed, so its report was not sent."),
+                                                            core::withLinks(run->lastMessage)));
+        });
+        return finish(run, nullptr);
+    }
     const auto delivery = std::make_shared<Delivery>(*run->definition, run->sending.get_token());
     if (!delivery->hasWork())
         return finish(run, delivery.get());
@@ -380,12 +403,6 @@ void Scheduler::deliver(const RunRef &run)
         QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
     startQueued();
-}
-
-static void tellError(const TaskDefinition &definition, const QString &reason)
-{
-    const auto site = definition.Site();
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, definition.PluginHelper()->Info().longCaption + ": " + reason, core::LogError);
 }
 
 void Scheduler::finish(const RunRef &run, const Delivery *delivery)
@@ -454,8 +471,11 @@ void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 void Scheduler::record(const Ref<IInterface> &task, const core::TLogItemRecord &message)
 {
     for (const auto &run : runs()) {
-        if (sameObject(run->task, task) && run->session)
-            m_store->addMessage(run->session, message);
+        if (!sameObject(run->task, task) || !run->session)
+            continue;
+        m_store->addMessage(run->session, message);
+        const std::lock_guard lock(m_mutex);
+        run->lastMessage = message.text;
     }
 }
 

@@ -7,6 +7,7 @@
 #include <QHeaderView>
 #include <QPushButton>
 #include <QTableWidget>
+#include <QTimer>
 
 using namespace zqStSkinCtrls;
 
@@ -106,10 +107,18 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     });
     auto *buttons = okCancel(this);
     buttons->button(QDialogButtonBox::Cancel)->setText(tr("Leave Scheduler Off")); // no task would start by itself
-    setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?")), grow(m_table)}),
+    setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?\nWithout an answer within ten "
+                                                                 "minutes, the actions below are taken.")), grow(m_table)}),
                            {forAll, stretch, buttons}));
     resize(780, 320);
     ignoreTyping(this);
+
+    // A computer that starts by itself, as after a power cut at night, has nobody who would answer, and reports to clients to send.
+    auto *unanswered = named("Unanswered", new QTimer(this));
+    unanswered->callOnTimeout(this, &QDialog::accept);
+    unanswered->start(std::chrono::minutes(10));
+    for (const QComboBox *actions : findChildren<QComboBox *>())
+        connect(actions, &QComboBox::activated, unanswered, &QTimer::stop);
 }
 
 QList<MissedTask> MissedTasksDialog::tasks() const

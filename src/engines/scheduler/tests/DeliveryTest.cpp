@@ -2,6 +2,7 @@
 #include "Scheduling.h"
 #include "WebServer.h"
 #include "definitions.h"
+#include "jxplugincommon/jxplugincommon.h"
 #include <QTest>
 
 using namespace Timetabstub;
@@ -143,9 +144,16 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->ById(ReadJobMail(orphaned->JobId())->account)->Delete();
     EXPECT_EQ(run(orphaned), "3 0");
     EXPECT_THAT(errors(), HasSubstr("account no longer exists"));
+    const auto failing = mailing(server, HowToSend::Embedded);
+    const auto fail = [&] {
+        jxplugincommon::TellTask(failing->Task(), "The site is down", core::LogError);
+        taskOf(failing)->end(core::FailedOrCancelled);
+    };
+    EXPECT_EQ(run(failing, fail), "4 0");
     EXPECT_TRUE(server.commands().isEmpty());
-    ASSERT_EQ(told.size(), 4) << "once for each run";
+    ASSERT_EQ(told.size(), 5) << "once for each run";
     EXPECT_THAT(told[0].toStdString(), HasSubstr("Nobody has this name"));
+    EXPECT_THAT(told[4].toStdString(), HasSubstr("The site is down"));
 }
 
 TEST_F(Delivery, PublishesToThePermittedClients)

@@ -334,7 +334,7 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
             actions(row)->setCurrentIndex(row);
         if (const QString file = qEnvironmentVariable("SCREENSHOT"); !file.isEmpty())
             dialog.grab().save(file);
-        dialog.accept();
+        dialog.findChild<QTimer *>("Unanswered")->start(0); // nobody says more
     });
     EXPECT_TRUE(m_scheduler->GetActive());
     EXPECT_THAT(calls, ElementsAre("start now"));

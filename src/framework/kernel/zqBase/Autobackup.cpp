@@ -1,6 +1,7 @@
 #include "zqBase/Autobackup.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include <QStandardPaths>
 
@@ -91,6 +92,21 @@ QStringList TAutobackup::Command() const
     if (const QString unit = QStringList{"/deld", "/delw", "/delm"}.value(DelTypePeriod); DelPeriods && !unit.isEmpty())
         command += {unit, QString::number(DelPeriodsCount)};
     return command;
+}
+
+static const QString s_failure = QStringLiteral("Failure");
+
+void TellAtStart(const QString &failure)
+{
+    platform::remember(AutobackupKey(), s_failure, failure);
+}
+
+QString TakeToldAtStart()
+{
+    const QString failure = Registry::value(AutobackupKey(), s_failure).toString();
+    if (!failure.isEmpty())
+        TellAtStart({});
+    return failure;
 }
 
 TEmergencyAction EmergencyAction()

@@ -30,6 +30,10 @@ struct TAutobackup
     QStringList Command() const;               // for the backup tool; empty: its main window
 };
 
+// What has failed before the host's start, when nobody may have been there to read it: the host tells it.
+void TellAtStart(const QString &failure);
+QString TakeToldAtStart(); // empty: nothing
+
 enum TEmergencyAction { NoCheck, CheckAutomatically, PromptForCheck };
 TEmergencyAction EmergencyAction();
 

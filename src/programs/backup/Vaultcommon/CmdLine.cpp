@@ -58,11 +58,10 @@ public:
         for (const auto [name, value] : m_options.asKeyValueRange())
             if (!value.toString().isEmpty())
                 options->SetValue(name, value);
-        if (m_automatic && m_actions & Backup) {
+        if (m_automatic && m_actions && !(m_actions & Restore))
             options->SetValue("splash::autoclose", true);
-            if (m_options.value("storage_backup").toString().isEmpty())
-                options->SetValue("storage_backup", DefaultBackupFileName(options));
-        }
+        if (m_automatic && m_actions & Backup && m_options.value("storage_backup").toString().isEmpty())
+            options->SetValue("storage_backup", DefaultBackupFileName(options));
         return {m_actions, config};
     }
 

@@ -4,7 +4,9 @@
 #include "Vaultcommon/TextLog.h"
 #include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
+#include "platform/system/Application.h"
 #include "platform/threads/Worker.h"
+#include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
@@ -48,6 +50,7 @@ struct Work
     std::function<Outcome(Ivaultry &engine)> run{};
     QString password{};
     bool checkSignature = false, autoClose = false;
+    bool unattended = false; // as before a start at night: asks nothing, and the host tells of an error
     bool installing = false; // nobody may cancel, and nobody is there to read of an error
 };
 
@@ -182,12 +185,14 @@ private:
         engine.AddEventHandler(LogTextEvent, std::make_shared<TdbmTextLogEventHandler>());
         on(LogTextEvent, [=, this](InamedValues &values) { addLogText(message(values), values.GetValue("iserror").toBool()); });
         on(DisplayMsgEvent, [=](InamedValues &values) { platform::callMain([&] { Ask(QMessageBox::Information, Title(), message(values)); }); });
-        on(AskForRetryEvent, [=, this](InamedValues &values) {
-            auto answer = QMessageBox::Cancel;
-            if (!m_cancelled)
-                platform::callMain([&] { answer = Ask(QMessageBox::Question, Title(), message(values), QMessageBox::Retry | QMessageBox::Cancel); });
-            values.SetValue(CancelValue, answer != QMessageBox::Retry);
-        });
+        if (!m_work.unattended) {
+            on(AskForRetryEvent, [=, this](InamedValues &values) {
+                auto answer = QMessageBox::Cancel;
+                if (!m_cancelled)
+                    platform::callMain([&] { answer = Ask(QMessageBox::Question, Title(), message(values), QMessageBox::Retry | QMessageBox::Cancel); });
+                values.SetValue(CancelValue, answer != QMessageBox::Retry);
+            });
+        }
         on(AskForPasswordEvent, [this](InamedValues &values) {
             std::optional password = m_work.password;
             if (password->isEmpty() && !m_cancelled)
@@ -231,7 +236,9 @@ private:
     {
         m_done = true;
         const bool succeeded = outcome.exitCode == Succeeded;
-        if (m_work.installing || (succeeded && m_work.autoClose))
+        if (m_work.unattended && outcome.exitCode == Failed)
+            zqBase::TellAtStart(m_work.errorText + u'\n' + outcome.error);
+        if (m_work.installing || m_work.unattended || (succeeded && m_work.autoClose))
             return accept();
         if (succeeded)
             showResult("main/dialog/ok", m_work.successTitle, m_work.successText);
@@ -319,6 +326,7 @@ void RunOperation(int actions, const Config &config)
     work.password = options->GetValue("password").toString();
     work.installing = IsYes(options->GetValue("installation_mode"));
     work.autoClose = IsYes(options->GetValue("splash::autoclose"));
+    work.unattended = work.autoClose && !platform::hasSwitch("mu"); // somebody has just agreed to an update
     work.checkSignature = actions & (Backup | Optimize) && !work.installing;
     TfrmOperation(work).Execute();
 }

@@ -33,6 +33,8 @@ TEST(CommandLine, IsReadOrRefused)
         {"r /p Secret", Restore | Update, "password", "Secret"},
         {"b -delc 3 /DELW 2", Backup, "delete_backups", "c=3;w=2"},
         {"b -delc 3", Backup, "splash::autoclose", "YES"},
+        {"v -auto", Validate, "splash::autoclose", "YES"},
+        {"-auto", 0, "splash::autoclose", ""},
         {"-s-", 0, "qdb_sign_guid", "Sorvane"},
         {"-sx", 0, "qdb_sign_guid", ""},
         {"Rollback", 0, "terminate_transaction", "-1"},

@@ -112,17 +112,20 @@ TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
     EXPECT_THAT(toldWrong, ElementsAre(false, false, true));
 }
 
-TEST_F(VaultWindows, OnlyASuccessClosesByItself)
+TEST_F(VaultWindows, AnUnattendedRunAsksNothingAndLeavesItsErrorToTheHost)
 {
     const auto quiet = config({{"splash::autoclose", true}});
     Vaultwin::RunOperation(Validate, quiet);
     EXPECT_THAT(results, ElementsAre());
     EXPECT_EQ(Vaultwin::LastExitCode, Succeeded);
 
-    Vaultwin::RunOperation(Restore | Update, quiet); // there is no such file
-    EXPECT_THAT(results, ElementsAre(Has("Data files restoring error")));
+    EXPECT_EQ(zqBase::TakeToldAtStart(), "");
+
+    quiet->GetOptions()->SetValue("storage_backup", "/dev/full/none.vfm");
+    Vaultwin::RunOperation(Backup, quiet);
+    EXPECT_THAT(results + questions, ElementsAre());
     EXPECT_EQ(Vaultwin::LastExitCode, Failed);
-    EXPECT_EQ(state(), "saved|saved");
+    EXPECT_THAT(zqBase::TakeToldAtStart(), Has("/dev/full"));
 }
 
 TEST_F(VaultWindows, FoundBackupsStayUntilTheUserDeletesThem)

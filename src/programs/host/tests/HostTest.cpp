@@ -674,6 +674,12 @@ TEST_F(Host, TellsOfADueBackupWhileItStaysOpen)
     platform::Registry::setValue(zqBase::AutobackupKey(), "AutoBackup", true);
     EXPECT_TRUE(aDayLater());
     platform::Registry::removeKey(zqBase::AutobackupKey());
+
+    zqBase::TellAtStart("The disk was full.");
+    for (const int expected : {1, 0}) {
+        m_form->StartServices();
+        EXPECT_EQ(std::exchange(told, 0), expected) << "of what failed before the start, once";
+    }
 }
 
 TEST_F(Host, ShowsWhatItsServicesTellWhileItStarts)

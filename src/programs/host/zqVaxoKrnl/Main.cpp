@@ -331,6 +331,8 @@ void THostForm::paintEvent(QPaintEvent *event)
 
 void THostForm::StartServices()
 {
+    if (const QString failure = zqBase::TakeToldAtStart(); !failure.isEmpty())
+        zqVaxoUtils::MessageToMeX("Main", -1, failure, core::LogError);
     if (core::SchedulerManager())
         return;
     ReadRevisions();

@@ -1,5 +1,4 @@
 #include "Loader/Steps.h"
-#include "Patchcommon/ProgressWindow.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -12,7 +11,6 @@
 #include <QCoreApplication>
 #include <QFile>
 #include <QProcess>
-#include <QTimer>
 
 using platform::Registry;
 using namespace zqBase;
@@ -30,16 +28,9 @@ static bool runBackupTool(const QStringList &arguments)
     if (!tool.waitForStarted(-1))
         throw Exception(tr("Cannot start %1: %2").arg(tool.program(), tool.errorString()));
     tool.waitForFinished(-1);
-    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding()) {
-        Patchcommon::ShowBox([](QMessageBox &box) {
-            box.setIcon(QMessageBox::Warning);
-            box.setWindowTitle("Sorvane");
-            box.setText(tr("Vaultry has ended before it was done, perhaps because the memory was full.\r\nYour data files stay as they were, and no backup "
-                           "was made. You can start Vaultry again when Sorvane is closed.\r\n\r\nSorvane goes on in a minute."));
-            QTimer::singleShot(std::chrono::minutes(1), &box, &QDialog::accept); // for the night's tasks, when nobody is there
-            box.exec();
-        });
-    }
+    if (tool.exitStatus() == QProcess::CrashExit && !platform::isEnding())
+        TellAtStart(tr("Vaultry has ended before it was done, perhaps because the memory was full.\nYour data files stay as they were, and no backup "
+                       "was made. You can start Vaultry again when Sorvane is closed."));
     return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
@@ -59,8 +50,8 @@ bool EmergencyCheck()
         return true;
     if (EmergencyAction() == CheckAutomatically
         || Confirms("Sorvane", tr("Sorvane didn't close correctly the last time. For normal program operation, it is strongly recommended to check and repair the "
-                       "data files now.\r\nDo you want to perform an emergency check of the data files?")))
-        maintainData({"v", "o"});
+                       "data files now.\r\nDo you want to perform an emergency check of the data files?"), QMessageBox::Yes))
+        maintainData({"v", "o", "-auto"});
     return false;
 }
 
@@ -73,13 +64,10 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
         return;
     if (settings.Operation == TAutobackup::Prompt
         && !Confirms("Sorvane", tr("You have chosen to be reminded to create a backup of your data files.\r\nDo you want to run Vaultry now before "
-                        "starting Sorvane?")))
+                        "starting Sorvane?"), QMessageBox::No))
         return;
-    if (settings.Operation == TAutobackup::CheckAndBackup && !platform::responds(BackupHome())) {
-        Patchcommon::Say(QMessageBox::Warning, "Sorvane",
-                         tr("The folder of your backups, %1, doesn't answer, so no backup is made now. The next start will try again.").arg(BackupHome()));
-        return;
-    }
+    if (settings.Operation == TAutobackup::CheckAndBackup && !platform::responds(BackupHome()))
+        return TellAtStart(tr("The folder of your backups, %1, doesn't answer, so no backup was made. The next start will try again.").arg(BackupHome()));
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
     if (maintainData(settings.Command() + switches << "-auto", switches))
         platform::remember(AutobackupKey(), "LastOperation", today.toString("yyyyMMdd"));

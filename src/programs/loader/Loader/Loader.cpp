@@ -25,9 +25,9 @@ using namespace zqBase;
 
 namespace Loader {
 
-bool Confirms(const QString &caption, const QString &question)
+bool Confirms(const QString &caption, const QString &question, QMessageBox::StandardButton unanswered)
 {
-    return Say(QMessageBox::Question, caption, question, QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;
+    return Say(QMessageBox::Question, caption, question, QMessageBox::Yes | QMessageBox::No, unanswered) == QMessageBox::Yes;
 }
 
 bool WaitForEndOf(const QString &mutex, const QString &caption, const QString &request)

@@ -1,10 +1,11 @@
 #pragma once
 // What the loader may have to do before the host runs, or beside it.
+#include <QMessageBox>
 #include <QStringList>
 
 namespace Loader {
 
-bool Confirms(const QString &caption, const QString &question);
+bool Confirms(const QString &caption, const QString &question, QMessageBox::StandardButton unanswered = QMessageBox::NoButton);
 bool WaitForEndOf(const QString &mutex, const QString &caption, const QString &request); // false: the user doesn't want to
 bool WaitForVaultry(const QString &caption);
 

@@ -79,7 +79,7 @@ TAfterwards DoUpdate(bool ask)
     const bool isUnderWay = GetLoaderMode() == lmUpdating; // Patchengine asks whether to go on or back, as nothing else can start
     if (ask && !isUnderWay
         && !Confirms(caption(), tr("Sorvane has detected update files. Do you want to update to the latest version?\r\nIf you press No, you will be "
-                                   "prompted to install updates at the next launch.")))
+                                   "prompted to install updates at the next launch."), QMessageBox::No))
         return TAfterwards::GoOn;
     if (!WaitForEndOf(zqBase::HostSignature, caption(), tr("Updater has detected that Sorvane is running.\r\n\r\nPlease close Sorvane now, then press OK to "
             "continue updating or Cancel to exit.\r\n\r\nYou will be able to run Sorvane after the update is complete")) || !WaitForVaultry(caption()))

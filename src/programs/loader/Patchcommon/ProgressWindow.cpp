@@ -1,4 +1,5 @@
 #include "Patchcommon/ProgressWindow.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/threads/Worker.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -11,6 +12,7 @@
 #include <QScreen>
 #include <QShortcut>
 #include <QSystemTrayIcon>
+#include <QTimer>
 
 using namespace zqStSkinCtrls;
 
@@ -137,7 +139,7 @@ void ShowBox(const std::function<void(QMessageBox &box)> &setUpAndExec)
     });
 }
 
-QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons)
+QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons, QMessageBox::StandardButton unanswered)
 {
     int pressed = QMessageBox::NoButton;
     ShowBox([&](QMessageBox &box) {
@@ -146,6 +148,12 @@ QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, 
         box.setWindowTitle(caption);
         box.setText(text);
         box.setStandardButtons(buttons);
+        if (QAbstractButton *button = box.button(unanswered)) {
+            const auto minute = new QTimer(&box);
+            minute->callOnTimeout(button, &QAbstractButton::click);
+            minute->start(std::chrono::minutes(1));
+            box.setInformativeText(tr("Without an answer, Sorvane takes \"%1\" in a minute.").arg(button->text().remove(u'&')));
+        }
         pressed = box.exec();
     });
     return QMessageBox::StandardButton(pressed);

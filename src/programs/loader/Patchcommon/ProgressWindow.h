@@ -40,6 +40,8 @@ void LoadSkin(); // before a window is made; most starts show none, and need non
 
 // Shows it from any thread, over the progress window while that is shown.
 void ShowBox(const std::function<void(QMessageBox &box)> &setUpAndExec);
-QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons = QMessageBox::Ok);
+// `unanswered` is pressed after a minute: nobody may be there at night, and the scheduled tasks wait for the start's end.
+QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons = QMessageBox::Ok,
+                                QMessageBox::StandardButton unanswered = QMessageBox::NoButton);
 
 } // namespace Patchcommon

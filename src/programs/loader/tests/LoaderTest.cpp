@@ -1,6 +1,5 @@
 #include "Loader/Steps.h"
 #include "SilentShare.h"
-#include "Updatedriver/BoxUser.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
@@ -11,8 +10,10 @@
 #include "zqBase/uPrograms.h"
 #include <QCoreApplication>
 #include <QDir>
+#include <QApplication>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -111,16 +112,23 @@ TEST_F(Starting, TellsThatTheBackupsFolderIsSilent)
         GTEST_SKIP() << "only root can mount";
     TAutobackup{.AutoBackup = true, .Operation = TAutobackup::CheckAndBackup}.Write();
     Registry::setValue(zqBase::AutobackupKey(), "BackupHome", "/mnt/backups");
-    const BoxUser user;
     Loader::CheckAutoBackup(Loader::OnStart, false);
-    EXPECT_THAT(user.told, testing::ElementsAre("The folder of your backups, /mnt/backups, doesn't answer, so no backup is made now. The next start will try again."));
+    EXPECT_EQ(zqBase::TakeToldAtStart(), "The folder of your backups, /mnt/backups, doesn't answer, so no backup was made. The next start will try again.");
+}
+
+TEST(Questions, AnswerThemselvesWhenNobodyIsThere)
+{
+    for (const auto answer : {QMessageBox::Yes, QMessageBox::No}) {
+        QTimer::singleShot(0, [] { QApplication::activeModalWidget()->findChild<QTimer *>(QString(), Qt::FindDirectChildrenOnly)->start(0); });
+        EXPECT_EQ(Loader::Confirms("Sorvane", "Check the data?", answer), answer == QMessageBox::Yes);
+    }
 }
 
 TEST_F(Starting, ChecksTheDataAfterACrash)
 {
     Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
-    EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
+    EXPECT_EQ(start(), "VaultconsoleW v o -auto; zqVaxoKrnl /slave");
 
     platform::NamedMutex host(zqBase::HostSignature);
     ASSERT_TRUE(host.tryLock());
@@ -132,7 +140,7 @@ TEST_F(Starting, AsksBeforeItTakesAFolderThatAnotherComputerUses)
     Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", QSysInfo::machineHostName());
-    EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
+    EXPECT_EQ(start(), "VaultconsoleW v o -auto; zqVaxoKrnl /slave");
     Registry::setValue(zqBase::RegEmergencyKey(), "Computer", "another");
     const QString told = start({"-skipdbident"}, {"LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"});
     EXPECT_TRUE(told.startsWith("box: Sorvane was started on the computer another")) << told.toStdString();
@@ -159,7 +167,7 @@ TEST_F(Starting, RollsBackWhatACheckHasLeftBeforeTheHostStarts)
     install("VaultconsoleW", QString("[ $1 = rollback ] && rm '%1' || { touch '%1'; exit 1; }").arg(log));
     Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
-    EXPECT_EQ(start(), "VaultconsoleW v o; VaultconsoleW rollback; zqVaxoKrnl /slave");
+    EXPECT_EQ(start(), "VaultconsoleW v o -auto; VaultconsoleW rollback; zqVaxoKrnl /slave");
 }
 
 TEST(Backups, AreDueByTheirPeriod)

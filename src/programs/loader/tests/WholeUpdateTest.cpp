@@ -119,6 +119,7 @@ TEST_F(WholeUpdate, RollsBackABackupThatWasKilledBeforeItBegins)
     const auto none = qScopeGuard([] { Registry::removeKey(zqBase::AutobackupKey()); });
     skipped.removeOne("-skipdbm");
     SetLoaderMode(lmUpdate);
-    EXPECT_THAT(run("Sorvane"), ElementsAre(HasSubstr("latest version?"), "box: v o -mu -md -auto",
-                                            HasSubstr("ended before it was done"), "box: rollback -mu -md", HasSubstr("Update is complete.")));
+    EXPECT_THAT(run("Sorvane"), ElementsAre(HasSubstr("latest version?"), "box: v o -mu -md -auto", "box: rollback -mu -md",
+                                            HasSubstr("Update is complete.")));
+    EXPECT_TRUE(zqBase::TakeToldAtStart().contains("ended before it was done"));
 }

@@ -42,7 +42,7 @@ struct ListTable
     // Rows that stay keep their id and so all else, also when the root has changed. Files outside the root are left out.
     void store(platform::Transaction &transaction, int project, const ListedPages &pages, const QString &oldRoot = {},
                const QString &root = {}) const;
-    void follow(platform::Transaction &transaction, int project, const QString &siteUrl) const; // to the server that the site has moved to
+    void follow(platform::Transaction &transaction, int project, const QString &siteUrl) const; // to another server, or to https
 };
 
 bool CanManageList(); // hide the command without the page-list manager

@@ -16,8 +16,8 @@ QString ReportName(TReportType type)
 bool SameAddress(QString a, QString b)
 {
     for (QString *address : {&a, &b}) {
-        if (platform::isWebUrl(*address)) // whose site may have moved to https, or to the host with "www."
-            *address = platform::withoutWww(platform::canonicalUrl(*address).section("://", 1)).toString();
+        if (platform::isWebUrl(*address)) // all of one site, which may have moved to another server
+            *address = "web:" + platform::canonicalUrl(*address).section(u'/', 3);
         while (address->endsWith(u'/'))
             address->chop(1);
     }

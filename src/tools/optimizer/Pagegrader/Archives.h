@@ -34,6 +34,6 @@ private:
     std::vector<TReport> m_reports;
 };
 
-bool SameAddress(QString a, QString b);
+bool SameAddress(QString a, QString b); // of two pages of a project
 
 } // namespace Pagegrader

@@ -354,7 +354,8 @@ TEST_F(AnalyserWindow, StopsARunBeforeItCloses)
 TEST(AnalyserReports, BelongToOnePage)
 {
     EXPECT_TRUE(SameAddress("http://Shop.test/teas/", "http://shop.test/teas"));
-    EXPECT_TRUE(SameAddress("http://shop.test/teas", "https://www.shop.test/teas")) << "it has moved";
+    EXPECT_TRUE(SameAddress("http://shop.test/teas", "https://www.teashop.test/teas")) << "it has moved";
+    EXPECT_FALSE(SameAddress("http://shop.test/teas", "/teas")) << "a local page";
     EXPECT_FALSE(SameAddress("http://shop.test/Teas", "http://shop.test/teas"));
     EXPECT_FALSE(SameAddress("/site/Teas.html", "/site/teas.html"));
 }

@@ -105,8 +105,13 @@ TEST_F(Sitemaps, FollowASiteToAnotherServer)
 {
     m_data.ReplacePages(m_site, {{"http://www.old.test/"}, {"http://old.test/b?c=1", false}});
     const int id = m_data.Pages(m_site, false)[0].id;
-    m_data.FollowSite(m_site, "https://old.test/");
+    m_data.FollowSite(m_site, "http://old.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[1].url, "http://www.old.test/") << "the same server";
+    for (const QString site : {"https://old.test/", "http://old.test/"}) { // the latter as a scan has found it
+        m_data.FollowSite(m_site, site);
+        EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://old.test/") << site.toStdString();
+        EXPECT_EQ(m_data.PageItems(m_site)[1].url, "https://old.test/b?c=1") << site.toStdString();
+    }
     m_data.FollowSite(m_site, "https://new.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://new.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[1].url, "https://new.test/b?c=1");
@@ -400,6 +405,14 @@ TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)
         EXPECT_EQ(m_data.Settings(site)->folder, c.expected);
     }
     EXPECT_EQ(platform::readFile(m_folder.path() + place + "urllist.txt"), "http://a.test/") << "Quick Upload looks for it there";
+}
+
+TEST_F(SitemapTab, KeepsClientsOfOneNameApart)
+{
+    for (const auto &[site, folder] : {std::pair(1010, "/Sitemaps/Shop/"), std::pair(1011, "/Sitemaps/Shop 1011.test/")}) {
+        m_frame->SetProject(site, "Shop", QString("https://%1.test/").arg(site));
+        EXPECT_TRUE(m_data.Settings(site)->folder.endsWith(folder)) << m_data.Settings(site)->folder.toStdString();
+    }
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)

@@ -39,6 +39,12 @@ void TSitemapDat::SaveSettings(int site, const TSettings &settings)
     });
 }
 
+bool TSitemapDat::IsTaken(const QString &folder) const
+{
+    Transaction transaction(m_database, Transaction::Read);
+    return Query(transaction, "SELECT ID FROM SETTINGS WHERE FOLDER = :FOLDER", folder).next();
+}
+
 static QVariant orNull(const QDateTime &time)
 {
     return time.isValid() ? time : QVariant();

@@ -54,6 +54,7 @@ public:
 
     std::optional<TSettings> Settings(int site) const;
     void SaveSettings(int site, const TSettings &settings);
+    bool IsTaken(const QString &folder) const; // by a site's sitemaps
 
     std::vector<TPage> Pages(int site, bool withTexts) const; // the checked ones, by address
     void SaveParameters(const std::vector<TPage> &pages);     // what the user sets

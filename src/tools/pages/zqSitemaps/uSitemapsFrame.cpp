@@ -7,6 +7,7 @@
 #include "platform/system/Responds.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqSitemaps/SitemapFiles.h"
 #include "zqSitemaps/SitemapPages.h"
 #include "zqSitemaps/uSitemapGeneration.h"
@@ -138,6 +139,8 @@ void TFrameSitemaps::Content::Load(const TProject &project)
         }
     } else {
         m_settings = {.folder = usualFolder(project.name)};
+        if (m_data->IsTaken(m_settings.folder)) // by another client's "Shop"
+            m_settings.folder = usualFolder(project.name + u' ' + zqScanUtils::RemoveHttpSlash(project.url));
         m_data->SaveSettings(project.id, m_settings);
     }
     m_pages->Load(project);

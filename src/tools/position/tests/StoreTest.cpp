@@ -278,6 +278,13 @@ TEST(MovedSite, KeepsItsKeywordsAndResultsInAllTools)
         EXPECT_FALSE(TProjectStore::Find(before)) << "the window begins anew";
     }
     EXPECT_NE(TProjectStore(before).Id(), rankings);
+
+    const auto neighbour = newProject();
+    const TProjectStore shared(neighbour->GetUrl());
+    RememberSite(id, neighbour->GetUrl().toUpper());
+    moveTo("http://moved.example/");
+    EXPECT_FALSE(TProjectStore::Find("http://moved.example/")) << "another project has them as well";
+    EXPECT_EQ(TProjectStore::Find(neighbour->GetUrl())->Id(), shared.Id());
 }
 
 TEST(OpenReports, StayWhileAnybodyHasAValueThere)

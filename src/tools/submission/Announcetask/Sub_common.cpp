@@ -67,7 +67,8 @@ QString BuildFullUrl(const QString &siteUrl, const TPagePath &page)
         const QStringView bare = platform::withoutWww(base);
         base = bare.size() < base.size() ? bare.toString() : "www." + base;
     }
-    return (page.Form & TPagePath::Secure ? "https://" : "http://") + base + page.Url;
+    // A list from before the site's move to https goes on with it.
+    return ((page.Form | HomePagePath(siteUrl).Form) & TPagePath::Secure ? "https://" : "http://") + base + page.Url;
 }
 
 TPagePath HomePagePath(const QString &siteUrl)
