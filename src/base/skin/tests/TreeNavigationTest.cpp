@@ -79,6 +79,8 @@ TEST_F(Navigation, WhatIsClosedAwayIsNoLongerSelected)
     rows["c"]->setOpen(false);
     QCoreApplication::processEvents();
     EXPECT_EQ(selected(), "b1 b2 c c1");
+    tree.selectAll();
+    EXPECT_EQ(selected(), "a b b1 b2 c");
 }
 
 TEST_F(Navigation, OneRowIsAlwaysChosenWhereOnlyOneCanBe)

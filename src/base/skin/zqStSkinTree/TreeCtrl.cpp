@@ -153,10 +153,25 @@ void TTree::expandAll()
     QTreeView::expandAll();
 }
 
+// Of thousands of open groups, Qt's own would compare each with all others.
 void TTree::selectAll()
 {
     m_items->showWaiting();
-    QTreeView::selectAll();
+    if (selectionMode() == SingleSelection || selectionMode() == NoSelection)
+        return;
+    QItemSelection all;
+    const auto add = [&](auto &self, const QModelIndex &group) -> void {
+        const int rows = m_items->rowCount(group);
+        if (rows == 0)
+            return;
+        all.append(QItemSelectionRange(m_items->index(0, 0, group), m_items->index(rows - 1, m_items->columnCount() - 1, group)));
+        for (int row = 0; row < rows; ++row) {
+            if (const QModelIndex child = m_items->index(row, 0, group); isExpanded(child))
+                self(self, child);
+        }
+    };
+    add(add, {});
+    selectionModel()->select(all, QItemSelectionModel::ClearAndSelect);
 }
 
 void TTree::setSelected(const std::vector<TNode *> &nodes)

@@ -365,8 +365,9 @@ void Scheduler::finishEnded()
 static void tellError(const TaskDefinition &definition, const core::LogText &reason)
 {
     const auto site = definition.Site();
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, core::withLinks("%1: %2", definition.PluginHelper()->Info().longCaption, reason),
-                              core::LogError);
+    const QString link = definition.IsTransient() ? QString() : "<br>" + Timetabstub::goToTask(definition);
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1,
+                              core::withLinks("%1: %2%3", definition.PluginHelper()->Info().longCaption, reason, core::withLinks(link)), core::LogError);
 }
 
 static bool isReportAwaited(TaskDefinition &definition)

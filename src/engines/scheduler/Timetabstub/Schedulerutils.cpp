@@ -206,6 +206,11 @@ QString taskText(core::ITask &task)
     return shown.isEmpty() ? task.GetPluginHelper()->Info().longCaption : shown.join(", ");
 }
 
+QString goToTask(const ITaskDefinition &definition)
+{
+    return QString("<a href=\"%1%2\">%3</a>").arg(ShowTaskLink).arg(definition.JobId()).arg(tr("Go to task"));
+}
+
 SchedulerConfig SchedulerConfig::read()
 {
     SchedulerConfig config;

@@ -33,6 +33,7 @@ QString dayKindName(int kind); // "Sunday", "Weekend day"
 // A value of a task's short description: "report", "profile" …
 QString descriptionValue(const QString &description, const QString &name);
 QString taskText(core::ITask &task); // its report and profile, or its tool
+QString goToTask(const ITaskDefinition &definition); // HTML: a link that shows it in the scheduler's window
 
 // The section "scheduler.config" of the settings storage.
 struct SchedulerConfig

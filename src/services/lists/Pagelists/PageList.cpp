@@ -94,24 +94,23 @@ void ListTable::store(platform::Transaction &transaction, int project, const Lis
 
 void ListTable::follow(platform::Transaction &transaction, int project, const QString &siteUrl) const
 {
-    const QString domain = zqScanUtils::GetSiteDomain(siteUrl), open = "http://";
+    const QString domain = zqScanUtils::GetSiteDomain(siteUrl);
     const bool isSecure = siteUrl.startsWith("https://", Qt::CaseInsensitive);
     QHash<int, QString> moved;
-    QSet<QString> others;
+    QSet<QString> taken; // a list from long ago may have a page twice
     for (Query query = rowsOf(*this, transaction, project); !domain.isEmpty() && query.next();) {
-        if (const QString url = query.text(1); zqScanUtils::GetSiteDomain(url) != domain)
+        if (const QString url = query.text(1); zqScanUtils::GetSiteDomain(url) != domain || (isSecure && url.startsWith("http://")))
             moved.insert(query.integer(0), platform::serverUrl(siteUrl) + zqScanUtils::GetSiteUrlAfterDomain(url));
-        else if (isSecure && url.startsWith(open))
-            moved.insert(query.integer(0), "https://" + url.sliced(open.size()));
         else if (moved.isEmpty()) // the first page tells, as the others can be many
             return;
         else
-            others += url;
+            taken += url;
     }
     Query update(transaction, QString("UPDATE %1 SET %2 = :PAGE WHERE ID = :ID").arg(name, value));
     for (const auto &[id, url] : std::as_const(moved).asKeyValueRange()) {
-        if (!others.contains(url))
+        if (!taken.contains(url))
             update.bind("PAGE", url).bind("ID", id).execute();
+        taken += url;
     }
 }
 

@@ -107,10 +107,11 @@ TEST_F(Sitemaps, FollowASiteToAnotherServer)
     const int id = m_data.Pages(m_site, false)[0].id;
     m_data.FollowSite(m_site, "http://old.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[1].url, "http://www.old.test/") << "the same server";
-    m_data.FollowSite(m_site, "https://old.test/");
-    EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://old.test/b?c=1");
-    m_data.FollowSite(m_site, "http://old.test/");
-    EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://old.test/b?c=1") << "as a scan has found it";
+    for (const QString site : {"https://old.test/", "http://old.test/"}) { // the latter as a scan has found it
+        m_data.FollowSite(m_site, site);
+        EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://old.test/") << site.toStdString();
+        EXPECT_EQ(m_data.PageItems(m_site)[1].url, "https://old.test/b?c=1") << site.toStdString();
+    }
     m_data.FollowSite(m_site, "https://new.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[0].url, "https://new.test/");
     EXPECT_EQ(m_data.PageItems(m_site)[1].url, "https://new.test/b?c=1");

@@ -149,7 +149,21 @@ void CopyShippedTemplates(int projectId)
 void SaveCorrespondence(int projectId, TEmailOptions options, const QList<TTemplate> &templates)
 {
     const std::array<int, 3> steps = options.Templates;
+    const auto renameLetters = [projectId](const QString &name, const QString &newName) {
+        ExecSql("UPDATE LETTER SET TEMPLATE_NAME = :NEW_NAME WHERE ID_PROJECT = :P AND TEMPLATE_NAME = :NAME",
+                {{"P", projectId}, {"NAME", name}, {"NEW_NAME", newName}});
+    };
     Write([&] {
+        QHash<QString, QString> renamed; // by what no template is called
+        for (const TTemplate &old : GetTemplateForProject(projectId)) {
+            const auto now = std::ranges::find(templates, old.Id, &TTemplate::Id);
+            if (const QString between = u'\n' + QString::number(old.Id); now != templates.end() && now->Name != old.Name) {
+                renameLetters(old.Name, between);
+                renamed[between] = now->Name;
+            }
+        }
+        for (const auto &[between, name] : std::as_const(renamed).asKeyValueRange())
+            renameLetters(between, name);
         ExecSql("DELETE FROM TEMPLATE WHERE ID_PROJECT = :P", {{"P", projectId}}); // so that two may exchange their names
         QHash<int, int> ids;
         for (const TTemplate &each : templates) {

@@ -237,8 +237,9 @@ int AddSite(int projectId, const QString &url, int status, bool manually, bool u
 void DeleteSite(int projectId, int siteId)
 {
     Write([&] {
-        for (const QString table : {"LETTER", "AGREEMENT", "PROJECT_SITE"}) // the site itself may stay, for another project
-            ExecSql("DELETE FROM " + table + " WHERE ID_PROJECT = :P AND ID_SITE = :S", {{"P", projectId}, {"S", siteId}});
+        // The site itself may stay, for another project. The sum keeps the database from going through all rows of this one.
+        for (const QString table : {"LETTER", "AGREEMENT", "PROJECT_SITE"})
+            ExecSql("DELETE FROM " + table + " WHERE ID_PROJECT + 0 = :P AND ID_SITE = :S", {{"P", projectId}, {"S", siteId}});
         ExecSql("DELETE FROM SITE WHERE ID = :S AND NOT EXISTS (SELECT 1 FROM PROJECT_SITE WHERE ID_SITE = :S)", {{"S", siteId}});
     });
 }

@@ -171,7 +171,12 @@ TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
     });
     EXPECT_EQ(cell(ssPersonal, 0, 2), "ann@a.test");
     EXPECT_EQ(cell(ssPersonal, 0, 4), "First letter"); // also from a draft
-    const QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    std::swap(templates[0].Name, templates[1].Name);
+    SaveCorrespondence(project.Id, {}, templates);
+    EXPECT_EQ(GetSentHistoryReport(project.Id, "a.test").value(0).TemplateName, "Reminder") << "as it is called now";
+    templates[0].Name = "Hello";
+    templates[1].Name = "Reminder";
     SaveCorrespondence(project.Id, {.Templates = {templates[0].Id, templates[1].Id}}, templates);
     SetSiteStatus(project.Id, "a.test", ssAutomatic);
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, "Reminder");

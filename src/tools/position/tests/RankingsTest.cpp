@@ -173,6 +173,11 @@ TEST_F(Rankings, CsvFollowsItsOptions)
         EXPECT_TRUE(platform::readFile(file).toHex().startsWith(beginning)) << encoding;
     }
     EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
+    std::stop_source stop;
+    stop.request_stop();
+    const QByteArray before = platform::readFile(file);
+    EXPECT_THROW(SaveCSV(file, data, {0}, {}, stop.get_token()), Abort);
+    EXPECT_EQ(platform::readFile(file), before) << "a cancelled export leaves the older file";
 
     // Competitors have a row for the first natural or paid result that counts, and none when they were looked for in vain.
     shop.changeProfile(repCompetitors, [](TNamedProfile &profile) { profile.SpecialResults = srWithOrdinary, profile.CountedKinds = 0b101; });

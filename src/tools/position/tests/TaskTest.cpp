@@ -112,6 +112,17 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
     EXPECT_EQ(run(), core::FailedOrCancelled);
 }
 
+TEST_F(ScheduledCheck, SendsNoEarlierDayWhenItCanSaveNothing)
+{
+    engines.hold("green tea", 1);
+    task->Start();
+    EXPECT_TRUE(ToolWindow::waitFor([this] { return engines.isHolding(); }));
+    shop.store.Remove();
+    engines.release();
+    EXPECT_TRUE(ToolWindow::waitFor([this] { return task->Status() == core::Stopped; }));
+    EXPECT_EQ(task->GetExitCode(), core::FailedOrCancelled);
+}
+
 TEST_F(ScheduledCheck, KnowsTheMarksOfItsProfiles)
 {
     const int profile = shop.store.Select(repScore).Profile.Id;

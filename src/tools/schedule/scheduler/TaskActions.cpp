@@ -34,7 +34,7 @@ static void tellLocked(ITaskDefinition &definition)
                   "- required data is missing. Please properly configure the appropriate tool before starting the task.<br>"
                   "- task might be locked by another tool or scheduled task (possibly the Dashboard task). Please either "
                   "close this tool or stop the scheduled task in order to run this one.<br>")
-             + QString("<a href=\"%1%2\">%3</a>").arg(ShowTaskLink).arg(definition.JobId()).arg(tr("Go to task")), names.join(" :: ")),
+             + goToTask(definition), names.join(" :: ")),
          core::LogWarning | core::GoesWhenClicked, definition.Site()->GetId());
 }
 

@@ -6,7 +6,9 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/threads/Worker.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqDialogUtils/Waiting.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqTreeTable/uTreeDraws.h"
@@ -281,7 +283,12 @@ private:
         for (const TNode *node : m_view->Tree().Root()->shown())
             rows += int(node->data);
         try {
-            SaveCSV(dialog.FileName(), m_data, rows, GetCsvParam());
+            platform::Worker saving([&, fileName = dialog.FileName(), param = GetCsvParam()](platform::Worker &self) {
+                SaveCSV(fileName, m_data, rows, param, self.stopToken());
+            });
+            const zqDialogUtils::TWaiting waiting(*this, tr("Report is being saved... Please wait."), tr("Cancel"), [&] { saving.stop(); });
+            saving.finish(platform::Serve::Messages);
+        } catch (const Abort &) {
         } catch (const Exception &error) {
             QMessageBox::critical(this, tr("Error"), error.text());
         }
@@ -372,7 +379,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
     return data;
 }
 
-void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> &rows, const TCsvParam &param)
+void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> &rows, const TCsvParam &param, std::stop_token stop)
 {
     QStringEncoder encode(param.Encoding == csvWide ? QStringEncoder::Utf16LE : param.Encoding == csvBig ? QStringEncoder::Utf16BE : QStringEncoder::Utf8,
         QStringEncoder::Flag::WriteBom); // or spreadsheets garble the umlauts
@@ -382,6 +389,8 @@ void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> 
         texts += field == fUrl && data.OfCompetitors ? tr("Competitors") : captionOf(field);
     QByteArray table = encode(csvRow(texts, param));
     for (const int row : rows) {
+        if (stop.stop_requested())
+            throw Abort();
         for (int place = 0; place < fields.size(); ++place)
             texts[place] = fieldText(data, fields[place], valueOf(data.Records[row], fields[place]), param);
         table += encode(csvRow(texts, param));

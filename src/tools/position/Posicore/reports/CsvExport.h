@@ -36,8 +36,8 @@ struct TExportData
 };
 TExportData LoadExportData(const TProjectStore &store, const TSelection &selection, std::stop_token stop = {});
 
-// `rows` are places in the Records. No text becomes a formula. Throws when it can't write; an older file then stays.
-void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> &rows, const TCsvParam &param);
+// `rows` are places in the Records. No text becomes a formula. Throws when it can't write or is stopped; an older file then stays.
+void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> &rows, const TCsvParam &param, std::stop_token stop = {});
 
 // Modal. `ui` is the key of the page's settings.
 void ShowAdvCsvExport(QWidget *owner, const TExportData &data, const QString &ui);

@@ -402,6 +402,11 @@ bool TScaner::IsScan() const
     return d->isRunning;
 }
 
+bool TScaner::HasStored() const
+{
+    return d->saved > 0;
+}
+
 QDate TScaner::Day() const
 {
     return d->day;

@@ -146,8 +146,9 @@ private:
             OfferVisits(scan->Selection(), project);
             int outcome = scan->Outcome();
             // Its report would show an earlier day as if it were news, and none is mailed after such an end.
-            if (outcome != soStopped && scan->Results().isEmpty()) {
-                scan->OnMessage(tr("None of the queries was answered, so there are no new results."));
+            if (outcome != soStopped && !scan->HasStored()) {
+                if (scan->Results().isEmpty()) // else the reason was told
+                    scan->OnMessage(tr("None of the queries was answered, so there are no new results."));
                 outcome = core::FailedOrCancelled;
             }
             WriteStringToLog(QString("%1 has ended with %2").arg(scan->Store().SiteUrl()).arg(outcome));
