@@ -4,6 +4,7 @@
 #include "Vaultcommon/TextLog.h"
 #include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
+#include "platform/system/Application.h"
 #include "platform/threads/Worker.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
@@ -324,7 +325,8 @@ void RunOperation(int actions, const Config &config)
     work.run = [&](Ivaultry &engine) { return engine.Run(actions, config); };
     work.password = options->GetValue("password").toString();
     work.installing = IsYes(options->GetValue("installation_mode"));
-    work.unattended = IsYes(options->GetValue("splash::autoclose"));
+    work.autoClose = IsYes(options->GetValue("splash::autoclose"));
+    work.unattended = work.autoClose && !platform::hasSwitch("mu"); // somebody has just agreed to an update
     work.checkSignature = actions & (Backup | Optimize) && !work.installing;
     TfrmOperation(work).Execute();
 }

@@ -165,7 +165,7 @@ bool TjxEMail::ShowDialog(const Attachments &attachments)
     storage.LoadFields(*fields);
     // Each report has a text of its own, which goes with its subject.
     const QString texts = QStringLiteral("LastTexts") + plugin;
-    if (!subject.isEmpty() && subject != fields->GetValue("emailstorage::Subject").toString())
+    if (!subject.isEmpty())
         fields->SetValue("emailstorage::Body", zqVaxoUtils::TZQStorage().ReadVariant(project, texts, subject));
     if (!EditMail(*m_params, m_attachments, *fields, attachments))
         return false;
