@@ -797,7 +797,8 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store), FilterName());
     params->SetValue("tree::hidden", m_view->Tree().isHidden()); // but a CSV file has nothing else
     const auto tree = manager->DataSource<jxReportTree::IreportDataSourceTree>();
-    tree->SetTree(m_view->Tree());
+    const auto rows = ReportTree();
+    tree->SetTree(*rows);
     tree->FillAs(report->GetData(), TreeTableName());
     if (hasChart) {
         params->SetValue("xChart::visible_series", true);

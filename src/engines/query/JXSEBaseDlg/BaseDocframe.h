@@ -137,6 +137,7 @@ protected:
     virtual void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task);
     virtual void DoAdditionalEnableDisableSomeControls(bool /*enable*/) {} // off while a scan runs
     virtual QString TreeTableName() const { return QStringLiteral("tree"); } // in the data of CreateJXReport()
+    virtual std::shared_ptr<zqStSkinTree::TTree> ReportTree() const { return {std::shared_ptr<void>(), &m_view->Tree()}; } // whose rows these are
     virtual QString FilterName() const { return {}; } // of the filter that has left out rows: reports for clients name it
     // Kept in SEDATA, unless a tool has a place of its own.
     virtual TViewSettings LoadSettings() const;

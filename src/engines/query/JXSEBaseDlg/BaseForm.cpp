@@ -34,7 +34,6 @@ void TBaseForm::StartUp()
     QWidget *status = makeStatusBar();
     m_manager = GetReportManagerFrame();
     setLayout(fill(column({grow(m_manager), status}, 0)));
-    setMinimumSize(700, 450);
     m_manager->StartUp(std::make_shared<JXSECmn::TFib>("SEDATA"));
 
     auto projects = new zqVaxoCtrls::TProjectsBox(*this);

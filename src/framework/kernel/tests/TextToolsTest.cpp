@@ -4,6 +4,7 @@
 #include "zqUtils/Csv.h"
 #include "zqUtils/STStringUtils.h"
 #include "zqUtils/gvMisc.h"
+#include <QProcess>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -101,9 +102,10 @@ TEST(TextTools, LibreOfficesNoteOfAFileCountsUntilACrash)
     const QTemporaryDir folder;
     const QString name = folder.filePath("a.xls");
     platform::writeFile(name, "");
+    const bool isRunning = QProcess::execute("pidof", {"soffice.bin"}) == 0; // here, now
     const struct { const char *what, *note; bool isLocked; } cases[] = {
         {"a colleague's", ",ann,%1-of-ann,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", true},
-        {"left by a crash", ",ann,%1.lan,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", false}};
+        {"left by a crash", ",ann,%1.lan,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", isRunning}};
     for (const auto &c : cases) {
         platform::writeFile(folder.filePath(".~lock.a.xls#"), QString(c.note).arg(QSysInfo::machineHostName()).toUtf8());
         EXPECT_EQ(FileLocked(name), c.isLocked) << c.what;

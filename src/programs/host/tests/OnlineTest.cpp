@@ -193,6 +193,19 @@ TEST_F(Online, KeepsProjectsInStep)
     EXPECT_EQ(rows("SELECT STAT_ACTIVATED FROM SITES ORDER BY ID_SITE"), "4;0") << "the demo project, which the service doesn't list";
 }
 
+TEST_F(Online, FetchesPasswordsThatOnlyAnotherComputerCanRead)
+{
+    projects->sites[5] = {{"site_url", "http://tea.test/"}, {"guest_password", "guest"}};
+    start();
+    platform::execute(ProjectsDatabase(), "UPDATE SITES SET GUEST_PASS = 'AW9mIGFub3RoZXIga2V5'");
+    EXPECT_TRUE(LacksPasswords());
+    form.reset();
+    start();
+    const auto guest = QByteArray::fromStdString(rows("SELECT GUEST_PASS FROM SITES"));
+    EXPECT_EQ(platform::unprotect(QByteArray::fromBase64(guest)).value_or(""), "guest");
+    EXPECT_FALSE(LacksPasswords());
+}
+
 TEST_F(Online, TellsProjectsApartByCapitalsOfTheirPaths)
 {
     ApplySitesOffline({{"http://tea.test/Shop/", "One"}, {"http://tea.test/shop/", "Two"}}, 1);

@@ -91,7 +91,8 @@ private:
     static QVariant missing(const Field &field) { return qstrcmp(field.key, "AccountID") ? QVariant(QString()) : QVariant(-1); }
     QString group(const Field &field) const
     {
-        return field.kind == Global || field.kind == Shared ? QStringLiteral("emails.ini") : m_plugin;
+        const bool isOfAll = field.kind == Global || (field.kind == Shared && m_project); // without a project tools have nobody in common
+        return isOfAll ? QStringLiteral("emails.ini") : m_plugin;
     }
     int site(const Field &field) const { return field.kind == Shared || field.kind == Own ? m_project : 0; }
 
@@ -165,7 +166,7 @@ bool TjxEMail::ShowDialog(const Attachments &attachments)
     storage.LoadFields(*fields);
     // Each report has a text of its own, which goes with its subject.
     const QString texts = QStringLiteral("LastTexts") + plugin;
-    if (!subject.isEmpty() && subject != fields->GetValue("emailstorage::Subject").toString())
+    if (!subject.isEmpty())
         fields->SetValue("emailstorage::Body", zqVaxoUtils::TZQStorage().ReadVariant(project, texts, subject));
     if (!EditMail(*m_params, m_attachments, *fields, attachments))
         return false;

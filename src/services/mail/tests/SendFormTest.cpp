@@ -181,6 +181,14 @@ TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
     EXPECT_EQ(textOf("Rankings", ""), "Well done");
     EXPECT_EQ(textOf("For you", ""), "Hush");
     EXPECT_EQ(textOf("Rankings", ""), "") << "it was deleted";
+    textOf("Rankings", "Well done");
+    textOf("For you", "Hush");
+    const auto storage = core::manager<IjxEMailManager>("jxEMail")->CreateStorage("radovoz", 12); // as the scheduler uses it
+    const auto fields = newMail()->GetParams();
+    storage->LoadFields(*fields);
+    fields->SetValue("emailstorage::Subject", "Rankings");
+    storage->SaveFields(*fields);
+    EXPECT_EQ(textOf("Rankings", ""), "Well done") << "a scheduled task has the same subject";
 }
 
 TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)

@@ -31,7 +31,6 @@ static bool isMonitored(const Ref<core::ISiteGeneric> &site)
 
 void TfmMonitoring::StartUp()
 {
-    setMinimumSize(800, 550);
     m_viewer = named("pgHtmlViewer", new zqHtmlPreview::HtmlView([this](const QString &link) {
         if (link.compare(u"synchronization::refresh", Qt::CaseInsensitive) == 0)
             refresh();

@@ -15,6 +15,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QMessageBox>
 #include <QPushButton>
@@ -357,20 +358,29 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
 
 TEST_F(SitemapTab, AsksBeforeItFillsTheEmptyPlaceOfADisk)
 {
-    m_data.PutSitemap(m_site, {.type = mtTXT, .fileName = "urllist.txt"}, "http://a.test/");
-    m_frame->SetProject(m_site, "Test", m_server.url());
-    for (const auto choice : {QMessageBox::No, QMessageBox::Yes}) {
+    constexpr int otherClient = 1020;
+    const QTemporaryDir otherFolder;
+    m_data.ReplacePages(otherClient, {{m_server.url("/")}});
+    m_data.SaveSettings(otherClient, {.folder = otherFolder.path()});
+    for (const int site : {m_site, otherClient})
+        m_data.PutSitemap(site, {.type = mtTXT, .fileName = "urllist.txt"}, "http://a.test/");
+    const struct { int site; QMessageBox::StandardButton choice; } questions[] = {
+        {m_site, QMessageBox::No}, {m_site, QMessageBox::Yes}, {otherClient, QMessageBox::No}};
+    for (const auto &q : questions) {
+        const QString folder = m_data.Settings(q.site)->folder;
+        m_frame->SetProject(q.site, "Test", m_server.url());
         bool asked = false;
         QTimer::singleShot(0, &m_window, [&] {
             auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
             ASSERT_TRUE(question);
-            asked = question->text().contains(m_folder.path());
-            question->button(choice)->click();
+            asked = question->text().contains(folder);
+            question->checkBox()->setChecked(true); // "No" settles nothing, and "Yes" is about this folder
+            question->button(q.choice)->click();
         });
         find<QPushButton>("btnGenerate")->click();
-        EXPECT_TRUE(asked);
+        EXPECT_TRUE(asked) << q.site;
         ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
-        EXPECT_EQ(QDir(m_folder.path()).isEmpty(), choice == QMessageBox::No);
+        EXPECT_EQ(QDir(folder).isEmpty(), q.choice == QMessageBox::No);
     }
 }
 

@@ -193,7 +193,8 @@ bool TFrameSitemaps::Content::hasItsFolder()
         return true;
     const QString question = tr("Your last sitemaps are no longer in %1. If this folder is on another disk or on a server, please connect that first.\n\n"
                                 "Do you want to save the new sitemaps there now?");
-    return Coreforms::DSAMessage("emptysitemapfolder_prompt", QMessageBox::Question, m_window.windowTitle(), question.arg(m_settings.folder),
+    const QString ident = QStringLiteral("emptysitemapfolder_prompt%1").arg(m_project.id); // another client's disk is another question
+    return Coreforms::DSAMessage(ident, QMessageBox::Question, m_window.windowTitle(), question.arg(m_settings.folder),
                                  QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, this) == QMessageBox::Yes;
 }
 

@@ -23,10 +23,10 @@ bool hasAnswered(const TFetchedPage &page)
     return page.Code >= 200 && page.Code < 1000;
 }
 
-// Scheme, "www.", case and a last slash make no other page.
+// Scheme, "www.", case, a last slash and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
-    return UrlNormW(WithScheme(url.trimmed()), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
 }
 
 } // namespace
@@ -226,8 +226,7 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(WithoutSource(ref.Url)) == wanted;
-        if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
+        if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});

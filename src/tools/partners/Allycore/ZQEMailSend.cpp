@@ -38,8 +38,8 @@ void TZQEMailSend::Start(const TZQEMailSendConfig &config)
             }
             error = failure.text();
         }
-        if (status != lsUnconfirmed)
-            EndLetter(*entry, status == lsSent);
+        if (status != lsUnconfirmed || letter.IsTrial)
+            EndLetter(*entry, status == lsSent && !letter.IsTrial);
         OnProgress(i, status, error);
     }
 }

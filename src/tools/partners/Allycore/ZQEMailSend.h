@@ -15,6 +15,7 @@ struct TLetter
     TLetterText Text{}; // with its placeholders filled
     bool IsHtml = false;
     std::optional<int> Step{}; // of the cycle: it goes only while the site is in there, and has had so many
+    bool IsTrial = false;      // it goes to the user alone: the site has got nothing
 };
 
 struct TZQEMailSendConfig

@@ -67,6 +67,7 @@ private:
     }
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
     QStringList addressees() const { return zqVaxoUtils::SplitEMails(m_to->text()); }
+    QStringList partners() const; // the addressees but the user; none: he tries how the letter looks
     TTemplateVariables variables() const;
     void chooseByDraft();
     void chooseTemplate();
@@ -125,6 +126,15 @@ TTemplateVariables TLetterWindow::variables() const
     values.UseAccount(m_account->Id());
     values.PartnerDomain = m_site.Domain;
     return values;
+}
+
+QStringList TLetterWindow::partners() const
+{
+    QStringList partners = addressees();
+    const auto accounts = GetEmailAccountManager();
+    for (int i = 0; accounts && i < accounts->Count(); ++i)
+        partners.removeIf([own = accounts->Item(i)->Get().Address](const QString &each) { return !each.compare(own, Qt::CaseInsensitive); });
+    return partners;
 }
 
 // A draft stays its template's letter, or the cycle would send that one again. The subject tells which it was.
@@ -224,7 +234,7 @@ void TLetterWindow::accept()
     SetEmailDraft(m_project, m_site.SiteId, m_saved = draft()); // whatever happens, the text isn't lost
     const TTemplateVariables values = variables();
     const TLetter letter{values.AccountId, m_site.SiteId, m_site.Domain, m_chosen ? m_template->currentText() : QString(),
-                         addressees().join(','), m_saved.Filled(values), m_saved.BodyHtml.has_value()};
+                         addressees().join(','), m_saved.Filled(values), m_saved.BodyHtml.has_value(), {}, partners().isEmpty()};
     run(NewWorker<TLetterSender>(m_project, letter), tr("Sending the letter..."), [this] { sent(); });
 }
 
@@ -233,10 +243,10 @@ void TLetterWindow::sent()
     const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
     const QString reason = plain(m_worker->Messages().join(' '));
     if (status == lsSent) {
-        const bool isTrial = addressees().contains(variables().MyEmail, Qt::CaseInsensitive);
-        if (!isTrial && GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
-            SetEmailsForSite(m_site.Domain, zqUtils::CommaText(addressees()));
-        DeleteEmailDraft(m_project, m_site.SiteId);
+        if (!partners().isEmpty())
+            DeleteEmailDraft(m_project, m_site.SiteId);
+        if (GetEmailsForSite(m_site.Domain).isEmpty()) // the next letter goes there too
+            SetEmailsForSite(m_site.Domain, zqUtils::CommaText(partners()));
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {
         m_notice->tell(Notice::Warning, reason);

@@ -43,7 +43,6 @@ void TPartnerForm::StartUp()
     m_tabs->setCornerWidget(panel(corner));
     corner->setContentsMargins(0, 2, 8, 2);
     setLayout(fill(column({grow(m_tabs), makeStatusBar()}, 0)));
-    setMinimumSize(760, 450);
     for (const auto &[caption, make] : makers) {
         m_pages += make();
         m_tabs->addTab(m_pages.last(), caption);

@@ -182,8 +182,9 @@ TEST_F(Contact, TheCycleDoesntRepeatALetterByHand)
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, "Reminder");
 }
 
-TEST_F(Contact, ATrialToOneselfLeavesTheSiteWithoutAnAddress)
+TEST_F(Contact, ATrialToOneselfIsNoLetterToTheSite)
 {
+    useCycle(project.Id, 3);
     project.add("a.test", ssPersonal);
     write([](QDialog &letter) {
         control<QLineEdit>(letter, "edTo").setText("Me@tea.test");
@@ -193,6 +194,15 @@ TEST_F(Contact, ATrialToOneselfLeavesTheSiteWithoutAnAddress)
     });
     EXPECT_EQ(post.all("to"), QStringList("Me@tea.test"));
     EXPECT_EQ(GetEmailsForSite("a.test"), "");
+    EXPECT_EQ(cell(ssPersonal, 0, 1), "Draft") << "its text may be the user's own";
+    EXPECT_TRUE(GetSentHistoryReport(project.Id, "a.test").isEmpty());
+    write([](QDialog &letter) {
+        control<QLineEdit>(letter, "edTo").setText("ann@a.test, me@tea.test");
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+    });
+    EXPECT_EQ(GetEmailsForSite("a.test"), "ann@a.test");
+    EXPECT_EQ(GetSentHistoryReport(project.Id, "a.test").value(0).TemplateName, "First letter");
 }
 
 TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)

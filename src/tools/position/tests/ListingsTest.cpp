@@ -305,6 +305,30 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows() == QStringList{"black tea", "green tea", " /gone|-", " /green|4", " /offer|1", "white tea"}; }));
 }
 
+TEST_F(Listings, ReportsOnManyKeywordsHaveNoColumnForEach)
+{
+    shop.store.ProfileChange([](TProfileDocument &document) {
+        TNamedProfile profile = document.EnsureProfile(repSnippets);
+        for (int i = 0; i < 100; ++i)
+            profile.Keywords += document.PutKeyword({.Text = QString("tea %1").arg(i)});
+        document.PutProfile(repSnippets, profile);
+    });
+    StoreListings(shop.store, repSnippets, shop.first,
+                  {{.Engine = Alpha, .Keyword = TeaShop::Green, .Listed = {{.Url = "https://shop.test/green", .Title = "Green", .Number = 3, .Ordinary = 3, .Page = 1}}}});
+    const ToolWindow tool(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}});
+    const auto mailed = NewJXReport("RK06");
+    FillReport(*mailed, shop.store, shop.store.Select(repSnippets), {}, 0);
+    for (const auto &report : {tool.page().CreateJXReport(), mailed}) {
+        const QTemporaryDir folder;
+        const auto file = report->Renderer<jxReport::IreportRendererCSV>();
+        file->SetFileName(folder.filePath("snippets.csv"));
+        file->Render();
+        const QString text = QString::fromUtf8(platform::readFile(folder.filePath("snippets.csv")));
+        EXPECT_TRUE(text.contains("green tea") && text.contains("Green")) << text.left(300);
+        EXPECT_FALSE(text.section(u'\n', 0, 0).contains("tea 50")) << text.left(300);
+    }
+}
+
 TEST_F(Listings, MailedReportsShowThePagesTables)
 {
     const auto mailed = [&](const char *id, int report) {

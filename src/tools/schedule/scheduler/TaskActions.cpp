@@ -202,7 +202,8 @@ void TaskActions::remove()
     QStringList names;
     for (const Definition &task : selected)
         names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;
-    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), tr("Do you really want to delete all selected tasks?"), names))
+    const QString question = tr("Do you really want to delete all selected tasks?") + u' ' + tr("The history of their runs goes with them.");
+    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), question, names))
         return;
     bool running = false, dashboard = false, removed = false;
     for (const Definition &task : selected) {

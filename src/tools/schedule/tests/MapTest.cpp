@@ -38,7 +38,10 @@ TEST_F(Window, AddsRunsAndDeletesATaskByKeys)
     EXPECT_EQ(usable(), "Enabled Show in history Properties Start Delete");
     command("cmEnabled").trigger();
     EXPECT_EQ(map().currentIndex().data(), "Once (Never)");
-    inDialog([&] { command("cmDelete").trigger(); }, answer(QMessageBox::Yes));
+    inDialog([&] { command("cmDelete").trigger(); }, [](QDialog &box) {
+        EXPECT_THAT(static_cast<QMessageBox &>(box).text().toStdString(), HasSubstr("history"));
+        answer(QMessageBox::Yes)(box);
+    });
     EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBS"), QStringList("0"));
     EXPECT_FALSE(shows(job));
 }

@@ -162,7 +162,7 @@ QWidget *TPageDetailsPage::makeEditor()
     m_populatePages = named("btnPopulatePages", splitButton(tr("&Populate from page(s)"), [this] { populateSelected(false); }, menu));
     m_stop = named("acPopulateStop", stopButton(tr("St&op"), [this] { StopFetching(); }));
     m_stop->hide();
-    return m_box = named("WebsiteInfoBox", group(" ", {grow(column({m_auto, grow(m_fields)})),
+    return m_box = named("WebsiteInfoBox", group(" ", {grow(scrolling(column({m_auto, grow(m_fields)}))), // in a low window
                                                        row({m_populateHome, m_populatePages, m_stop, stretch, named("btnSavePageDetails", m_save)})}));
 }
 

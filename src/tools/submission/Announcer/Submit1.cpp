@@ -43,7 +43,6 @@ void TSubmit::StartUp()
 {
     m_session = std::make_unique<TSession>(GetPluginHelper());
     setProperty("helpContext", 6001);
-    setMinimumSize(700, 520);
 
     const auto showResponses = [this](const QString &engine) {
         m_auto->setCurrentIndex(Responses);

@@ -12,6 +12,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QLineEdit>
+#include <QMdiArea>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
@@ -44,6 +45,15 @@ void settle()
     loop.exec();
 }
 
+bool isCutOff(const QWidget &button)
+{
+    for (const QWidget *place = button.parentWidget(); place; place = place->parentWidget()) {
+        if (qobject_cast<const QAbstractScrollArea *>(place) && !qobject_cast<const QMdiArea *>(place))
+            return false; // one scrolls there
+    }
+    return button.visibleRegion().boundingRect().height() < button.height();
+}
+
 // What somebody without a mouse, a good eye or a large screen would stumble over.
 void checkAccess(const QWidget &window)
 {
@@ -54,6 +64,8 @@ void checkAccess(const QWidget &window)
     for (QWidget *control : window.findChildren<QWidget *>()) {
         if (!(control->focusPolicy() & Qt::TabFocus) || control->focusProxy() || !control->isVisible())
             continue;
+        if (qobject_cast<QAbstractButton *>(control) && isCutOff(*control))
+            tell("FAULT: a low window cuts off " + control->objectName());
         const QAccessibleInterface *told = QAccessible::queryAccessibleInterface(control);
         if (!told || (told->text(QAccessible::Name) + told->text(QAccessible::Description)).isEmpty())
             tell(QString("FAULT: a nameless %1 '%2' in %3 '%4'").arg(control->metaObject()->className(), control->objectName(),
@@ -196,6 +208,8 @@ private:
             if (const int kind = item ? item->Record().kind & 0xFFFF : 0; kind == core::LogError || kind == core::LogWarning)
                 tell("FAULT: the log says: " + item->Record().text);
         });
+        host()->setWindowState(Qt::WindowNoState);
+        host()->resize(1024, 558); // a notebook of 1366 x 768 with letters of 125 %
         Ref<core::ISiteGeneric> project;
         step("project", [&] { project = makeProject(); });
         for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))

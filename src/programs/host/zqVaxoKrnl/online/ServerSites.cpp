@@ -217,6 +217,18 @@ void ApplySites(const TAnswer &answer)
     });
 }
 
+bool LacksPasswords()
+{
+    Transaction transaction(ProjectsDatabase(), Transaction::Read);
+    for (Query row(transaction, "SELECT GUEST_PASS, COMMERCE_PASS FROM SITES JOIN SERVERSITES USING (ID_SITE)"); row.next();) {
+        for (const int column : {0, 1}) {
+            if (const QByteArray stored = QByteArray::fromBase64(row.bytes(column)); !stored.isEmpty() && !platform::unprotect(stored))
+                return true;
+        }
+    }
+    return false;
+}
+
 void ForgetServerSite(int serverSite)
 {
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {

@@ -9,6 +9,7 @@ void ForgetServerSite(int serverSite); // its project stays, without services
 
 // All or nothing. GUEST_PASS and COMMERCE_PASS get the Base64 of platform::protect().
 void ApplySites(const Sessionxml::TAnswer &answer);
+bool LacksPasswords(); // they were protected on another computer, and would pass for none; the whole list brings them
 void ResetTrackedSites(const Sessionxml::TAnswer &answer); // of the answer that ends their tracking
 
 } // namespace zqVaxoKrnl

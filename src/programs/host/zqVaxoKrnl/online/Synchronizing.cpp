@@ -272,7 +272,7 @@ void CheckDataStamps(const TAnswer &answer)
         if (isBlockChanged(answer.Value(block.stamp), block.table))
             DeleteStamps(block.kind); // so each site's are fetched in full
     }
-    if (isStampChanged(answer.Value("s_sites_crc"), "SITES")) {
+    if (isStampChanged(answer.Value("s_sites_crc"), "SITES") || LacksPasswords()) {
         const zqDialogUtils::Splash splash(tr("Sorvane is updating your Projects... Please wait."), tr("Cancel"), [&session] { session.Abort(); }, HostForm());
         session.Send("sites");
     }

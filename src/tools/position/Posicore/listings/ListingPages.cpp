@@ -124,6 +124,17 @@ public:
             ShowSnippetHistory(source(), bySe ? group : column, bySe ? column : group);
         });
     }
+
+private:
+    std::shared_ptr<zqStSkinTree::TTree> ReportTree() const override
+    {
+        if (!Shown() || ReportedView(listings(), Shown()->SubType) == Shown()->SubType)
+            return TListingDocframe::ReportTree();
+        const auto table = BuildListingTable(listings(), rtByKeyword, ColumnsKey(u"phrase"_qs)).Table;
+        const std::shared_ptr<zqStSkinTree::TTree> rows(new zqStSkinTree::TTree, [table](auto *tree) { delete tree; });
+        table->Bind(rows.get());
+        return rows;
+    }
 };
 
 } // namespace

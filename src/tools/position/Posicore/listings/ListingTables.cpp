@@ -251,6 +251,13 @@ TListingTable BuildListingTable(const TListingData &data, int view, const QStrin
     return made;
 }
 
+// A column for each of thousands of keywords would fill the memory with empty cells, and fit on no paper.
+int ReportedView(const TListingData &data, int view)
+{
+    constexpr int mostKeywords = 100;
+    return data.Selection().Keywords.size() > mostKeywords ? rtByKeyword : view;
+}
+
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart)
 {
     const TSelection &selection = data.Selection();
@@ -272,7 +279,7 @@ void FillListingReport(jxReport::IjxReport &report, const TListingData &data, in
         throw Exception(tr("The SE param is empty."));
     if (selection.Report == repCompetitorsIndexed && selection.Competitors.isEmpty())
         throw Exception(tr("The competition site param is empty."));
-    const auto [table, changes] = BuildListingTable(data, view);
+    const auto [table, changes] = BuildListingTable(data, ReportedView(data, view));
     zqStSkinTree::TTree tree;
     table->Bind(&tree);
     if (tree.Root()->children().empty())

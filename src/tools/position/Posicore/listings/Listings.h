@@ -63,6 +63,7 @@ struct TListingTable
     JXSEIntf::TChangeSummary Summary{}; // of the columns that are visible
 };
 TListingTable BuildListingTable(const TListingData &data, int view = rtBySE, const QString &layoutKey = {});
+int ReportedView(const TListingData &data, int view); // in place of one with too many columns for a report
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart);
 
 // Fills a report RK02, RK04 or RK06 with what the page shows of the data. Throws core::ENoData when that is nothing.
