@@ -3,6 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
+#include <QRegularExpression>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -224,9 +225,11 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
+    static const QRegularExpression partnersName("(?<=[?&]ref=)[^&#]*"); // "blog24", which for a shop would be a product
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
+        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).remove(partnersName)) == wanted;
+        if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});

@@ -84,7 +84,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"any page of mine, the best link", agree("b", pageWith("<a href='SHOP/dead'>Good tea</a><a href='SHOP/file'>Good tea</a>"), to("")), "000011000111111"},
         {"my target is gone", agree("c", pageWith("<a href='SHOP/dead#top'>Good tea</a>"), to("/dead")), "040011003111111"},
         {"my target refuses", agree("d", pageWith("<a href='SHOP/locked/../locked'>Good tea</a>"), to("/locked/")), "020011002111111"},
-        {"the blog counts its visitors", agree("h", pageWith("<a href='SHOP/?utm_medium=x&amp;ref=h.test#top'>Good tea</a>")), "000011000111111"},
+        {"the blog counts its visitors", agree("h", pageWith("<a href='SHOP/?utm_medium=x&amp;ref=blog24#top'>Good tea</a>")), "000011000111111"},
         {"my page as an advertisement shows it", agree("i", pageWith("<a href='SHOP/'>Good tea</a>"), to("/?gclid=x")), "000011000111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
         {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
