@@ -193,6 +193,7 @@ TEST(CsvFiles, BecomeTheirTexts)
          "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"addresses with titles alone", "URL;Title\r\nhttp://a.test/;Tea, green\r\nhttp://a.test/b;Cups\r\n", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"some without http", "www.a.test;Tea\nhttps://b.test;Cups\nc.test;Pots", "www.a.test\nhttps://b.test\nc.test", Texts::Addresses},
+        {"with a space behind it", "Page;Visits\r\nhttps://a.test/;12\r\nwww.a.test/tea ;3\r\n /cups;1\r\n", "https://a.test/\nwww.a.test/tea \n /cups", Texts::Addresses},
         {"the first without http", "www.a.test\tTea\nhttps://b.test\tCups", "www.a.test\nhttps://b.test", Texts::Addresses},
         {"all without http", "Name;Mail;Site\nTea;ann@tea.test;www.a.test\nCups;bob@cups.test;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
         {"without captions", "http://a.test/;Tea\nhttp://a.test/b;Cups", "http://a.test/\nhttp://a.test/b", Texts::Addresses},

@@ -119,7 +119,7 @@ static bool isAddress(const QString &cell)
 static bool isBareAddress(const QString &cell)
 {
     static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/@]+\\.\\pL)\\S*$"));
-    return cell.contains(bare);
+    return cell.trimmed().contains(bare);
 }
 
 QString TextColumn(const QString &copied, Texts wanted)
