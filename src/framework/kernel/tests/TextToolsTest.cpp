@@ -207,6 +207,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"above totals", "Search terms report\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n"
                          "Total: Search terms, --,EUR,12\nTotal: Account, --,EUR,14\n", "green tea\noolong"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
+        {"below a caption with a space behind it", "Campaign;Keyword ;Clicks\r\nTeas;green tea;12\r\nTeas;oolong;3\r\n", "green tea\noolong"},
         {"behind their country", "Land;Suchanfrage;Klicks\nDeutschland;grüner Tee;12\nDeutschland;oolong;3\n", "grüner Tee\noolong"},
         {"behind their group, without figures", "Grupa;Słowo kluczowe;Konkurencja\nHerbata;zielona herbata;Niska\nHerbata;oolong;Niska\n", "zielona herbata\noolong"},
         {"below a rank tracker's notes", "Project:,a.test\nCreated 2026-12-01\n\nKeyword,Google,Volume\ngreen tea,3,1300\noolong,-,20\n", "green tea\noolong"},
