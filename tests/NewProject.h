@@ -14,3 +14,10 @@ inline Ref<core::ISiteGeneric> newProject()
     core::EventManager()->Channel("projects::changed")->Post({}, 0);
     return core::SiteManager()->ById(id);
 }
+
+// As the online service does when the site has another address.
+inline void moveProject(int id, const QString &url)
+{
+    platform::execute(*core::projectsDatabase(), "UPDATE SITES SET URL = :URL WHERE ID_SITE = :ID", {{"URL", url}, {"ID", id}});
+    core::EventManager()->Channel("projects::changed")->Post({}, 0);
+}

@@ -354,6 +354,10 @@ TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
     const std::vector<int> breaks = page.columnBreaks(1000);
     for (const auto &word : page.words())
         EXPECT_EQ(std::ranges::upper_bound(breaks, word.rect.left()), std::ranges::upper_bound(breaks, word.rect.right())) << "is cut";
+    for (int letters = 100; letters < 200; ++letters) {
+        HtmlPage line(QString(letters, 'm'), {});
+        EXPECT_EQ(CountPages(printer, line), 1) << letters << " letters fit when they are printed smaller";
+    }
 }
 
 TEST(HtmlPages, ProposeAPdfFileThatCanBeWritten)

@@ -18,6 +18,7 @@
 #include <QPrinter>
 #include <QScopeGuard>
 #include <QTemporaryDir>
+#include <cmath>
 #include <future>
 #include <set>
 
@@ -89,8 +90,9 @@ struct Paper
         constexpr double smallest = 0.25;
         if (scale <= 0)
             scale = std::clamp(double(width) / page.layOut(width).width(), smallest, 1.0);
-        page.layOut(int(width / scale));
-        return {scale, page.columnBreaks(int(width / scale)), page.pageBreaks(heightAt(scale))};
+        const int pageWidth = int(std::ceil(width / scale)); // or the last letter of a long line would take a further sheet
+        page.layOut(pageWidth);
+        return {scale, page.columnBreaks(pageWidth), page.pageBreaks(heightAt(scale))};
     }
 
     const QSizeF size;

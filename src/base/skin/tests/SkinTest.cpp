@@ -650,6 +650,16 @@ TEST_F(Skins, DialogsFitOnTheScreen)
     dialog.resize(5000, 5000);
     dialog.show();
     EXPECT_EQ(dialog.size().boundedTo(dialog.screen()->availableSize()), dialog.size());
+
+    QDialog wordy;
+    auto *text = new QLabel;
+    text->setWordWrap(true);
+    while (text->heightForWidth(300) < wordy.screen()->availableSize().height() * 3 / 4)
+        text->setText(text->text() + "many words ");
+    wordy.setLayout(zqStSkinCtrls::column({text}));
+    wordy.setMaximumWidth(320);
+    wordy.show();
+    EXPECT_GE(wordy.height(), wordy.heightForWidth(wordy.width())) << "its text has room";
 }
 
 TEST_F(Skins, APageMayCloseWhileAMenuIsOpenOnIt)

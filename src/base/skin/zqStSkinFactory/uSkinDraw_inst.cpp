@@ -461,7 +461,10 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         constexpr int ForFrame = 120;
         // It comes to its owner's screen, and may remember a larger one.
         const QWidget *placed = dialog->parentWidget() ? dialog->parentWidget() : dialog;
-        dialog->resize(dialog->size().boundedTo(placed->screen()->availableSize() - QSize(0, ForFrame)));
+        QSize size = dialog->size();
+        if (!dialog->testAttribute(Qt::WA_Resized)) // Qt gives it two thirds of the screen, where wrapped texts would squeeze its fields
+            size.setHeight(std::max(size.height(), dialog->heightForWidth(size.width())));
+        dialog->resize(size.boundedTo(placed->screen()->availableSize() - QSize(0, ForFrame)));
     }
     // In file dialogs: a slip of the mouse would move the user's files into another folder.
     if (auto *list = event->type() == QEvent::Show ? qobject_cast<QAbstractItemView *>(watched) : nullptr;

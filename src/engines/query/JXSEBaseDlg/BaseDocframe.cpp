@@ -680,7 +680,7 @@ void TBaseDocframe::connectScan()
 {
     TBaseForm *window = &Plugin();
     m_connector.OnGetProjectData = [this](JXSEIntf::TScanProjectData &project) {
-        project = {GetProjectGlobalId(Store), GetProjectLocalId(Store), m_setup.ReportKind, GetProjectUrl(Store), GetProjectDescription(Store)};
+        project = {GetProjectGlobalId(Store), GetProjectLocalId(Store), m_setup.ReportKind, Plugin().GetProjectUrl(), GetProjectDescription(Store)};
     };
     m_connector.OnTimeProgress = std::bind_front(&TBaseForm::SetReqProgress, window);
     m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text, core::LogError); };

@@ -229,9 +229,12 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
         site.setLink(m_plugin.GetProjectUrl());
     ++row;
     sentence("Created on: %s", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
-    if (m_data.Compare)
+    if (m_data.Compare) {
         for (const QString &line : m_data.Compare(m_language).split("<br/>"))
             write(plainText(line));
+    } else if (!m_data.SelectorValue.isEmpty()) {
+        write(localize(m_data.SelectorName) + u' ' + m_data.SelectorValue);
+    }
     ++row;
     if (hasTree())
         row = zqStTreeExports::ustTreeExportXLS::xlsExportLocalized(sheet, 0, row, *m_data.Tree, treeOptions()).y() + 1;

@@ -36,14 +36,14 @@ bool IsRemembered(const QString &tool, const QString &siteUrl)
 
 void FollowMovedSite(const QString &tool, const QString &siteUrl, const std::function<bool(const QString &)> &rename)
 {
-    const auto sites = core::SiteManager();
-    for (const QString &id : sites ? rememberedProjects(tool) : QStringList()) {
-        const auto project = sites->ById(id.toInt());
-        if (!project || NormalizeDomain(project->GetUrl()) != NormalizeDomain(siteUrl))
+    const auto sites = rememberedProjects(tool).isEmpty() ? nullptr : core::SiteManager();
+    const auto projects = sites ? sites->Projects() : QList<Ref<core::ISiteGeneric>>();
+    const auto isAt = [](const Ref<core::ISiteGeneric> &project, const QString &url) { return !project->GetUrl().compare(url, Qt::CaseInsensitive); };
+    for (const auto &project : projects) {
+        if (!isAt(project, siteUrl) || NormalizeDomain(project->GetUrl()) != NormalizeDomain(siteUrl))
             continue;
         const QString former = reg_GetWide(projectKey(tool, project->GetId()), {});
-        const auto usesIt = [&](const Ref<core::ISiteGeneric> &other) { return other->GetUrl().compare(former, Qt::CaseInsensitive) == 0; };
-        if (!former.isEmpty() && std::ranges::none_of(sites->Projects(), usesIt) && rename(former))
+        if (!former.isEmpty() && std::ranges::none_of(projects, [&](const auto &other) { return isAt(other, former); }) && rename(former))
             return RememberSite(tool, project->GetId(), project->GetUrl());
     }
 }

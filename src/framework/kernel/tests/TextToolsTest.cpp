@@ -4,6 +4,7 @@
 #include "zqUtils/Csv.h"
 #include "zqUtils/STStringUtils.h"
 #include "zqUtils/gvMisc.h"
+#include <QProcess>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
@@ -101,9 +102,10 @@ TEST(TextTools, LibreOfficesNoteOfAFileCountsUntilACrash)
     const QTemporaryDir folder;
     const QString name = folder.filePath("a.xls");
     platform::writeFile(name, "");
+    const bool isRunning = QProcess::execute("pidof", {"soffice.bin"}) == 0; // here, now
     const struct { const char *what, *note; bool isLocked; } cases[] = {
         {"a colleague's", ",ann,%1-of-ann,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", true},
-        {"left by a crash", ",ann,%1.lan,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", false}};
+        {"left by a crash", ",ann,%1.lan,28.12.2026 22:10,file:///home/ann/.config/libreoffice/4;", isRunning}};
     for (const auto &c : cases) {
         platform::writeFile(folder.filePath(".~lock.a.xls#"), QString(c.note).arg(QSysInfo::machineHostName()).toUtf8());
         EXPECT_EQ(FileLocked(name), c.isLocked) << c.what;
@@ -193,6 +195,7 @@ TEST(CsvFiles, BecomeTheirTexts)
          "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"addresses with titles alone", "URL;Title\r\nhttp://a.test/;Tea, green\r\nhttp://a.test/b;Cups\r\n", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"some without http", "www.a.test;Tea\nhttps://b.test;Cups\nc.test;Pots", "www.a.test\nhttps://b.test\nc.test", Texts::Addresses},
+        {"with a space behind it", "Page;Visits\r\nhttps://a.test/;12\r\nwww.a.test/tea ;3\r\n /cups;1\r\n", "https://a.test/\nwww.a.test/tea \n /cups", Texts::Addresses},
         {"the first without http", "www.a.test\tTea\nhttps://b.test\tCups", "www.a.test\nhttps://b.test", Texts::Addresses},
         {"all without http", "Name;Mail;Site\nTea;ann@tea.test;www.a.test\nCups;bob@cups.test;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
         {"without captions", "http://a.test/;Tea\nhttp://a.test/b;Cups", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
@@ -206,6 +209,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"above totals", "Search terms report\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n"
                          "Total: Search terms, --,EUR,12\nTotal: Account, --,EUR,14\n", "green tea\noolong"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
+        {"below a caption with a space behind it", "Campaign;Keyword ;Clicks\r\nTeas;green tea;12\r\nTeas;oolong;3\r\n", "green tea\noolong"},
         {"behind their country", "Land;Suchanfrage;Klicks\nDeutschland;grüner Tee;12\nDeutschland;oolong;3\n", "grüner Tee\noolong"},
         {"behind their group, without figures", "Grupa;Słowo kluczowe;Konkurencja\nHerbata;zielona herbata;Niska\nHerbata;oolong;Niska\n", "zielona herbata\noolong"},
         {"below a rank tracker's notes", "Project:,a.test\nCreated 2026-12-01\n\nKeyword,Google,Volume\ngreen tea,3,1300\noolong,-,20\n", "green tea\noolong"},

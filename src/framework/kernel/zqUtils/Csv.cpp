@@ -119,7 +119,7 @@ static bool isAddress(const QString &cell)
 static bool isBareAddress(const QString &cell)
 {
     static const QRegularExpression bare(QStringLiteral("^(/|[^\\s/@]+\\.\\pL)\\S*$"));
-    return cell.contains(bare);
+    return cell.trimmed().contains(bare);
 }
 
 QString TextColumn(const QString &copied, Texts wanted)
@@ -180,9 +180,9 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression phrase(QStringLiteral("keywords?|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfrage|suchw(?:ort|örter)"
+    static const QRegularExpression phrase(QStringLiteral("\\s*(?:keywords?|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfrage|suchw(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
-                                                          "|(検索)?キーワード"), QRegularExpression::CaseInsensitiveOption);
+                                                          "|(検索)?キーワード)\\s*"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);

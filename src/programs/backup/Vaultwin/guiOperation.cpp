@@ -328,7 +328,8 @@ void RunOperation(int actions, const Config &config)
     work.autoClose = IsYes(options->GetValue("splash::autoclose"));
     work.unattended = work.autoClose && !platform::hasSwitch("mu"); // somebody has just agreed to an update
     work.checkSignature = actions & (Backup | Optimize) && !work.installing;
-    TfrmOperation(work).Execute();
+    if (TfrmOperation(work).Execute())
+        std::ignore = zqBase::TakeToldAtStart(); // what has failed before is over, as damage after a restore
 }
 
 } // namespace Vaultwin

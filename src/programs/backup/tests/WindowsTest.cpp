@@ -115,10 +115,10 @@ TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
 TEST_F(VaultWindows, AnUnattendedRunAsksNothingAndLeavesItsErrorToTheHost)
 {
     const auto quiet = config({{"splash::autoclose", true}});
+    zqBase::TellAtStart("The database is damaged."); // before it was restored
     Vaultwin::RunOperation(Validate, quiet);
     EXPECT_THAT(results, ElementsAre());
     EXPECT_EQ(Vaultwin::LastExitCode, Succeeded);
-
     EXPECT_EQ(zqBase::TakeToldAtStart(), "");
 
     quiet->GetOptions()->SetValue("storage_backup", "/dev/full/none.vfm");

@@ -140,8 +140,8 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
     const auto backups = zqStSkinCtrls::named("TimerBackups", new QTimer(this)); // they need the program closed, and the loader makes them
     backups->callOnTimeout([] {
         if (const auto settings = zqBase::TAutobackup::Read(); settings.IsDueAtStart() && settings.Operation != settings.CheckAndOptimize)
-            zqVaxoUtils::MessageToMeX("Main", -1, tr("A backup of your data is due. It can only be made while Sorvane is closed: please close it and start it "
-                                                     "again."), core::LogWarning);
+            zqVaxoUtils::MessageToMeX("Main", -1, tr("A backup of your data is due. It can only be made before Sorvane starts: please choose File > Exit, "
+                                                     "then start it again."), core::LogWarning);
     });
     backups->start(std::chrono::hours(24));
     m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {

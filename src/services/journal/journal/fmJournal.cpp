@@ -480,7 +480,8 @@ Ref<IInterface> TfmJournal::reportManagerGetReport() const
     const auto values = report->GetData()->Params();
     values->SetValue("report::description", kindOf(shown()->info.type).description);
     values->SetValue("report::fullname", kindOf(shown()->info.type).name);
-    values->SetValue("report::plugin", GetPluginHelper()->Info().name);
+    // Under this name the mail dialog remembers receivers: those of a client's profile aren't offered another's work.
+    values->SetValue("report::plugin", GetPluginHelper()->Info().name + (shown()->profile ? shown()->profile->Id : QString()));
     values->SetValue("period::text", shown()->periodText);
     if (shown()->profile) {
         jxReport::AddFact(*values, "Profile:", shown()->profile->Name);

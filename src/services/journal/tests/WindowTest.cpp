@@ -119,12 +119,16 @@ protected:
             press(dialog, QDialogButtonBox::Ok);
         });
     }
-    QString exported()
+    Ref<jxReport::IjxReport> report()
     {
         const auto reports = m_window->children();
         const auto commands = std::ranges::find_if(reports, [](QObject *each) { return dynamic_cast<zqVaxoCtrls::TjxReportMgr *>(each); });
-        const auto report = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports());
-        const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
+        return query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports());
+    }
+    QString mailedAs() { return report()->GetData()->Params()->GetValue("report::plugin").toString(); }
+    QString exported()
+    {
+        const auto renderer = report()->Renderer<jxReport::IreportRendererHTML>();
         renderer->SetFileName(platform::programFile("journal.html"));
         renderer->Render();
         return QString::fromUtf8(platform::readFile(renderer->GetFileName()));
@@ -270,8 +274,10 @@ TEST_F(JournalWindow, BeginsAndEndsWithItsProfiles)
     pick("btnSelectTask", "Ranking");
     EXPECT_THAT(rows(), ElementsAre("Birch", " Ranking, 1 m 0 s"));
 
+    const QString before = mailedAs();
     nameIt("Shops");
     pick("btnProfile", "Save");
+    EXPECT_NE(mailedAs(), before) << "its receivers may be another client's";
     EXPECT_THAT(history(), ElementsAre("Projects Overview", "Summary - R&&D : All Tasks", "Summary - R&&D : Ranking"));
     close();
     open();

@@ -91,7 +91,8 @@ private:
     static QVariant missing(const Field &field) { return qstrcmp(field.key, "AccountID") ? QVariant(QString()) : QVariant(-1); }
     QString group(const Field &field) const
     {
-        return field.kind == Global || field.kind == Shared ? QStringLiteral("emails.ini") : m_plugin;
+        const bool isOfAll = field.kind == Global || (field.kind == Shared && m_project); // without a project tools have nobody in common
+        return isOfAll ? QStringLiteral("emails.ini") : m_plugin;
     }
     int site(const Field &field) const { return field.kind == Shared || field.kind == Own ? m_project : 0; }
 

@@ -77,6 +77,7 @@ private:
     void showOnPaper(void (*window)(const QString &fileName));
     void exportPage();
     void mailPage();
+    bool isOfOneProject() const { return m_page->Projects().size() == 1; }
 
     TDataBase m_store;
     std::optional<TDashboardProfile> m_profile;
@@ -335,7 +336,7 @@ zqExport::TReportPage TDashBoardForm::writePage(const Folder &folder, const QStr
     const zqDialogUtils::Splash wait(splash, this);
     zqExport::TExportPage page(zqExport::TExportPage::Folder, folder->filePath("index.htm"));
     Export(m_profile->Name(), m_page->Projects(), m_page->Queue().Blocks(), m_page->TitleAdditions(), page);
-    return {.FileName = page.Save().first(), .Name = tr("Performance Summary"), .Project = m_page->Projects().first()->GetId()};
+    return {.FileName = page.Save().first(), .Name = tr("Performance Summary"), .Project = isOfOneProject() ? m_page->Projects().first()->GetId() : 0};
 }
 
 void TDashBoardForm::showOnPaper(void (*window)(const QString &fileName))
@@ -359,7 +360,9 @@ void TDashBoardForm::exportPage()
 void TDashBoardForm::mailPage()
 {
     const auto folder = std::make_shared<QTemporaryDir>();
-    zqEmail::SendReport(writePage(folder, tr("Generating report... Please wait.")), "DashBoard", this,
+    const zqExport::TReportPage page = writePage(folder, tr("Generating report... Please wait."));
+    // Several projects may be several clients': who gets the reports of the first isn't offered theirs. Each profile has its own receivers.
+    zqEmail::SendReport(page, isOfOneProject() ? "DashBoard" : QString("DashBoard%1").arg(m_profile->Id()), this,
                         {.Subject = tr("Overview of the most important tasks performed on your project"),
                          .Body = tr("Hello,\r\n\r\nWe’ve analyzed the most important parameters needed to evaluate your site’s performance. "
                                     "Please find attached the report summarizing the progress of your site over time.")});

@@ -5,8 +5,14 @@
 #include "core/Corebase.h"
 #include "dashboard/Export.h"
 #include "dashboard/Task.h"
+#include "framework/contracts/EMail.h"
+#include "framework/contracts/EmailAccounts.h"
+#include "framework/contracts/HostMessages.h"
 #include "modal.h"
+#include "platform/threads/Messages.h"
+#include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoNav/SitesTree.h"
+#include <QComboBox>
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -626,6 +632,29 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
     for (const auto &file : exported.Files)
         files += file.name;
     EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart3.png", "chart4.png"));
+}
+
+TEST_F(Dashboard, ClientOfOneProjectIsNotOfferedTheFiguresOfOthers)
+{
+    const auto account = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->NewAccount();
+    const auto removal = qScopeGuard([&] { account->Delete(); });
+    account->Set({.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = {}, .UserName = {}, .Password = {}});
+    const auto mails = core::manager<jxEMail::IjxEMailManager>("jxEMail");
+    const auto values = mails->NewEMail()->GetParams();
+    values->SetValue("emailstorage::LastReceiverEMail", "client@site.test"); // of his rankings
+    mails->CreateStorage("Zarazi", 11)->SaveFields(*values);
+    mails->CreateStorage("Journal", 0)->SaveFields(*values);
+    const struct { QList<int> projects; const char *offered; } cases[] = {{{11}, "client@site.test"}, {{11, 12}, ""}};
+    for (const auto &c : cases) {
+        TDataBase().DeleteProfile(TDataBase().GetProfileList().value(0).Id);
+        shop::profile("Shown", c.projects, {"dash_a10"});
+        show();
+        inDialog("Send report by e-mail", [&](QDialog &dialog) {
+            EXPECT_EQ(control<QComboBox>(dialog, "cbTo").currentText(), c.offered);
+            dialog.reject();
+        });
+        platform::sendMessage(platform::handleOf(m_window), zqVaxoKrnl::WM_REPORTCOMMAND, int(zqVaxoCtrls::ReportAction::Mail));
+    }
 }
 
 TEST_F(Dashboard, BlocksStandUnderTheirOwnProjectsWhenOneIsGone)

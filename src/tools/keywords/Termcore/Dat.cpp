@@ -258,7 +258,7 @@ TDat::Rows::Rows(QList<TKeyword> keywords) : rows(std::move(keywords))
 
 TDat::TDat()
     : m_database(platform::openDatabase("Termhunter.dll")), m_reading(m_database, Transaction::Read),
-      m_readValue(m_reading, "SELECT PVALUE, PLONGVALUE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER")
+      m_readValue(m_reading, "SELECT PVALUE, PLONGVALUE, PTIMESTAMP FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER")
 {
     seedEstimatorChoice();
 }
@@ -586,8 +586,10 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
 
 TValue TDat::DatedValue(int owner, const QString &name) const
 {
-    Query row(m_reading, "SELECT PTIMESTAMP FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", name, owner);
-    return {owner, name, Value(owner, name), row.next() ? row.dateTime(0) : QDateTime()};
+    const auto close = qScopeGuard([this] { m_readValue.close(); });
+    if (m_readValue.bind(0, name).bind(1, owner).next())
+        return {owner, name, valueOf(m_readValue), m_readValue.dateTime(2)};
+    return {owner, name, {}};
 }
 
 static QString placesOf(const QStringList &names)

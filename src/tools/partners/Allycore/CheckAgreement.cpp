@@ -3,6 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
+#include <QRegularExpression>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -23,10 +24,10 @@ bool hasAnswered(const TFetchedPage &page)
     return page.Code >= 200 && page.Code < 1000;
 }
 
-// Scheme, "www.", case and a last slash make no other page.
+// Scheme, "www.", case, a last slash and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
-    return UrlNormW(WithScheme(url.trimmed()), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
 }
 
 } // namespace
@@ -224,9 +225,10 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
+    static const QRegularExpression partnersName("(?<=[?&]ref=)[^&#]*"); // "blog24", which for a shop would be a product
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(WithoutSource(ref.Url)) == wanted;
+        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).remove(partnersName)) == wanted;
         if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.

@@ -191,6 +191,7 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
     };
     inManager([](QDialog &manager) { QTest::keyClick(&control(manager, "lstAgreements"), Qt::Key_Space); });
     EXPECT_THAT(linesOf(list(), {1}), ElementsAre("No agreements"));
+    EXPECT_TRUE(tab->StatusText().startsWith("Partner domains: 1, Agreements: 0")) << "as the list has them";
     inManager([](QDialog &manager) {
         QTest::keyClick(&control(manager, "lstPartners"), Qt::Key_Space);
         answer("Partners", QDialogButtonBox::Yes);

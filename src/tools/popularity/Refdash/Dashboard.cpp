@@ -36,16 +36,14 @@ struct TBlock
             record.ProjectId = DezariProjectId(site->GetUrl());
             profile = db_GetActiveProfile(fib, ProfileGroupOf(record.ProjectId, record.ReportCode), chosen);
         }
-        const auto lines = db_ProfileLoad(fib, profile);
-        if (!lines)
-            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
-        if (chosen && chosen != profile)
+        const QStringList lines = db_ProfileLoad(fib, profile).value_or(QStringList());
+        if (profile && chosen && chosen != profile)
             throw core::EProfileDeleted();
-        if (const qint64 seconds = GetProfileParam(*lines, "Date").toLongLong())
+        if (const qint64 seconds = GetProfileParam(lines, "Date").toLongLong())
             changed = zqUtils::FromDays(double(seconds) / 86400);
 
         const bool ofEngines = record.ReportCode == scanMySite;
-        for (const TJXSEDescription &engine : GetSeIds3(GetProfileParam(*lines, "SEsChecked"))) {
+        for (const TJXSEDescription &engine : GetSeIds3(GetProfileParam(lines, "SEsChecked"))) {
             if (SeIsRank(engine.Id))
                 continue;
             record.SeIds += engine.Id;
@@ -54,7 +52,7 @@ struct TBlock
         }
         const ReportStore project = zqDataStore::CreateDataStore();
         SetProjectLocalId(project, record.ProjectId);
-        const QList<int> checked = StringToIdsArray(GetProfileParam(*lines, "URLsChecked"));
+        const QList<int> checked = StringToIdsArray(GetProfileParam(lines, "URLsChecked"));
         for (const TDescription &phrase : db_LoadPhrases(fib, project, PhraseKindOf(record.ReportCode))) {
             if (!checked.contains(phrase.Id))
                 continue;
@@ -62,6 +60,8 @@ struct TBlock
             if (!ofEngines)
                 titles[phrase.Id] = phrase.Name;
         }
+        if (!record.HasReport())
+            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
     }
 
     QString column(int id) const { return QString(record.ReportCode == scanMySite ? "se%1" : "phrase%1").arg(id); }

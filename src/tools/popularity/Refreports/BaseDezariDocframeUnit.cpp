@@ -93,7 +93,7 @@ void TBaseDezariDocframe::profileChanged()
 std::optional<int> TBaseDezariDocframe::editProfile(const TProfileRow &profile)
 {
     try {
-        return Refprofile::CreateRefprofile({.Analysis = m_analysis, .ProjectGlobalId = GetProjectGlobalId(Store), .ProjectUrl = GetProjectUrl(Store),
+        return Refprofile::CreateRefprofile({.Analysis = m_analysis, .ProjectGlobalId = GetProjectGlobalId(Store), .ProjectUrl = Plugin().GetProjectUrl(),
                                              .Profile = profile, .Owner = this});
     } catch (const Exception &error) {
         MexFatalError(Store, tr("Error opening profile: %1.").arg(profile.Name) + u' ' + error.text());

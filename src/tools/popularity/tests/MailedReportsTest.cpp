@@ -90,13 +90,16 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
 {
     EXPECT_THROW(feed()->FillReport(blockOf("dash_InboundLinks", newProject()->GetId())), core::ENotConfigured);
     EXPECT_THROW(lines("dash_InboundLinks"), core::ENoData);
+    TFib fib("SEDATA");
+    const int profile = shop.profiles[scanCompetitors];
+    db_ProfileSave(fib, profile, {"SEsChecked=" + QString::number(LinkShop::Alpha)});
+    EXPECT_THROW(lines("dash_Competition"), core::ENotConfigured) << "without competitors there is nothing to retrieve";
+    db_ProfileSave(fib, profile, shop.lines(scanCompetitors));
     shop.storeThreeDays();
     TLinkStore(LinkShop::Day1.addDays(-1)).StoreCount({LinkShop::Alpha, shop.home}, 5'000'000'000);
     EXPECT_THAT(lines("dash_InboundLinks"), ElementsAre("Alpha|5000000000|4000|5000|4000", "Beta||1000|2000|3000"));
     EXPECT_THAT(lines("dash_Competition"), ElementsAre("leaf.test|4000|6000|6000", "pot.test|1000|1000|1000"));
     EXPECT_EQ(feed()->GetDataTime(blockOf("dash_Competition", project->GetId())).date(), LinkShop::Day3);
-    TFib fib("SEDATA");
-    const int profile = shop.profiles[scanCompetitors];
     QStringList edited = *db_ProfileLoad(fib, profile);
     SetProfileParam(edited, "Date", QString::number(DayNumber(QDate::currentDate().addDays(400)) * 86400LL));
     db_ProfileSave(fib, profile, edited);

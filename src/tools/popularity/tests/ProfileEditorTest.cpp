@@ -3,6 +3,7 @@
 #include "LinksWindow.h"
 #include "Pickframe/Pickframe.h"
 #include "Refcore/Counts.h"
+#include "Refcore/Garbage.h"
 #include "Refprofile/PhraseLists.h"
 #include "WebServer.h"
 #include "shoot.h"
@@ -119,6 +120,19 @@ TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
     const auto before = shop.profiles(scanMySite);
     EXPECT_FALSE(edit(shop, scanMySite, [](QDialog &editor) { press(editor, Ok); }));
     EXPECT_EQ(shop.profiles(scanMySite), before);
+}
+
+TEST(ProfileEditor, GoesOnWithAProjectThatHasMovedMeanwhile)
+{
+    LinksProject shop;
+    const LinksWindow tool(shop.url, scanMySite);
+    tool.window->SetProject(shop.site);
+    RememberSite(shop.site->GetId(), shop.url);
+    moveProject(shop.site->GetId(), "https://moved.test/");
+    EXPECT_EQ(DezariProjectId("https://moved.test/"), shop.id) << "a task looks for it";
+    answer("Profile manager", Cancel);
+    tool.click("StartStopTBXButton");
+    EXPECT_EQ(doCheckProject(shop.fib, "Dezari_" + shop.url, false), 0) << "a new project, without pages and competitors";
 }
 
 TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport)

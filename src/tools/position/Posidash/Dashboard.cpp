@@ -36,16 +36,16 @@ struct TBlock
         selection = Select(document, code, chosen);
         if (!selection.Profile.Id)
             selection = Select(document, code);
-        if (!selection.Profile.Id)
-            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Ranking")));
-        if (chosen && chosen != selection.Profile.Id)
+        if (selection.Profile.Id && chosen && chosen != selection.Profile.Id)
             throw core::EProfileDeleted();
+        if (!selection.HasReport())
+            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Ranking")));
         const auto stored = Profile_Init(document.Root(), code)->GetChild(selection.Profile.Id);
         changed = stored->GetValue(field::ChangeTime).toDateTime();
     }
 
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
-    QList<QDate> days(int most, std::stop_token stop) const { return selection.HasReport() ? store->Days(selection, stop, most) : QList<QDate>(); }
+    QList<QDate> days(int most, std::stop_token stop) const { return store->Days(selection, stop, most); }
 
     bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).Measured(store->Day(selection.Report, day)) == 1; }
 

@@ -1,8 +1,8 @@
 #include "Posiexport/ProjectExport.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "JXSECmn/Projects.h"
 #include "Posicore/ProjectStore.h"
 #include "core/Corebase.h"
+#include "core/Coreinst.h"
 #include <QJsonArray>
 #include <QJsonDocument>
 
@@ -39,22 +39,20 @@ public:
     void Prepare(const TExportOptions &options, std::stop_token stop) override
     {
         Clear();
-        JXSECmn::TFib fib(u"zarazi"_s, [stop] { return stop.stop_requested(); });
-        const JXSECmn::TFibOpen open(fib);
-        for (fib.QueryBegin(u"SELECT ID FROM TAB_PROFILES"_s); fib.Next();) {
-            if (const auto store = TProjectStore::ById(fib.Field(u"ID"_s).toInt()))
-                add(*store, options, stop);
+        for (const auto &project : core::SiteManager()->Projects()) {
+            if (const auto store = stop.stop_requested() ? std::nullopt : TProjectStore::Find(project->GetUrl()))
+                add(project->GetId(), *store, options, stop);
         }
     }
 
     void Clear() override { m_projects.clear(); }
-    bool CheckProject(const core::ISiteGeneric &project) const override { return m_projects.contains(JXSECmn::NormalizeDomain(project.GetUrl())); }
+    bool CheckProject(const core::ISiteGeneric &project) const override { return m_projects.contains(project.GetId()); }
 
     QByteArray GetExportText(const QList<Ref<core::ISiteGeneric>> &projects) const override
     {
         QByteArrayList entries;
         for (const auto &project : projects) {
-            const auto found = m_projects.find(JXSECmn::NormalizeDomain(project->GetUrl()));
+            const auto found = m_projects.find(project->GetId());
             if (found == m_projects.end())
                 continue;
             entries += R"({"method":"import_project","data":{"domain":)" + json(project->GetUrl()) + R"(,"notes":)" + json(project->GetDescription())
@@ -69,16 +67,16 @@ private:
         QStringList mirrors, keywords;
     };
 
-    void add(const TProjectStore &store, const TExportOptions &options, std::stop_token stop)
+    void add(int project, const TProjectStore &store, const TExportOptions &options, std::stop_token stop)
     {
         const TProfileDocument document = store.ProfileLoad();
         const auto profile = document.CurrentProfile(repMySite);
         const QStringList keywords = profile ? chosenKeywords(store, document.Keywords(), options, stop) : QStringList();
         if (!keywords.isEmpty())
-            m_projects[JXSECmn::NormalizeDomain(store.SiteUrl())] = {profile->Mirrors, keywords};
+            m_projects[project] = {profile->Mirrors, keywords};
     }
 
-    QHash<QString, Upload> m_projects; // by address
+    QHash<int, Upload> m_projects;
 };
 
 } // namespace

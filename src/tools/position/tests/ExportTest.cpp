@@ -1,6 +1,7 @@
 #include "JXSECmn/Fib.h"
 #include "NewProject.h"
 #include "Posiconvert/Convert811.h"
+#include "Posicore/Garbage.h"
 #include "Posicore/ProjectStore.h"
 #include "Posiexport/ProjectExport.h"
 #include "core/Extensions.h"
@@ -112,6 +113,10 @@ TEST_F(PositionExport, UploadsTheKeywordsThatWereCheckedOftenEnough)
         EXPECT_EQ(manager->GetExportText(projects), c.text) << c.what;
         EXPECT_EQ(manager->CheckProject(*site), c.text != "[]") << c.what;
     }
+    RememberSite(site->GetId(), site->GetUrl());
+    moveProject(site->GetId(), "https://uploaded.test/");
+    manager->Prepare({});
+    EXPECT_TRUE(manager->CheckProject(*core::SiteManager()->ById(site->GetId()))) << "nobody has looked at its rankings since";
 }
 
 TEST(OldData, IsConvertedWhollyOrNotAtAll)

@@ -88,6 +88,18 @@ TEST_F(Online, MonthlySearchesOutliveABadAnswer)
     EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Black, 900}}));
 }
 
+TEST_F(Online, AnOpenWindowLooksForTheAddressThatTheServiceGivesItsProject)
+{
+    FakeEngines engines;
+    engines.show(TeaShop::Alpha, "green tea", {{3, "https://shop.example/green"}});
+    const ToolWindow tool(shop.url, {}, id);
+    tool.window->SetProject(project);
+    tool.waitUntilIdle();
+    moveProject(id, "https://shop.example/");
+    scanIn(tool);
+    EXPECT_THAT(tool.rows().join(' ').toStdString(), HasSubstr("green tea|3"));
+}
+
 TEST_F(Online, AScanBringsSearchesAndVisitsWhichShowOnlyWithAService)
 {
     const FakeEngines engines;

@@ -573,6 +573,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
     });
     history.Go();
     EXPECT_TRUE(platform::readFile(folder.filePath("history.xls")).contains("PNG")) << "with its chart";
+    EXPECT_TRUE(platform::readFile(folder.filePath("history.xls")).replace('\0', "").contains("Profile: ")) << "whose figures these are";
     EXPECT_TRUE(platform::readFile(folder.filePath("history.mht")).contains("image/png"));
     EXPECT_TRUE(history.View().State().ShowChart) << "one of the two always shows";
     EXPECT_EQ(tool.window->GetMainReportData().Title, "Indexed pages");

@@ -253,23 +253,18 @@ TEST(Garbage, LeavesTheProjectWhosePathHasOtherCapitals)
     EXPECT_FALSE(TProjectStore::Find(urls[2]));
 }
 
-// The online service gives its project another address.
 TEST(MovedSite, KeepsItsKeywordsAndResultsInAllTools)
 {
     const int id = newProject()->GetId();
-    const auto moveTo = [id](const QString &url) {
-        platform::execute(*core::projectsDatabase(), "UPDATE SITES SET URL = :URL WHERE ID_SITE = :ID", {{"URL", url}, {"ID", id}});
-        core::EventManager()->Channel("projects::changed")->Post({}, 0);
-    };
     const QString before = "http://moved.test/", after = "https://www.moved.test/", last = "https://moved.example/";
-    moveTo(before);
+    moveProject(id, before);
     const int rankings = TProjectStore(before).Id(), links = JXSECmn::CheckProject("Dezari_" + before);
     RememberSite(id, before);
     JXSECmn::RememberSite("Dezari", id, before);
     const ToolWindow open(before, {}, id);
     open.window->SetProject(core::SiteManager()->ById(id));
     for (const QString &url : {after, last}) {
-        moveTo(url);
+        moveProject(id, url);
         ASSERT_TRUE(TProjectStore::Find(url)) << url.toStdString();
         EXPECT_EQ(TProjectStore::Find(url)->Id(), rankings);
         EXPECT_EQ(TProjectStore::ById(rankings)->SiteUrl(), url);
@@ -282,7 +277,7 @@ TEST(MovedSite, KeepsItsKeywordsAndResultsInAllTools)
     const auto neighbour = newProject();
     const TProjectStore shared(neighbour->GetUrl());
     RememberSite(id, neighbour->GetUrl().toUpper());
-    moveTo("http://moved.example/");
+    moveProject(id, "http://moved.example/");
     EXPECT_FALSE(TProjectStore::Find("http://moved.example/")) << "another project has them as well";
     EXPECT_EQ(TProjectStore::Find(neighbour->GetUrl())->Id(), shared.Id());
 }

@@ -194,6 +194,11 @@ TEST_F(ScheduledCheck, TakesNoOtherProfileUnaskedForADeletedOne)
 TEST_F(ScheduledCheck, DashboardCountsEachDay)
 {
     EXPECT_THROW(block("dash_SiteRankings", {}), core::ENoData);
+    QList<int> rivals;
+    const auto exchangeRivals = [&](TNamedProfile &profile) { std::swap(profile.Competitors, rivals); };
+    shop.changeProfile(repCompetitors, exchangeRivals);
+    EXPECT_THROW(block("dash_Competitors", {}), core::ENotConfigured) << "without competitors there is nothing to retrieve";
+    shop.changeProfile(repCompetitors, exchangeRivals);
     shop.storeThreeDays();
     EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));

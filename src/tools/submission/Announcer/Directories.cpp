@@ -60,8 +60,7 @@ void TUsersSE::change(const std::function<void(Transaction &)> &work)
 {
     const auto tell = qScopeGuard([] { jxplugincommon::EventChannelNotify(DirectoriesChannel, {}, 0); });
     Transaction transaction(*m_database);
-    work(transaction);
-    transaction.commit();
+    transaction.run([&] { work(transaction); });
 }
 
 int TUsersSE::Save(const TUserSE &entry)
@@ -102,7 +101,9 @@ int TUsersSE::Import(const QString &text, QChar delimiter, int category)
 {
     int count = 0;
     delimiter = zqUtils::FileDelimiter(text, delimiter);
-    change([&](Transaction &transaction) {
+    change([&, before = Entries](Transaction &transaction) {
+        Entries = before; // after a conflict it begins anew
+        count = 0;
         for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
             const QStringList fields = zqUtils::SplitCsvLine(line, delimiter);
             const QString address = fields.value(1).trimmed();

@@ -33,6 +33,7 @@ struct TManualNode
     TUserSE Entry{}; // of a category only the category
 
     bool IsResource() const { return Kind == mnkEngine || Kind == mnkCustomResource; }
+    int Id() const { return Kind == mnkCustomCategory ? Entry.Category : Entry.ID; }
     QString SubmissionPage() const
     {
         return QUrl::fromUserInput(Engine ? Engine->RegURL : Entry.SubmissionPage.isEmpty() ? Entry.HomePage : Entry.SubmissionPage).toString(QUrl::FullyEncoded);
@@ -188,8 +189,11 @@ void TManual::Rebuild(int)
             m_nodes += node;
             TNode *row = parent->add({}, m_nodes.size() - 1);
             row->setOpen(!Data().Settings().ClosedNodes.contains(node.Name));
-            if (!again || (node.Kind == before.Kind && node.Name == before.Name))
+            const bool hadFocus = node.Kind == before.Kind && node.Engine == before.Engine && node.Id() == before.Id();
+            if (!again || hadFocus)
                 again = row;
+            if (hadFocus && m_noted == before.Name)
+                m_noted = node.Name; // it may have another one now
             return row;
         };
         QList<const TSubData *> manual;
@@ -230,7 +234,7 @@ void TManual::focus(TManualNodeKind kind, std::optional<int> id)
     const auto search = [&](const auto &search, TNode *parent) -> void {
         for (TNode *row : parent->children()) {
             const TManualNode &node = m_nodes[row->data];
-            if (node.Kind == kind && id == (kind == mnkCustomCategory ? node.Entry.Category : node.Entry.ID))
+            if (node.Kind == kind && id == node.Id())
                 m_tree->SetNodeFocused(row);
             search(search, row);
         }
@@ -380,7 +384,7 @@ void TManual::makeStatusRecord(const TManualStatus &status)
 
 void TManual::resetRecord()
 {
-    if (!Confirm(this, tr("Are you sure you want to reset record(s)?")))
+    if (!Confirm(this, tr("Are you sure you want to reset record(s)?"), true))
         return;
     Data().History().RemoveStatistic(focused().Name, {Data().HomeUrl});
     m_notes->document()->setModified(false);
@@ -395,7 +399,6 @@ void TManual::addResource()
 
 void TManual::editSelected()
 {
-    SaveNotes(); // under the name that it has now
     const TManualNode node = focused();
     focus(node.Kind, node.IsResource() ? EditDirectory(m_session.Own, node.Entry) : EditCategory(m_session.Own, {node.Entry.Category, node.Name}));
 }
@@ -415,7 +418,6 @@ void TManual::deleteSelected()
 
 void TManual::import()
 {
-    SaveNotes(); // the file may bring another name
     ImportDirectories(this, m_session.Own, focused().Entry.Category);
 }
 

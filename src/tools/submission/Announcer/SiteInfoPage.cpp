@@ -179,7 +179,7 @@ void TSiteInfoPage::importInfo()
     const bool HasGeneralInfo = !std::ranges::all_of(m_edits, &QString::isEmpty, &QLineEdit::text) || home.AutoPopulate
         || !(home.Title + home.Description + home.KeyWords).isEmpty();
     if (HasGeneralInfo && !Confirm(this, tr("The previously entered data will be replaced with the data you've chosen to import from the selected "
-                                            "project.\r\nDo you want to proceed?")))
+                                            "project.\r\nDo you want to proceed?"), true))
         return;
     Data().WriteSiteSetting([&](TSiteSettings &settings) { settings.Info = dialog.Chosen(); });
     loadGeneralInfo(dialog.Chosen());

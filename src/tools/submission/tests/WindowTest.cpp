@@ -427,6 +427,15 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     });
     choose(the<QMenu>("ManualMenu"), "Import directories/SEs from file");
     EXPECT_EQ(shop.data().History().ReadStatistic("Tea list", shop.data().HomeUrl).Comment, "Ask Eve") << "it has another name now";
+
+    the<QPlainTextEdit>("memManualComments").setPlainText("Ask Ann");
+    the<QPlainTextEdit>("memManualComments").document()->setModified(true);
+    own.Read();
+    TUserSE renamed = *own.Find("Tea list");
+    renamed.Name = "All teas";
+    own.Save(renamed); // in another project's window
+    EXPECT_EQ(focused(), "All teas");
+    EXPECT_EQ(shop.data().History().ReadStatistic("All teas", shop.data().HomeUrl).Comment, "Ask Ann");
 }
 
 TEST_F(SubmissionWindow, KeepsTheReadersPlaceAmongTheAnswers)

@@ -217,6 +217,29 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     EXPECT_EQ(joined(there->Selection()), "img");
 }
 
+TEST_F(Window, DeletesWhereTheUserClickedWhileAnotherWindowHasTheKeyboard)
+{
+    put(local, {{"a.htm", "here"}});
+    put(remote, {{"b.htm", "there"}});
+    open();
+    connectServer();
+    enter(here, "a.htm");
+    QWidget other;
+    other.show();
+    other.activateWindow();
+    ASSERT_TRUE(waitFor([&] { return other.isActiveWindow(); }));
+
+    QTreeView &files = there->List();
+    QTest::mouseClick(files.viewport(), Qt::LeftButton, {}, files.visualRect(files.model()->index(there->List().RowOf("b.htm"), 0)).center());
+    steps = {push("Yes")};
+    for (QToolButton *button : window->findChildren<QToolButton *>()) {
+        if (button->text() == "Delete")
+            button->click();
+    }
+    EXPECT_EQ(asked, QStringList("Delete \"b.htm\" from the server?"));
+    EXPECT_EQ(contents(remote), Files());
+}
+
 TEST_F(Window, AsksNothingWhileTheUserIsInAnotherTool)
 {
     put(local, {{"a.htm", "new"}});

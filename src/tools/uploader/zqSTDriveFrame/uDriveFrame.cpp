@@ -93,6 +93,8 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
         if (isAncestorOf(now))
             Q_EMIT OnChangeActive();
     });
+    for (const QTreeView *files : findChildren<QTreeView *>()) // a click counts while another window has the keyboard, too
+        connect(files, &QTreeView::pressed, this, &Tfrm_BaseDrive::OnChangeActive);
 
     m_tree.OnChangeNode = [this](TVirtualTree &, TVNode *node, int, int flags) { nodeChanged(node, flags); };
     m_tree.SetFocusedNode(m_tree.GetRoot());

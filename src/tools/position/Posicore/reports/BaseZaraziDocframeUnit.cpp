@@ -158,6 +158,7 @@ void TBaseZaraziDocframe::StartScan()
 {
     if (!m_rotation->MayScan())
         throw Abort();
+    m_project.emplace(Plugin().GetProjectUrl()); // its site may have moved
     DoStartScan();
     SetProfileFlag(ProfileId(), "rescan", false);
     m_rescan->hide();
