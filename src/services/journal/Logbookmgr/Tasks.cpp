@@ -88,10 +88,13 @@ public:
     void SaveAll(const Moment &now) override
     {
         const std::lock_guard lock(m_mutex);
+        const Moment last = std::exchange(m_saved, now);
+        const bool slept = last.steady && millisecondsOf(now.wall) - millisecondsOf(last.wall) - (now.steady - last.steady) > 60'000;
         for (auto &task : m_open) {
             task->Finish(now);
-            // Who never closes a tool would else find all hours under the day on which it was opened. With a limit there is one record.
-            if (task->GetStartTime().date != now.wall.date && m_limits->most <= 0)
+            // Who never closes a tool would else find all hours under the day on which it was opened, and after a sleep of the machine
+            // work that ended hours too early. With a limit there is one record.
+            if ((slept || task->GetStartTime().date != now.wall.date) && m_limits->most <= 0)
                 task = std::make_shared<TJournalTask>(TJournalIdent(task->GetPluginName(), task->GetProjectId(), task->GetTaskType()), now, m_limits);
         }
     }
@@ -125,6 +128,7 @@ private:
 
     mutable std::mutex m_mutex;
     QMap<QString, Ref<IJournalTask>> m_open;
+    Moment m_saved; // the last time
     QList<Ended> m_ended;
     const std::shared_ptr<TimeLimits> m_limits = std::make_shared<TimeLimits>();
     const core::Subscription m_settings{ConfigChannel, [this](const auto &sender, int code, const QVariant &limits) {

@@ -66,6 +66,19 @@ TEST_F(Journal, GivesEachDayItsHoursThoughTheWindowStaysOpen)
     }
 }
 
+TEST_F(Journal, WorkAfterASleepOfTheMachineEndsWhenItEnded)
+{
+    const auto window = ToolWindow::open("Ranking", Alder); // at 9:00
+    pass(60 * Minute);
+    m_journal->GetTaskManager()->SaveAll(m_now);
+    setClock("2026-03-10 12:00");
+    m_journal->GetTaskManager()->SaveAll(m_now);
+    pass(30 * Minute);
+    m_journal->GetTaskManager()->SaveAll(m_now);
+    window->close();
+    EXPECT_THAT(select("SELECT FINISH_TIME / 60000 FROM JOBS ORDER BY JOB_ID"), ElementsAre("600", "750")); // 10:00 and 12:30
+}
+
 TEST_F(Journal, KeepsToItsLimits)
 {
     const struct { JournalConfig config; int spent, written; } cases[] = {

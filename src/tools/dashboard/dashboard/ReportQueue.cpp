@@ -11,8 +11,11 @@ QString TBlockReport::Trouble() const
 {
     if (LastRefresh.ExitCode <= core::Fine)
         return {};
+    const bool isTold = LastRefresh.Reason == Content.Message;
+    if (isTold && Content.Kind == TBlockContent::NotConfigured)
+        return {}; // nothing was tried
     const QString what = BlockText(LastRefresh.ExitCode == core::WithRemarks ? "remarks" : "failed");
-    return LastRefresh.Reason.isEmpty() || LastRefresh.Reason == Content.Message ? what : what + u' ' + LastRefresh.Reason;
+    return LastRefresh.Reason.isEmpty() || isTold ? what : what + u' ' + LastRefresh.Reason;
 }
 
 TReportQueue::TReportQueue(const TDashboardProfile &profile)

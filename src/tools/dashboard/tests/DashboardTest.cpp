@@ -542,6 +542,18 @@ TEST_F(Dashboard, ComingForwardShowsWhatAToolsWindowHasBrought)
     EXPECT_EQ(block(0).Content.Kind, TBlockContent::Report) << "set up in another tool's window";
 }
 
+TEST_F(Dashboard, ARefreshThatOnlyWaitsForSettingsHasNotFailed)
+{
+    meter->notSetUp = 12;
+    shop::profile("One", {12}, {"dash_a10"});
+    show();
+    rescanRow(0);
+    settle();
+    EXPECT_EQ(block(0).LastRefresh.Reason, "Set it up.");
+    EXPECT_EQ(said(0), "Set it up.");
+    EXPECT_EQ(status(0), "");
+}
+
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
 {
     const auto profile = shop::profile("Daily", {12}, {"dash_a10", "dash_SiteRankings"});

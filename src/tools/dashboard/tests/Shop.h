@@ -40,8 +40,7 @@ public:
         const int project = param(report, "project::localid").toInt();
         if (project == meter->withoutData)
             throw core::ENoData();
-        if (project == meter->notSetUp)
-            throw core::ENotConfigured("Set it up.");
+        requireSetUp(report);
         if (project == meter->broken)
             throw Exception("The <meter> is broken.");
         if (project == meter->slow && platform::waitFor(m_cancelled, std::chrono::seconds(20)))
@@ -74,6 +73,7 @@ public:
     void CancelData() override { m_cancelled.set(); }
     QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
     {
+        requireSetUp(report);
         return core::toBytes(toys::Settings{.name = param(report, "report::id").toString()});
     }
     bool HasOptions(const Ref<core::InamedValues> &values) override
@@ -94,6 +94,11 @@ public:
 
 private:
     static QVariant param(const Ref<IInterface> &report, const char *name) { return query<jxReport::IjxReport>(report)->GetData()->Params()->GetValue(name); }
+    static void requireSetUp(const Ref<IInterface> &report)
+    {
+        if (param(report, "project::localid") == meter->notSetUp.load())
+            throw core::ENotConfigured("Set it up.");
+    }
     platform::Event m_cancelled{platform::Event::Manual};
 };
 
