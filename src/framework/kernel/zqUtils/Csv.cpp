@@ -168,8 +168,11 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
                 i = next;
             }
         }
-        if (rows.size() > 10 && row.size() != rows.last().size())
-            return {};
+        if (rows.size() > 10) {
+            if (row.size() > width || (delimiter == u',' && row.size() == 1)) // a list, some of it with commas
+                return {};
+            row.resize(width); // Excel leaves out the last columns where sixteen rows have nothing there
+        }
         if (row.count(QString()) < row.size())
             rows += row;
     }
@@ -180,13 +183,21 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression phrase(QStringLiteral("\\s*(?:keywords?|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfrage|suchw(?:ort|örter)"
+    static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
+                                                          "|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
-                                                          "|(検索)?キーワード)\\s*"), QRegularExpression::CaseInsensitiveOption);
+                                                          "|(検索)?キーワード)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
+    for (const QChar delimiter : {u';', u','}) {
+        if (lines.isEmpty() || !std::ranges::all_of(lines, [delimiter](const QString &line) { return line.endsWith(delimiter); }))
+            continue;
+        for (QString &line : lines)
+            line.chop(1); // a spreadsheet's empty column
+        return CsvAsCopied(lines.join(u'\n'), wanted);
+    }
     if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
         for (QString &line : lines)
             line = SplitCsvLine(line, {}).first() + u'\t';

@@ -275,6 +275,7 @@ TEST(PageLists, TakeFilesFromTheClipboard)
     });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[1]->trigger();
     EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{site.filePath("a.html"), false}, {site.filePath("b.html"), true}}));
+    EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("missing.html"));
 }
 
 TEST(PageLists, TakeRowsCopiedFromAReport)

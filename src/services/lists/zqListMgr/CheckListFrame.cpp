@@ -428,7 +428,7 @@ void TCheckLstFrame::addLines(const QStringList &typed)
 
 void TCheckLstFrame::importLines(const QString &text)
 {
-    QStringList found;
+    QStringList found, others;
     constexpr auto wanted = zqUtils::Texts::Addresses;
     for (QString line : zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted).split(u'\n')) {
         line = line.trimmed();
@@ -436,12 +436,14 @@ void TCheckLstFrame::importLines(const QString &text)
             line = line.sliced(1, line.size() - 2);
         if (const auto entry = m_entries.NormalizeEntry(line))
             found << m_entries.Relative(*entry);
+        else
+            others << line;
     }
     found.removeDuplicates();
     if (found.isEmpty())
         addLines({});
     else if (const auto typed = AddManually(*m_params, found))
-        addLines(*typed);
+        addLines(*typed + others); // which tells of them
 }
 
 void TCheckLstFrame::importFile()

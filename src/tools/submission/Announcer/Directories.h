@@ -38,7 +38,8 @@ public:
     int Save(const TUserGroup &group);
     void Delete(const TUserSE &entry);
     void Delete(const TUserGroup &group); // with its entries
-    int Import(const QString &text, QChar delimiter, int category); // lines of name and address; how many were taken
+    // Lines of name and address; how many were taken.
+    int Import(const QString &text, QChar delimiter, int category, QStringList &leftOut);
 
 private:
     void change(const std::function<void(platform::Transaction &)> &work);

@@ -157,11 +157,14 @@ void TfrmEditSEWizard::check()
 class TfrmImportDlg : public zqdlgs::TdlgSimple1
 {
 public:
-    TfrmImportDlg(const QString &fileName, int count) : TdlgSimple1(tr("Results of the import procedure"), {}, 0, QDialogButtonBox::Ok)
+    TfrmImportDlg(const QString &fileName, int count, const QStringList &leftOut) : TdlgSimple1(tr("Results of the import procedure"), {}, 0, QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("Import"));
-        setContent(column({text(tr("Import from file %1 has been completed.").arg(plain(fileName))),
-                           notice(count ? Notice::Success : Notice::Warning, tr("%1 resource(s) were imported successfully.").arg(count))}));
+        QList<LayoutItem> lines{text(tr("Import from file %1 has been completed.").arg(plain(fileName))),
+                                notice(count ? Notice::Success : Notice::Warning, tr("%1 resource(s) were imported successfully.").arg(count))};
+        if (!leftOut.isEmpty())
+            lines += text(tr("%1 line(s) have no address behind the name and were left out:").arg(leftOut.size()) + plain(u'\n' + leftOut.mid(0, 20).join(u'\n')));
+        setContent(column(lines));
     }
 };
 
@@ -203,7 +206,9 @@ void ImportDirectories(QWidget *window, TUsersSE &own, int category)
         return;
     const QString file = dialog.selectedFiles().first();
     const QChar chosen = tab->isChecked() ? QChar(u'\t') : QString(delimiter->currentText().trimmed() + u';').at(0);
-    TfrmImportDlg(file, own.Import(zqUTF::TextOfFile(platform::readFile(file)), chosen, category)).exec();
+    QStringList leftOut;
+    const int count = own.Import(zqUTF::TextOfFile(platform::readFile(file)), chosen, category, leftOut);
+    TfrmImportDlg(file, count, leftOut).exec();
 }
 
 } // namespace Announcer

@@ -401,7 +401,9 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     const TEngineData shipped;
     TUsersSE own(shipped);
     own.Read();
-    EXPECT_EQ(own.Import("Name;Address\nNowhere;\nTea guide;" + shop.engines.url("/add") + "\ntea guide;http://b.test/\n;", u';', 0), 2);
+    QStringList leftOut;
+    EXPECT_EQ(own.Import("Name;Address\nNowhere;\nTea guide;" + shop.engines.url("/add") + "\ntea guide;http://b.test/\n;", u';', 0, leftOut), 2);
+    EXPECT_EQ(leftOut, QStringList({"Name;Address", "Nowhere;"}));
     showTab(3);
     EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Tea guide Rejected Asked again");
     own.Read();
