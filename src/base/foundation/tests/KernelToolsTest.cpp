@@ -31,6 +31,7 @@ TEST(KernelTools, SplitMailAddresses)
         {"a@a.test; b@b.test,c@c.test d@d.test", {"a@a.test", "b@b.test", "c@c.test", "d@d.test"}},
         {"Herr Rose <a@a.test>; \"Lee, Ann\" <b@b.test>, <c@c.test>", {"a@a.test", "b@b.test", "c@c.test"}},
         {"a@a.test Ann <b@b.test>", {"a@a.test", "b@b.test"}},
+        {"a@a.test\u00A0, b@b.test", {"a@a.test", "b@b.test"}},
         {"Ann a@a.test", {"Ann", "a@a.test"}},
     };
     for (const auto &c : cases)

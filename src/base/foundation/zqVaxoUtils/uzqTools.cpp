@@ -111,7 +111,7 @@ bool ValidateEMail(const QString &address)
 
 QStringList SplitEMails(const QString &list)
 {
-    static const QRegularExpression between(QStringLiteral("[,;\\s]+"));
+    static const QRegularExpression between(QStringLiteral("[,;\\s]+"), QRegularExpression::UseUnicodePropertiesOption); // web pages have no-break spaces
     // "Ann Lee <ann@a.test>", as mail programs copy it, is one address.
     static const QRegularExpression withName(QStringLiteral(R"re((?<![^\s,;>])(?:"[^"]*"|[^<>,;"@]*)\s*<\s*([^\s<>,;"]+)\s*>)re"));
     return QString(list).replace(withName, QStringLiteral(" \\1 ")).split(between, Qt::SkipEmptyParts);
