@@ -161,6 +161,8 @@ TEST_F(ProjectWindows, WizardMakesAProject)
                        type("edDescription", "My shop"), press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
                        type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLineEdit *>("edDescription")->selectedText(), "My shop") << "another may be typed"; },
+                       press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); },
                        press(Qt::Key_Down), press(Qt::Key_Space), press(Qt::Key_Return), // an engine

@@ -365,10 +365,10 @@ void TfrmSiteAdd::reject()
     QDialog::reject();
 }
 
-// Enter goes on; while something is missing, to the next field.
+// Enter goes on; while something is missing, to the next field, and from the address to its description, which may be a cancelled site's.
 void TfrmSiteAdd::keyPressEvent(QKeyEvent *event)
 {
-    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !m_wizard->btnNext()->isEnabled())
+    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && (m_address->hasFocus() || !m_wizard->btnNext()->isEnabled()))
         focusNextChild();
     else
         QDialog::keyPressEvent(event);
