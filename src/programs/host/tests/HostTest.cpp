@@ -39,6 +39,7 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
@@ -665,14 +666,20 @@ TEST_F(Host, TellsOfADueBackupWhileItStaysOpen)
 {
     int told = 0;
     const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &) { ++told; });
-    const auto aDayLater = [&] {
-        m_form->findChild<QTimer *>("TimerBackups")->start(0);
+    const QByteArray zone = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+    auto *timer = m_form->findChild<QTimer *>("TimerBackups");
+    EXPECT_LE(timer->intervalAsDuration(), std::chrono::hours(1)) << "it stands still while a notebook sleeps, so it can't count a day";
+    const auto toldIn = [&](const char *otherZone) {
+        qputenv("TZ", otherZone);
+        timer->start(0);
         settle();
-        return std::exchange(told, 0) > 0;
+        return std::exchange(told, 0);
     };
-    EXPECT_FALSE(aDayLater()) << "nobody wants any";
+    EXPECT_EQ(toldIn("Pacific/Kiritimati"), 0) << "nobody wants any";
     platform::Registry::setValue(zqBase::AutobackupKey(), "AutoBackup", true);
-    EXPECT_TRUE(aDayLater());
+    EXPECT_EQ(toldIn("Etc/GMT+12"), 1) << "26 hours away it is always another day";
+    EXPECT_EQ(toldIn("Etc/GMT+12"), 0) << "once a day";
     platform::Registry::removeKey(zqBase::AutobackupKey());
 
     zqBase::TellAtStart("The disk was full.");

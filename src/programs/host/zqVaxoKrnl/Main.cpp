@@ -138,12 +138,14 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
             scheduler->StopSending();
     });
     const auto backups = zqStSkinCtrls::named("TimerBackups", new QTimer(this)); // they need the program closed, and the loader makes them
-    backups->callOnTimeout([] {
+    backups->callOnTimeout([day = QDate::currentDate()]() mutable {
+        if (std::exchange(day, QDate::currentDate()) == QDate::currentDate())
+            return;
         if (const auto settings = zqBase::TAutobackup::Read(); settings.IsDueAtStart() && settings.Operation != settings.CheckAndOptimize)
             zqVaxoUtils::MessageToMeX("Main", -1, tr("A backup of your data is due. It can only be made before Sorvane starts: please choose File > Exit, "
                                                      "then start it again."), core::LogWarning);
     });
-    backups->start(std::chrono::hours(24));
+    backups->start(std::chrono::hours(1)); // whether a day has passed; a timer stands still while a notebook sleeps
     m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {
         if (code == 10 && (query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
             OpenHostLink(link.toString());
