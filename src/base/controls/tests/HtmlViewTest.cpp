@@ -358,6 +358,9 @@ TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
         HtmlPage line(QString(letters, 'm'), {});
         EXPECT_EQ(CountPages(printer, line), 1) << letters << " letters fit when they are printed smaller";
     }
+    const QSizeF paper = printer.pageLayout().fullRect(QPageLayout::Millimeter).size();
+    ASSERT_TRUE(printer.setPageMargins({paper.width() / 2, 0, paper.width() / 2, 0}, QPageLayout::Millimeter));
+    EXPECT_LT(CountPages(printer, page, {.scale = 1}), 1000) << "the margins leave nothing";
 }
 
 TEST(HtmlPages, ProposeAPdfFileThatCanBeWritten)

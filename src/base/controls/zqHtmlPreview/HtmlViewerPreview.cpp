@@ -73,11 +73,12 @@ QList<int> SheetsOf(const QPrinter &printer, int pages)
 struct Paper
 {
     Paper(const QPrinter &printer, const PrintOptions &options)
-        : size(printer.pageRect(QPrinter::Inch).size() * 96), width(int(size.width())), footer(options.footer ? 24 : 0),
+        : size(printer.pageRect(QPrinter::Inch).size() * 96), width(std::max(int(size.width()), 1)), footer(options.footer ? 24 : 0),
           header(options.header.isEmpty() ? 0 : footer)
     {
     }
-    int heightAt(double scale) const { return std::max(int((size.height() - header - footer) / scale), 1); }
+    static constexpr int least = 96; // margins may leave nothing, and each sheet has to bring the end nearer
+    int heightAt(double scale) const { return std::max(int((size.height() - header - footer) / scale), least); }
     // Where the sheets begin and end. What is still too wide at that scale goes on beside them.
     struct Sheets
     {
@@ -90,7 +91,7 @@ struct Paper
         constexpr double smallest = 0.25;
         if (scale <= 0)
             scale = std::clamp(double(width) / page.layOut(width).width(), smallest, 1.0);
-        const int pageWidth = int(std::ceil(width / scale)); // or the last letter of a long line would take a further sheet
+        const int pageWidth = std::max(int(std::ceil(width / scale)), least); // or the last letter of a long line would take a further sheet
         page.layOut(pageWidth);
         return {scale, page.columnBreaks(pageWidth), page.pageBreaks(heightAt(scale))};
     }
