@@ -168,6 +168,8 @@ TEST(CopiedRows, BecomeTheirTexts)
 
 TEST(CsvFiles, BecomeTheirTexts)
 {
+    const std::string coloured(16'382, ';'); // a whole row of a spreadsheet
+    const std::string wide = "Keyword;Volume" + coloured + "\ntea;5" + coloured;
     const struct { const char *what, *file, *texts; Texts wanted = Texts::Phrases; } cases[] = {
         {"keywords with figures", "Top queries,Clicks,CTR\r\ngreen tea,12,3.5%\r\noolong,0,-\r\n", "green tea\noolong"},
         {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
@@ -212,6 +214,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"below a caption with a space behind it", "Campaign;Keyword ;Clicks\r\nTeas;green tea;12\r\nTeas;oolong;3\r\n", "green tea\noolong"},
         {"below a customer's own caption", "Seite;Ziel-Keyword (DE);Klicks\nTees;grüner Tee;12\nTees;oolong;3\n", "grüner Tee\noolong"},
         {"beside an empty column", "Keyword;\r\ngreen tea;\r\n;\r\noolong;\r\n", "green tea\noolong"},
+        {"beside thousands of them", wide.c_str(), "tea"},
         {"alone beside empty columns", "\"tea, green\";;\r\noolong;;\r\n", "\"tea, green\"\noolong"},
         {"with notes on the first of many, as Excel writes them", "Keyword;Volume;Note\na;1;new\nb;1;\nc;1;\nd;1;\ne;1;\nf;1;\ng;1;\nh;1;\ni;1;\nj;1;\nk;1;\nl;1\nm\n",
          "a\nb\nc\nd\ne\nf\ng\nh\ni\nj\nk\nl\nm"},

@@ -192,10 +192,13 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
     for (const QChar delimiter : {u';', u','}) {
-        if (lines.isEmpty() || !std::ranges::all_of(lines, [delimiter](const QString &line) { return line.endsWith(delimiter); }))
+        qsizetype columns = lines.isEmpty() ? 0 : lines[0].size(); // empty ones of a spreadsheet; Excel writes thousands where a whole row has a colour
+        for (const QString &line : std::as_const(lines))
+            columns = std::min<qsizetype>(columns, std::find_if_not(line.rbegin(), line.rend(), [=](QChar c) { return c == delimiter; }) - line.rbegin());
+        if (!columns)
             continue;
         for (QString &line : lines)
-            line.chop(1); // a spreadsheet's empty column
+            line.chop(columns);
         return CsvAsCopied(lines.join(u'\n'), wanted);
     }
     if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
