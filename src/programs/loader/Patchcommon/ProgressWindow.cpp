@@ -139,7 +139,8 @@ void ShowBox(const std::function<void(QMessageBox &box)> &setUpAndExec)
     });
 }
 
-QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons, QMessageBox::StandardButton unanswered)
+QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons,
+                                QMessageBox::StandardButton unanswered)
 {
     int pressed = QMessageBox::NoButton;
     ShowBox([&](QMessageBox &box) {

@@ -138,9 +138,10 @@ public:
     {
         if (value.Text) {
             const bool isShort = value.Text->size() <= longestShortValue;
+            const auto textIf = [&](bool wanted) { return wanted ? QVariant(*value.Text) : QVariant(); };
             transaction.execute("UPDATE OR INSERT INTO KW_ANALYZE (PPARAM, BASKET_ID, PTIMESTAMP, PVALUE, PLONGVALUE) "
                                 "VALUES (:NAME, :OWNER, COALESCE(:FOUND, CURRENT_TIMESTAMP), :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
-                                value.Name, value.Owner, value.Found.isValid() ? QVariant(value.Found) : QVariant(), isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
+                                value.Name, value.Owner, value.Found.isValid() ? QVariant(value.Found) : QVariant(), textIf(isShort), textIf(!isShort));
         } else {
             transaction.execute("DELETE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", value.Name, value.Owner);
         }

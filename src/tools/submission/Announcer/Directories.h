@@ -38,7 +38,7 @@ public:
     int Save(const TUserGroup &group);
     void Delete(const TUserSE &entry);
     void Delete(const TUserGroup &group); // with its entries
-    // Lines of name and address; how many were taken.
+    // Lines of name and address; how many were taken. `leftOut`: those without an address.
     int Import(const QString &text, QChar delimiter, int category, QStringList &leftOut);
 
 private:
