@@ -262,7 +262,7 @@ QWidget *THeadediterForm::makeWebPages()
         if (!leavePage() || !leaveMeta()) // only what is saved can be uploaded
             return;
         showMeta();
-        zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this);
+        zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.pagesFolder(), this);
     });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::save);
