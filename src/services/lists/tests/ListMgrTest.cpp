@@ -367,7 +367,7 @@ TEST(PageLists, AreBuiltInTheDialog)
 TEST(SiteScans, CountWhatRobotsMayNotIndex)
 {
     WebServer server;
-    server.set("/", page("<meta name=robots content=noindex><a href=1>1</a>"));
+    server.set("/", page("<meta name=robots content=max-image-preview:large><meta name=robots content=noindex><a href=1>1</a>"));
     server.set("/1", page("x"));
     server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /1"});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});
