@@ -147,6 +147,11 @@ std::vector<TNode *> TTree::getSelected() const
     return selected;
 }
 
+std::vector<TNode *> TTree::checkedWith(TNode *row) const
+{
+    return m_checksByKey && selectionModel()->isSelected(m_items->index(row)) ? getSelected() : std::vector{row};
+}
+
 void TTree::expandAll()
 {
     m_items->showWaiting();
