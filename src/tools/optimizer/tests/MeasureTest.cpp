@@ -143,6 +143,12 @@ TEST(Density, CountsPhrasesWithoutStopWords)
     EXPECT_FALSE(CountDensity(page, {1023, 15, 0}, stopWords, [] { return true; }));
 }
 
+TEST(Density, CountsTurkishWordsWithTheirCapitals)
+{
+    const TPageSource page{.URL = "http://a.test/", .Source = "<title>İstanbul, istanbul</title>"};
+    EXPECT_EQ(listed(CountDensity(page, {1023, 1, 0}, {})->Areas[daTitle][0]), "istanbul 2 100.0");
+}
+
 TEST(Density, TakesFiftyWordsFromEachEnd)
 {
     const TPageSource page{.URL = "http://a.test/", .Source = QString("first ").repeated(50) + "middle " + QString("last ").repeated(50)};
