@@ -396,7 +396,12 @@ void THeadediterForm::showRobots()
 
 void THeadediterForm::manageList()
 {
-    if (!leavePage() || !ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
+    const bool hadTags = !m_meta->changes().empty();
+    if (!leavePage() || !leaveMeta())
+        return;
+    if (hadTags)
+        showMeta(); // as they are saved now
+    if (!ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
         return;
     closePage();
     m_lists->fill();

@@ -13,6 +13,7 @@ namespace Refcore {
 namespace {
 
 constexpr int StoredNoLink = 0, StoredNoText = -1; // LINKTEXT_ID
+constexpr int MostDaysBack = 31;
 
 struct TResultTable
 {
@@ -225,7 +226,7 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
         if (read.back() || days.Mode != rcPrev)
             continue;
-        for (const QDate day : all ? *all : all.emplace(ScanDays(record, stop))) {
+        for (const QDate day : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
             if (day < days.Compared && (read.back() = readDay(rows, key, compared = day, stop)))
                 break;
         }
