@@ -54,16 +54,17 @@ static Words split(const QString &text)
     return words;
 }
 
-static QString folded(const QString &text)
+QString Folded(const QString &text)
 {
-    return text.toCaseFolded().replace(u'\u2019', u'\''); // both apostrophes are in use
+    // Both apostrophes are in use. In capitals Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
+    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 namespace {
 struct Matches
 {
     Matches(const QString &text, const QString &phrase)
-        : foldedText(folded(text)), foldedPhrase(folded(phrase)), words(split(foldedText))
+        : foldedText(Folded(text)), foldedPhrase(Folded(phrase)), words(split(foldedText))
     {
         for (const QStringView word : split(foldedPhrase))
             phraseWords.emplace_back(word);
@@ -136,7 +137,7 @@ int WordCount(const QString &phrase, const QString &text)
 
 int WordCountOld(const QString &phrase, const QString &text)
 {
-    const QString foldedPhrase = folded(phrase), foldedText = folded(text);
+    const QString foldedPhrase = Folded(phrase), foldedText = Folded(text);
     const Words wanted = split(foldedPhrase), words = split(foldedText);
     int count = 0;
     for (size_t place = 0; !wanted.empty() && place + wanted.size() <= words.size(); ++place)

@@ -9,6 +9,8 @@ namespace zqwtool {
 
 QString PrepareText(const QString &text); // references decoded, one spelling for each letter, single blanks
 
+QString Folded(const QString &text); // the same for texts that count as one, so in lower case
+
 QStringList GetWordList(const QString &text); // as written, in their order
 QString JoinWords(const QStringList &words); // with blanks, but not in Chinese, Japanese and Thai
 int GetWordCnt(const QString &text);

@@ -18,7 +18,8 @@
 namespace core {
 
 // GetDataTime() tells when the figures last changed, which a change of the tool's settings may do as well. With this parameter
-// set it tells when they were last measured.
+// set it tells when they were last measured: where a search engine refused today, or the user stopped the scan, that was before
+// today, so that a scheduled run doesn't take it for done.
 inline constexpr char AsksForMeasuring[] = "dashboard::measured";
 
 // Thrown by FillReport(), and caught by type.

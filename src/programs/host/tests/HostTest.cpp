@@ -459,6 +459,14 @@ TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
     EXPECT_EQ(ran.size(), 3);
 }
 
+TEST_F(Host, ComesOutOfTheTrayForAMessagesLink)
+{
+    ASSERT_TRUE(m_form->isHidden());
+    core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, "scheduler://task-run-error/7");
+    EXPECT_TRUE(m_form->isVisible());
+    m_form->hide();
+}
+
 TEST_F(Host, ReportsTellWhatWasOpen)
 {
     open({0});

@@ -41,6 +41,7 @@
 #include "zqVaxoKrnl/online/Synchronizing.h"
 #include "zqVaxoKrnl/window/TaskBar.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
+#include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoKrnl/updates/Updates.h"
 #include "zqVaxoKrnl/window/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -146,9 +147,12 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
                                                      "then start it again."), core::LogWarning);
     });
     backups->start(std::chrono::hours(1)); // whether a day has passed; a timer stands still while a notebook sleeps
-    m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {
-        if (code == 10 && (query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
-            OpenHostLink(link.toString());
+    m_links = core::Subscription("ui.notify.forms", [this](const auto &sender, int code, const QVariant &link) {
+        if (code != 10 || !(query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
+            return;
+        if (isHidden()) // a message stands beside the tray, and what its link opens would stand in a window that nobody sees
+            ShowFromTray();
+        OpenHostLink(link.toString());
     });
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
     // A desktop that opens again what was open at the log-out would start this program, without due backups and the check after a crash.

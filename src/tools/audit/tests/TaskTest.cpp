@@ -167,6 +167,10 @@ TEST(AuditTask, TellsTheDashboardThatAScanWasStoppedUnlessItIsDropped)
     const QStringList rows = task.block();
     EXPECT_TRUE(rows.value(0).startsWith("The scan was stopped before its end.")) << qPrintable(rows.value(0));
     EXPECT_EQ(rows.value(1), "Broken links|-| ");
+    const auto report = task.newReport("dash_a10");
+    EXPECT_EQ(task.feed()->GetDataTime(report).date(), QDate::currentDate());
+    report->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
+    EXPECT_LT(task.feed()->GetDataTime(report).date(), QDate::currentDate()) << "a scheduled refresh would take it for done";
     audit.reopen(false);
     EXPECT_EQ(task.block(), before);
 }

@@ -121,7 +121,7 @@ QString NormalizeSpaces(const QString &text)
     QString normal;
     for (const QChar c : QStringView(text).trimmed()) { // simplified() would take the wide blank of Japanese, too
         if (c > u' ' && c != QChar::Nbsp) // which web pages and letters have between words
-            normal += c;
+            normal += c == u'İ' ? u'i' : c; // whose lower case in Turkish is a plain "i", and to Qt one with two dots
         else if (!normal.isEmpty() && normal.back() != u' ')
             normal += u' ';
     }
@@ -467,7 +467,7 @@ int TDat::AddPhrases(const QStringList &phrases)
 {
     QList<TNewKeyword> keywords;
     for (const QString &phrase : phrases)
-        keywords.append({{.Phrase = phrase.toLower()}});
+        keywords.append({{.Phrase = NormalizeSpaces(phrase).toLower()}});
     return Add(keywords);
 }
 

@@ -93,6 +93,7 @@ TEST_F(Baskets, KeepAKeywordThatComesAgain)
     dat.Add({{{.Phrase = "green tea", .Searches = 950}}});
     EXPECT_EQ(figures(), (QStringList{"Green Tea|950|5000000000", "<b>=1+1 \"茶\"||"}));
     EXPECT_EQ(id("Green Tea"), green);
+    EXPECT_EQ(dat.AddPhrases({"İSTANBUL", "istanbul"}), 1) << "Turkish capitals";
 
     TDat again;
     again.OpenProject(project, {});

@@ -9,9 +9,9 @@ using namespace Qt::StringLiterals;
 
 namespace Gradecore {
 
-static QString folded(const QString &text)
+static QString folded(QString text)
 {
-    return text.toLower().replace(u'\u2019', u'\'');
+    return text.replace(u'İ', u'i').toLower().replace(u'\u2019', u'\''); // Qt would give the Turkish "i" a second dot
 }
 
 TStopWords::TStopWords(const QString &fileName)

@@ -21,7 +21,7 @@ static QString marked(const QString &html, qsizetype keyword)
 static QStringList folded(QStringList words)
 {
     for (QString &word : words)
-        word = word.toCaseFolded().replace(u'\u2019', u'\'');
+        word = zqwtool::Folded(word);
     return words;
 }
 

@@ -1,4 +1,5 @@
 #include "Headedit/DataModule.h"
+#include "zqFileCtrls/ShellTree.h"
 #include <ranges>
 
 namespace Headedit {
@@ -32,6 +33,16 @@ void TmtDat::open(int project)
         return;
     }
     m_site.root = Pagelists::HomeFolder(project);
+}
+
+QString TmtDat::pagesFolder() const
+{
+    if (!m_site.root.isEmpty())
+        return m_site.root;
+    zqFileCtrls::FolderMarks files;
+    for (const PageRow &page : m_pages)
+        files.insert(page.fileName, true);
+    return files.commonRoot();
 }
 
 std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) const

@@ -34,6 +34,7 @@ public:
     const std::vector<PageRow> &pages() const { return m_pages; }
     const std::vector<PageRow> &competitors() const { return m_competitors; }
     const SiteParams &site() const { return m_site; }
+    QString pagesFolder() const; // which holds them all, also those of an imported list, whose site has no root
 
     void save(const PageRow &page); // its keywords and template mark
     void saveSite(const SiteParams &site);

@@ -262,7 +262,7 @@ QWidget *THeadediterForm::makeWebPages()
         if (!leavePage() || !leaveMeta()) // only what is saved can be uploaded
             return;
         showMeta();
-        zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this);
+        zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.pagesFolder(), this);
     });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::save);
@@ -396,7 +396,12 @@ void THeadediterForm::showRobots()
 
 void THeadediterForm::manageList()
 {
-    if (!leavePage() || !ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
+    const bool hadTags = !m_meta->changes().empty();
+    if (!leavePage() || !leaveMeta())
+        return;
+    if (hadTags)
+        showMeta(); // as they are saved now
+    if (!ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
         return;
     closePage();
     m_lists->fill();

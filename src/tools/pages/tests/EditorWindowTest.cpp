@@ -408,6 +408,31 @@ TEST_F(EditorWindow, AsksAboutTagsWhileTheirPageIsStillChosen)
     EXPECT_TRUE(page("b.html").contains("<title>Old</title>"));
 }
 
+// Its OK shows all pages anew.
+TEST_F(EditorWindow, AsksAboutTypedTagsBeforeItManagesTheList)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    control<QLineEdit>("edTitle").setText("New");
+    QList answers{QMessageBox::Cancel, QMessageBox::No};
+    bool listOpened = false;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        QWidget *shown = QApplication::activeModalWidget();
+        if (const auto box = dynamic_cast<QMessageBox *>(shown); box && !answers.isEmpty())
+            return box->button(answers.takeFirst())->click();
+        listOpened |= shown != nullptr;
+        if (shown)
+            shown->close();
+    });
+    timer.start(20);
+    control<QAbstractButton>("btnManageMySite").click();
+    EXPECT_FALSE(listOpened);
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "New");
+    control<QAbstractButton>("btnManageMySite").click();
+    EXPECT_TRUE(listOpened && answers.isEmpty());
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Old");
+}
+
 TEST_F(EditorWindow, AsksForWhatIsStillBeingTypedWhenItCloses)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(2);

@@ -57,6 +57,21 @@ TEST(PageList, KeepsKeywordsOfPagesThatStay)
     EXPECT_EQ(data.site().pagesFilter, "*.htm");
 }
 
+TEST(PageList, KnowsTheFolderOfImportedPages)
+{
+    TmtDat data;
+    data.open(76);
+    const struct { const char *root; std::vector<ListedPage> pages; const char *folder; } cases[] = {
+        {"/site", {{"/site/b/a.html"}}, "/site"},
+        {"", {{"/site/b/a.html"}, {"/site/b.html"}}, "/site"},
+        {"", {}, ""},
+    };
+    for (const auto &c : cases) {
+        data.setPages(c.root, "*.html", c.pages, {});
+        EXPECT_EQ(data.pagesFolder(), c.folder) << c.root << c.pages.size();
+    }
+}
+
 TEST(PageList, GivesNoPageTheKeywordsOfItsNamesake)
 {
     const QTemporaryDir site;

@@ -185,6 +185,12 @@ QDateTime GetLastCheckAgreementDate(int projectId)
         {{"P", projectId}}).toDateTime();
 }
 
+QDateTime GetOldestCheckDate(int projectId)
+{
+    return SelectValue("SELECT MIN(SCAN_DATE) FROM CHECKDATA WHERE ID_AGENT = 0 AND ID_AGREEMENT IN (SELECT A.ID" + checkedAgreements + ')',
+        {{"P", projectId}}).toDateTime();
+}
+
 std::vector<TSummaryRow> GetSummaryReport(int projectId, TSummaryKind kind)
 {
     static const QString statuses[] = {"(1, 2, 4, 5)", "(1, 2)", "(4)", "(5)"};

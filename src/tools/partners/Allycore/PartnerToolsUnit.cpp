@@ -96,9 +96,9 @@ QString CleanText(const QString &html)
 
 bool KeywordsExistsInStr(const QString &text, const QString &phrase)
 {
-    const QStringList words = zqwtool::GetWordList(zqwtool::PrepareText(text));
-    return std::ranges::all_of(zqwtool::GetWordList(zqwtool::PrepareText(phrase)),
-        [&](const QString &word) { return words.contains(word, Qt::CaseInsensitive); });
+    const auto wordsOf = [](const QString &each) { return zqwtool::GetWordList(zqwtool::Folded(zqwtool::PrepareText(each))); };
+    const QStringList words = wordsOf(text);
+    return std::ranges::all_of(wordsOf(phrase), [&](const QString &word) { return words.contains(word); });
 }
 
 QString SiteStatusToText(int status)

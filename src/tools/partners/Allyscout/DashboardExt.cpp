@@ -23,7 +23,7 @@ public:
 
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
-        const QDateTime checked = GetLastCheckAgreementDate(projectOf(report));
+        const QDateTime checked = GetOldestCheckDate(projectOf(report));
         const bool asksForMeasuring = dataOf(report)->Params()->GetValue(core::AsksForMeasuring).toBool();
         return asksForMeasuring || !checked.isValid() ? checked : QDateTime::currentDateTime(); // any edit of the terms changes the figures
     }

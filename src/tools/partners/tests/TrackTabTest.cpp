@@ -1,4 +1,5 @@
 // The tabs "Track partner links" and "Summary", and the dialogs of the agreements.
+#include "Allycore/Database.h"
 #include "Allyscout/TrackTab.h"
 #include "PartnerPages.h"
 #include "XSvxPack/SvxCharts.h"
@@ -245,6 +246,10 @@ TEST_F(TrackTab, FeedsTheDashboard)
     const auto report = newReport();
     feed->FillReport(report);
     EXPECT_TRUE(feed->GetDataTime(report).isValid());
+    report->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
+    EXPECT_EQ(feed->GetDataTime(report).date(), QDate::currentDate());
+    ExecSql("UPDATE CHECKDATA SET SCAN_DATE = SCAN_DATE - 2 WHERE ID_AGREEMENT = :ID", {{"ID", GetCheckedAgreements(project.Id).first()}});
+    EXPECT_LT(feed->GetDataTime(report).date(), QDate::currentDate()) << "a scheduled refresh would take all for reviewed";
     EXPECT_EQ(report->GetData()->Table("main")->FirstRow()->GetValue("col_3").toInt(), 50);
     EXPECT_TRUE(report->GetData()->Table("main")->FirstRow()->GetValue("category").toString().endsWith(" (incomplete)")) << "one result is unknown";
 }

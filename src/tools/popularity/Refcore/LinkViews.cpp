@@ -110,7 +110,7 @@ void TLinkView::makePages(std::vector<TEntry> entries)
             TLinkFigure &count = figure(row, links[0].Engine);
             const auto with = [&](TPresence presence) { return int(std::ranges::count(links, presence, &TLink::Presence)); };
             count.Last = with(lpNew) + with(lpKept);
-            if (Links->Queries.at({links[0].Engine, phrase}).IsCompared)
+            if (Links->Queries.at({links[0].Engine, phrase}).Compared.isValid())
                 count.Before = with(lpGone) + with(lpKept);
             count.IsReplaced = count.Last == count.Before && with(lpNew);
             Summary.UpDown += count.IsReplaced;
@@ -214,7 +214,7 @@ auto TLinkView::wordsOf(const std::vector<TEntry> &links) -> std::vector<TEntry>
 void TLinkView::makeTextCounts(std::vector<TEntry> entries)
 {
     std::ranges::sort(entries, {}, [](const TEntry &entry) { return std::tuple(entry.Text, entry.Type, entry.Url, entry.Phrase); });
-    const bool isCompared = std::ranges::any_of(Links->Queries, [](const auto &query) { return query.second.IsCompared; });
+    const bool isCompared = std::ranges::any_of(Links->Queries, [](const auto &query) { return query.second.Compared.isValid(); });
     forEachRun(entries, [](const TEntry &entry) { return std::pair(entry.Text, entry.Type); }, [&](std::span<const TEntry> links) {
         if (std::ranges::none_of(links, isShown))
             return;

@@ -13,6 +13,7 @@ namespace Refcore {
 namespace {
 
 constexpr int StoredNoLink = 0, StoredNoText = -1; // LINKTEXT_ID
+constexpr int MostDaysBack = 31;
 
 struct TResultTable
 {
@@ -217,9 +218,18 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     Query rows(transaction, QString(tableOf(record.ReportCode).links) + " WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT = :DT");
     const QList<TQueryKey> keys = queriesOf(record);
     std::vector<TDayLinks> read; // two for each key
+    std::optional<QList<QDate>> all;
     for (const TQueryKey key : keys) {
         read.push_back(readDay(rows, key, pending && pending(key) ? QDate() : days.Last, stop));
-        read.push_back(readDay(rows, key, days.Mode == rcNone ? QDate() : days.Compared, stop));
+        QDate &compared = Queries[key].Compared = days.Mode == rcNone ? QDate() : days.Compared;
+        read.push_back(readDay(rows, key, compared, stop));
+        // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
+        if (read.back() || days.Mode != rcPrev)
+            continue;
+        for (const QDate day : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
+            if (day < days.Compared && (read.back() = readDay(rows, key, compared = day, stop)))
+                break;
+        }
     }
 
     TNames sites{&TLink::Site, Sites}, urls{&TLink::Url, Urls}, texts{&TLink::Text, Texts, {{StoredNoLink, txNoLink}, {StoredNoText, txNoText}}};
@@ -249,7 +259,7 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         TDayLinks &last = *day++, &before = *day++;
         if (last && before)
             followMovedPages(*last, *before, Urls);
-        Queries[key] = {bool(last), last && before, CompareLinks(std::move(last), std::move(before))};
+        Queries[key] = {bool(last), last && before ? Queries[key].Compared : QDate(), CompareLinks(std::move(last), std::move(before))};
     }
 }
 
@@ -349,7 +359,10 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
                 count = {};
         }
         history += day;
-        before = std::move(queries);
+        for (auto &[key, links] : queries) {
+            if (links)
+                before[key] = std::move(links);
+        }
     }
     return history;
 }

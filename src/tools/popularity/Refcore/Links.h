@@ -44,7 +44,8 @@ std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before);
 
 struct TQueryLinks
 {
-    bool IsScanned = false, IsCompared = false; // on the last day; on both
+    bool IsScanned = false; // on the last day
+    QDate Compared{};       // whose answer that day's is held against; none: there is only one of them
     std::vector<TLink> Links{};
 };
 

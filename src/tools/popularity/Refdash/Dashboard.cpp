@@ -66,6 +66,13 @@ struct TBlock
 
     QString column(int id) const { return QString(record.ReportCode == scanMySite ? "se%1" : "phrase%1").arg(id); }
 
+    bool isMeasured(const TLinkCounts &counts, QDate day) const
+    {
+        return std::ranges::all_of(record.SeIds, [&](int engine) {
+            return std::ranges::all_of(record.PhraseIds, [&](int phrase) { return counts.Last({engine, phrase}).Day == day; });
+        });
+    }
+
     // Each query counts with its newest result up to that day; -1 before the first.
     qint64 sum(const TLinkCounts &counts, int id, QDate day) const
     {
@@ -126,8 +133,10 @@ public:
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
         const TBlock block = blockOf(report);
-        const QDateTime scanned = TLinkCounts(block.record, m_cancel.get_token()).Days().value(0).startOfDay();
         const bool isForMeasuring = block.data->Params()->GetValue(core::AsksForMeasuring).toBool();
+        const TLinkCounts counts(block.record, m_cancel.get_token());
+        const QDate last = counts.Days().value(0);
+        const QDateTime scanned = (isForMeasuring && !block.isMeasured(counts, last) ? counts.Days().value(1) : last).startOfDay();
         const bool changeCounts = !isForMeasuring && block.changed <= QDateTime::currentDateTime(); // the clock may have been ahead
         return scanned.isValid() && changeCounts && block.changed > scanned ? block.changed : scanned;
     }

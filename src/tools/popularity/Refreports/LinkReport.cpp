@@ -152,8 +152,8 @@ private:
     // days and not asked for on the other, the change is that of all others, and the day before has no count to be named.
     TDraw count(int column, bool isWhole = true) const
     {
-        const bool isCompared = std::ranges::all_of(m_links.Queries, [column](const auto &query) {
-            return query.second.IsCompared || query.second.Links.empty() || (column != TLinkView::Total && column != query.first.SeId);
+        const bool isCompared = std::ranges::all_of(m_links.Queries, [this, column](const auto &query) {
+            return query.second.Compared == m_links.Days.Compared || query.second.Links.empty() || (column != TLinkView::Total && column != query.first.SeId);
         });
         const auto fill = [isWhole, isCompared](const TLinks &links, const TLinkRow &, const TLinkFigure &figure, TCell &cell) {
             if (!isWhole && figure.Last < 0)

@@ -189,6 +189,31 @@ TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
     EXPECT_EQ(TextHistory(without, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts[0].Pages, 0);
 }
 
+TEST_F(LinkPages, CompareWithTheLastAnswerOfAnEngineThatHadRefused)
+{
+    const auto store = [this](QDate day, int engine, const QStringList &urls) {
+        QList<TStoredLink> links;
+        for (const QString &url : urls)
+            links.append({url, ltText, "Tea"});
+        TLinkStore(day).StorePages(scanLinkingPages, {engine, shop.home}, urls);
+        TLinkStore(day).StorePages(scanLinkingSites, {engine, shop.leaf}, urls);
+        TLinkStore(day).StoreLinks({engine, shop.home}, links);
+    };
+    for (const QDate day : {LinkShop::Day1, LinkShop::Day2, LinkShop::Day3})
+        store(day, Alpha, {"http://a.test/1"});
+    store(LinkShop::Day1, Beta, {"http://b.test/1", "http://b.test/2", "http://c.test/1"});
+    store(LinkShop::Day3, Beta, {"http://b.test/1", "http://d.test/1"});
+    for (const TScanCode scan : {scanLinkingPages, scanLinkingSites, scanLinkTexts}) {
+        const int view = scan == scanLinkTexts ? int(rtByPage) : int(rtSummary);
+        const JXSEIntf::TChangeSummary previous = viewOf(scan, view).Summary, chosen = viewOf(scan, view, {}, {.Mode = rcDate, .Day = LinkShop::Day2}).Summary;
+        EXPECT_EQ(QList({previous.Added, previous.Removed}), QList({1, scan == scanLinkTexts ? 2 : 1})) << scan;
+        EXPECT_EQ(QList({chosen.Added, chosen.Removed}), QList({0, 0})) << scan << ": Beta has no answer of the chosen day";
+    }
+    const TLinkView texts = viewOf(scanLinkTexts, rtSummaryByPhrase);
+    const TTextDay last = TextHistory(texts.Links->Record, texts.Links->TextIds[texts.Rows[0].Text], ltText).last();
+    EXPECT_EQ(QList({last.Counts[Beta].Pages, last.Counts[Beta].Before}), QList({2, 3}));
+}
+
 TEST_F(LinkPages, CountALostTextOnceForAllEngines)
 {
     for (const int engine : {Alpha, Beta}) {

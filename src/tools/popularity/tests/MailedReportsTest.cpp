@@ -100,6 +100,9 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     EXPECT_THAT(lines("dash_InboundLinks"), ElementsAre("Alpha|5000000000|4000|5000|4000", "Beta||1000|2000|3000"));
     EXPECT_THAT(lines("dash_Competition"), ElementsAre("leaf.test|4000|6000|6000", "pot.test|1000|1000|1000"));
     EXPECT_EQ(feed()->GetDataTime(blockOf("dash_Competition", project->GetId())).date(), LinkShop::Day3);
+    const auto scheduled = blockOf("dash_Competition", project->GetId());
+    scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
+    EXPECT_EQ(feed()->GetDataTime(scheduled).date(), LinkShop::Day2) << "a scheduled refresh on the third day asks Beta again";
     QStringList edited = *db_ProfileLoad(fib, profile);
     SetProfileParam(edited, "Date", QString::number(DayNumber(QDate::currentDate().addDays(400)) * 86400LL));
     db_ProfileSave(fib, profile, edited);

@@ -47,7 +47,12 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(int most, std::stop_token stop) const { return store->Days(selection, stop, most); }
 
-    bool isMeasured(QDate day) const { return TReach(store->SiteUrl(), selection).Measured(store->Day(selection.Report, day)) == 1; }
+    bool isMeasured(QDate day) const
+    {
+        const TDayResults results = store->Day(selection.Report, day);
+        const auto isOurs = [this](const TQueryResult &result) { return selection.QueryIndex(result.Engine, result.Keyword) >= 0; };
+        return std::ranges::count_if(results.Queries, isOurs) == selection.QueryCount() && TReach(store->SiteUrl(), selection).Measured(results) == 1;
+    }
 
     QList<std::pair<QString, QString>> columns() const
     {

@@ -40,14 +40,25 @@ struct ScheduledCheck : testing::Test
         return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : std::string();
     }
 
-    QStringList block(const char *id, const QStringList &columns, int profile = 0)
+    Ref<core::IDashboardExtension> feed() const
+    {
+        using Create = Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
+        return query<core::IDashboardExtension>(platform::exported<Create>("Posidash", "CreateDashboardExtension")(plugin, {}));
+    }
+
+    Ref<jxReport::IjxReport> reportOf(const char *id, int profile = 0) const
     {
         const auto report = JXSECmn::NewJXReport(id);
         report->GetData()->Params()->SetValue("report::id", id);
         report->GetData()->Params()->SetValue("project::localid", project->GetId());
         report->GetData()->Params()->SetValue("profile::id", profile);
-        using Create = Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
-        query<core::IDashboardExtension>(platform::exported<Create>("Posidash", "CreateDashboardExtension")(plugin, {}))->FillReport(report);
+        return report;
+    }
+
+    QStringList block(const char *id, const QStringList &columns, int profile = 0) const
+    {
+        const auto report = reportOf(id, profile);
+        feed()->FillReport(report);
         QStringList days;
         for (auto row = report->GetData()->Table("main")->FirstRow(); row; row = row->NextRow()) {
             QStringList figures;
@@ -201,6 +212,10 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     shop.changeProfile(repCompetitors, exchangeRivals);
     shop.storeThreeDays();
     EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
+    const auto scheduled = reportOf("dash_SiteRankings");
+    EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.third);
+    scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
+    EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.second) << "a scheduled refresh on the third day asks for it again";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
     QList<int> engines{TeaShop::Beta};
     const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };

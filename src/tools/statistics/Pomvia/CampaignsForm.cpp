@@ -4,6 +4,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUtils/CommaText.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/uGroupsEditor.h"
 #include <QKeyEvent>
 #include <QMessageBox>
@@ -43,6 +44,7 @@ private:
     void loaded(const std::optional<TCampaigns> &received);
     void saved(const TCampaignsSaved &result);
     void store();
+    bool isChanged();
 
     void setColumns();
     QString typeName(int type) const;
@@ -197,6 +199,8 @@ void TCampaignsForm::wait(const QString &text)
 void TCampaignsForm::reject()
 {
     const bool wasSaving = m_waiting && !m_edited.Budgets.isEmpty();
+    if (!m_waiting && !zqdlgs::MayDrop(this, isChanged()))
+        return;
     m_job.Stop();
     m_waiting.reset();
     if (!wasSaving) // else what was typed stays
@@ -314,14 +318,21 @@ void TCampaignsForm::editTypes()
     setColumns();
 }
 
-void TCampaignsForm::accept()
+bool TCampaignsForm::isChanged()
 {
     if (m_edited.Budgets.isEmpty()) // they aren't here yet
-        return;
+        return false;
     endEditing();
     m_edited.RefScheme = m_referrer.last()->isChecked() * TCampaigns::FirstReferrer + m_within30Days->isChecked() * TCampaigns::CampaignWithin30Days;
     m_edited.Percent = m_percent->value();
-    if (m_edited == m_loaded)
+    return m_edited != m_loaded;
+}
+
+void TCampaignsForm::accept()
+{
+    if (m_edited.Budgets.isEmpty())
+        return;
+    if (!isChanged())
         return store();
     wait(tr("Please wait while setting campaign data..."));
     m_job.Start<TCampaignsSaved>([account = m_view.Account, loaded = m_loaded, edited = m_edited](std::stop_token stop) {

@@ -514,4 +514,19 @@ TEST_F(Budgets, StayOpenAfterAFailureAndKeepTheChangesBesideAnotherUsers)
     click("CampaignsAction");
 }
 
+TEST_F(Budgets, AreDroppedOnlyWithTheUsersConsent)
+{
+    edit([](QDialog &dialog, TTree &grid) {
+        QTest::keyClicks(editorOf(grid, 0, 1), "2000"); // and left open
+        answer("Confirmation", QDialogButtonBox::No);
+        dialog.reject();
+        ASSERT_TRUE(dialog.isVisible());
+        EXPECT_EQ(grid.Items().cell(*grid.Root()->shown()[0], 1).text, "2,000.00");
+        answer("Confirmation", QDialogButtonBox::Yes);
+        dialog.reject();
+    });
+    edit([](QDialog &dialog, TTree &) { dialog.reject(); }); // asks nothing: nothing was typed
+    EXPECT_EQ(service.requests("set_campaign").size(), 0);
+}
+
 } // namespace

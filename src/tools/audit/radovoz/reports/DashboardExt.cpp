@@ -65,7 +65,8 @@ public:
         try {
             const QVariantMap params = ReadReportFile(overview, {});
             const bool isMissing = !isOfProject(params) || params["site::isunread"].toBool(); // a smart rescan tries again
-            return isMissing ? QDateTime() : params["period::date"].toDateTime();
+            const bool isHalfDone = params["site::ispartial"].toBool() && dataOf(report)->Params()->GetValue(core::AsksForMeasuring).toBool();
+            return isMissing ? QDateTime() : params["period::date"].toDateTime().addDays(isHalfDone ? -1 : 0);
         } catch (const Exception &) { // missing or damaged: the next scan makes it anew
             return {};
         }

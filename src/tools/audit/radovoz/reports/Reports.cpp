@@ -31,8 +31,8 @@ bool build(const TSite &site, const TReportEntry &report, bool isStopped)
     const QDateTime scanned = site.ScanInfo().Date;
     TReportData data;
     data.Params = {{"report::id", QStringLiteral("A%1").arg(report.ID)}, {"InternalRepName", report.Caption}, {"OutFileName", fileName},
-                   {"site::url", site.InitialURL}, {"site::isunread", site.IsUnread()}, {"project::localid", site.SiteID},
-                   {"period::date", scanned.isValid() ? scanned : QDateTime::currentDateTime()}};
+                   {"site::url", site.InitialURL}, {"site::isunread", site.IsUnread()}, {"site::ispartial", site.IsPartial()},
+                   {"project::localid", site.SiteID}, {"period::date", scanned.isValid() ? scanned : QDateTime::currentDateTime()}};
     if (scanned.isValid()) {
         data.Params["report::info_name_1"] = tr("Scanned on:");
         data.Params["report::info_value_1"] = scanned;
