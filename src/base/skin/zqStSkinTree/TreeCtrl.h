@@ -57,6 +57,7 @@ public:
     // A check mark in each row; a group's is that of its rows. With radio buttons, which groups
     // don't have, the tool unchecks the other rows itself.
     void setChecks(bool checks, bool asRadios = false) { m_items->setChecks(checks, asRadios); }
+    std::vector<TNode *> checkedWith(TNode *row) const; // for a listener of check marks: the space bar is meant for all selected rows
     void repaintCells(); // shows what has changed in the tool's data, at no cost for the rows that aren't on the screen
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
@@ -124,7 +125,7 @@ private:
     TNode *m_told = nullptr;
     QList<std::pair<QPersistentModelIndex, int>> m_focusAt; // the group and the place in it: of the focused row, its group and so on
     std::vector<const TNode *> m_aboveFocus;                // the rows above the focused one in its group
-    bool m_onLink = false;
+    bool m_onLink = false, m_checksByKey = false;
 };
 
 } // namespace zqStSkinTree

@@ -13,6 +13,7 @@
 #include <QHelpEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QTextLayout>
 #include <QTextDocument>
 #include <QToolTip>
@@ -335,6 +336,7 @@ bool TTreeDraw::toggle(const QModelIndex &index)
 bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space) {
+        const QScopedValueRollback byKey(m_tree.m_checksByKey, true);
         for (int column = 0; column < m_tree.Items().columnCount(); ++column) // keys choose a row: its first mark
             if (!m_tree.isColumnHidden(column) && toggle(index.siblingAtColumn(column)))
                 return true;

@@ -323,14 +323,17 @@ void TPhraseFrame::uncheckAll()
 
 void TPhraseFrame::checkedByUser(TNode &row)
 {
-    const bool wanted = row.check() == Qt::Checked, allowed = !wanted || CheckedCount() < m_config.MaxCheckCount;
-    phrase(row).Checked = wanted && allowed;
-    // The row may vanish, and the tree hasn't done with the click.
-    QMetaObject::invokeMethod(this, [this, allowed, place = size_t(row.data)] {
-        if (place < m_rows.size() && m_rows[place] && m_checkedOnly && !m_phrases[place].Checked) {
-            if (TNode *const next = neighbour({m_rows[place]}))
-                m_tree->SetNodeFocused(next);
-        }
+    const bool wanted = row.check() == Qt::Checked;
+    int checked = CheckedCount();
+    for (const TNode *each : m_tree->checkedWith(&row)) {
+        if (bool &is = phrase(*each).Checked; is != wanted)
+            is = wanted && ++checked <= m_config.MaxCheckCount;
+    }
+    // Rows may vanish, and the tree hasn't done with the click.
+    QMetaObject::invokeMethod(this, [this, allowed = checked <= m_config.MaxCheckCount] {
+        const Nodes leaving = m_checkedOnly ? shownRows([](const TPhrase &each) { return !each.Checked; }) : Nodes();
+        if (TNode *const next = leaving.empty() ? nullptr : neighbour(leaving))
+            m_tree->SetNodeFocused(next);
         if (!std::exchange(m_checksWaiting, false) && allowed)
             return;
         changed(allowed);

@@ -11,7 +11,7 @@
 
 using namespace JXSEPhrases;
 using testing::ElementsAre;
-using zqStSkinTree::TTree;
+using zqStSkinTree::TNode, zqStSkinTree::TTree;
 
 namespace {
 
@@ -151,6 +151,26 @@ TEST_F(PhraseList, ShowsCheckedOnlyUntilTheLastIsUnchecked)
     QTest::keyClick(tree, Qt::Key_Space);
     EXPECT_THAT(rows(), ElementsAre("a", "b", "c"));
     EXPECT_FALSE(list->CheckedOnly());
+}
+
+// Whoever wants to keep the history of many keywords unchecks them, and a click each is too much.
+TEST_F(PhraseList, TheSpaceBarChecksAllSelectedRows)
+{
+    open({.MaxCheckCount = 3}, {{.Text = "a"}, {.Text = "b", .Checked = false}, {.Text = "c"}, {.Text = "d"}});
+    const auto selected = [this](std::initializer_list<size_t> places) {
+        std::vector<TNode *> nodes;
+        for (const size_t place : places)
+            nodes.push_back(tree->Root()->shown()[place]);
+        tree->SetNodeFocused(nodes.back());
+        tree->setSelected(nodes);
+        QTest::keyClick(tree, Qt::Key_Space);
+        return rows();
+    };
+    EXPECT_THAT(selected({1, 2, 3}), ElementsAre("+a", "b", "c", "d"));
+    EXPECT_THAT(selected({0, 1, 2, 3}), ElementsAre("+a", "+b", "+c", "d"));
+    EXPECT_EQ(limits, 1);
+    list->SetCheckedOnly(true);
+    EXPECT_THAT(selected({0, 1}), ElementsAre("+c"));
 }
 
 TEST_F(PhraseList, DeletingAsksUntilItIsSwitchedOffForTheProject)

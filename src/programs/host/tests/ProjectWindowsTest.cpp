@@ -306,6 +306,26 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
     EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Added meanwhile");
 }
 
+TEST_F(ProjectWindows, OpenToolsComeForwardWithTheKeyboard)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    const auto start = [&](int project) {
+        StartTool(plugin, core::SiteManager()->ById(project));
+        return core::PluginFormManager()->FindByProjectAndPlugin(project, plugin)->GetForm()->GetWindow();
+    };
+    const QWidget *alder = start(m_alder);
+    if (QWidget *first = alder->focusWidget())
+        first->clearFocus();
+    alder->findChild<QTabBar *>()->hide(); // Qt gives the keyboard to the first field, also when it is hidden
+    start(ApplySitesOffline({{"http://added.test/", {}}}, 1).project)->findChild<QTabBar *>()->setFocus();
+    QDialog selector;
+    selector.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&selector));
+    start(m_alder);
+    EXPECT_TRUE(alder->parentWidget()->isAncestorOf(m_form.focusWidget()) || alder->parentWidget() == m_form.focusWidget())
+        << "the other tool would come back with the main window";
+}
+
 TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
 {
     const auto plugin = core::PluginManager()->ByName("Testtool");

@@ -19,6 +19,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 #include <gmock/gmock.h>
 
@@ -162,6 +163,12 @@ TEST(PageLists, CheckNoMoreThanAllowed)
     window.findChild<QPushButton *>(u"CheckAllBtn"_s)->click();
     EXPECT_EQ(pages(frame->GetListResult()),
               (QMap<QString, bool>{{u"http://a.test/1"_s, true}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, false}}));
+    auto &list = *window.findChild<zqStSkinTree::TTree *>();
+    list.selectAll();
+    QTest::keyClick(&list, Qt::Key_Space);
+    EXPECT_FALSE(pages(frame->GetListResult()).values().contains(true)) << "the space bar is meant for all selected rows";
+    QTest::keyClick(&list, Qt::Key_Space);
+    EXPECT_EQ(pages(frame->GetListResult()).values().count(true), 2);
 
     fill(*frame, {{u"data_type"_s, u"other"_s}});
     EXPECT_THROW(frame->CreateListFrame(&window), Exception);
@@ -367,7 +374,7 @@ TEST(PageLists, AreBuiltInTheDialog)
 TEST(SiteScans, CountWhatRobotsMayNotIndex)
 {
     WebServer server;
-    server.set("/", page("<meta name=robots content=noindex><a href=1>1</a>"));
+    server.set("/", page("<meta name=robots content=max-image-preview:large><meta name=robots content=noindex><a href=1>1</a>"));
     server.set("/1", page("x"));
     server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /1"});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});

@@ -340,11 +340,11 @@ void TCheckLstFrame::uncheck(std::span<TNode *const> rows)
 
 void TCheckLstFrame::checkedByUser(TNode &row)
 {
+    const Nodes rows = m_tree->checkedWith(&row);
     if (row.check() != Qt::Checked)
-        return changed();
+        return uncheck(rows);
     row.setCheck(Qt::Unchecked); // and again, as far as the limit allows
-    TNode *const one = &row;
-    check({&one, 1});
+    check(rows);
 }
 
 void TCheckLstFrame::limitChecked()

@@ -40,7 +40,7 @@ public:
     {
         const auto page = scanner.GetStorage()->Page(id);
         if (m_settings.obeyRobots && page && page->URL.contains(u'&')
-            && ordersOf(Crawlcommon::CommaText(content.Meta), result.head).contains(u"nofollow"))
+            && ordersOf(content.Meta, result.head).contains(u"nofollow"))
             content.Links.clear();
         const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, content.Canonical).value_or(QString()));
         if (!m_settings.obeyRobots || !page || content.Canonical.isEmpty() || !scanner.IsSiteURL(own))
@@ -127,17 +127,22 @@ private:
         return home.match(platform::splitUrl(page.URL).value_or(platform::UrlParts()).path).hasMatch();
     }
 
-    static QStringList ordersOf(const QString &meta, const platform::HttpHead &answer)
+    // WordPress writes a robots tag for previews on each page, and some plug-ins a further one with their "noindex".
+    static QStringList ordersOf(const QStringList &metas, const platform::HttpHead &answer)
     {
-        return JXHtmlLib::ReadRobots(Crawlcommon::CommaTextValue(meta, u"robots") + u',' + Crawlcommon::CommaTextValue(meta, u"googlebot"))
-            + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
+        QStringList orders = JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
+        for (const QString &meta : metas) {
+            if (const QString robot = meta.section(u'=', 0, 0).toLower(); robot == u"robots" || robot == u"googlebot")
+                orders += JXHtmlLib::ReadRobots(meta.section(u'=', 1));
+        }
+        return orders;
     }
 
     bool isAllowed(const Crawlopsintf::TPage &page, const platform::HttpHead &answer) const
     {
         if (!m_settings.obeyRobots)
             return true;
-        const QStringList orders = ordersOf(page.Meta, answer);
+        const QStringList orders = ordersOf(Crawlcommon::SplitCommaText(page.Meta), answer);
         return m_robots.Allows(page.URL) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 

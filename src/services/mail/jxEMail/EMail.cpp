@@ -164,10 +164,11 @@ bool TjxEMail::ShowDialog(const Attachments &attachments)
     TjxEMailStorage storage(plugin, project);
     const auto fields = newBag();
     storage.LoadFields(*fields);
-    // Each report has a text of its own, which goes with its subject.
+    // Each report has a text of its own, which goes with its subject. One from before they were kept apart is only among the fields.
     const QString texts = QStringLiteral("LastTexts") + plugin;
-    if (!subject.isEmpty())
-        fields->SetValue("emailstorage::Body", zqVaxoUtils::TZQStorage().ReadVariant(project, texts, subject));
+    if (zqVaxoUtils::TZQStorage own; !subject.isEmpty()
+        && (subject != fields->GetValue("emailstorage::Subject").toString() || own.ReadStream(project, texts, subject)))
+        fields->SetValue("emailstorage::Body", own.ReadVariant(project, texts, subject));
     if (!EditMail(*m_params, m_attachments, *fields, attachments))
         return false;
     storage.SaveFields(*fields);

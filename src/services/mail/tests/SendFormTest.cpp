@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "modal.h"
 #include "print.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
@@ -188,7 +189,9 @@ TEST_F(SendForm, ShowsTheTextAndTheNameThatItSends)
     storage->LoadFields(*fields);
     fields->SetValue("emailstorage::Subject", "Rankings");
     storage->SaveFields(*fields);
-    EXPECT_EQ(textOf("Rankings", ""), "Well done") << "a scheduled task has the same subject";
+    EXPECT_EQ(textOf("Rankings", "Well done"), "Well done") << "a scheduled task has the same subject";
+    zqVaxoUtils::TZQStorage().Delete({.site = 12, .group = "LastTextsradovoz", .name = "Rankings"});
+    EXPECT_EQ(textOf("Rankings", ""), "Well done") << "it was sent before each report had its own text";
 }
 
 TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)

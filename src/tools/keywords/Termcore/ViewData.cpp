@@ -298,11 +298,14 @@ std::pair<QDate, QDate> TViewData::Days() const
         names += Name(measure);
     if (View == vwDetails) {
         names += m_names[meRanking]; // the competitors come with it
+        QSet<int> positions;
         for (const TKeyword &keyword : Dat.Keywords()) {
-            for (const TCompetitor &one : Competitors(keyword.Id)) {
-                for (const TMeasure measure : Columns())
-                    names += Name(measure, keyword.Id, one.Position);
-            }
+            for (const TCompetitor &one : Competitors(keyword.Id))
+                positions += one.Position;
+        }
+        for (const int position : std::as_const(positions)) {
+            for (const TMeasure measure : Columns())
+                names += Name(measure, 0, position);
         }
     }
     names.removeAll(QString());

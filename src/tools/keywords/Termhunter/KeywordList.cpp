@@ -88,7 +88,10 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
         JXSEBaseDlg::AddDrawnColumn(*m_table, columnOf(measure), captions[index + 1], m_rows == Analysis && measure != meKei ? qMax(width, 130) : width,
             m_cells.FigureDraw(measure), measure == meRanking ? Qt::AlignLeft : Qt::AlignRight, isOfCompetitor(measure));
     }
-    m_table->SetOnCheck([this](ITreeItem &, bool &checked) { OnCheck(m_table->Key(0), checked); });
+    m_table->SetOnCheck([this](ITreeItem &, bool &checked) {
+        const QList<int> one{m_table->Key(0)};
+        OnCheck(m_tree->checkedWith(m_tree->GetNodeFocused()).size() > 1 ? SelectedKeywords() : one, checked);
+    });
     m_table->Bind(m_tree);
     for (const TMeasure measure : {meFrequency, meVisits}) {
         if (m_rows == Suggestions && m_cells.View()->View != vwSuggestions && measures.contains(measure))
@@ -160,12 +163,13 @@ void TKeywordList::Repaint()
     m_tree->repaintCells();
 }
 
-void TKeywordList::HideRow(int keyword)
+void TKeywordList::HideRows(const QList<int> &keywords)
 {
-    if (m_table->Locate(keyword)) {
-        m_table->SetVisible(false);
-        m_table->Update();
+    for (const int keyword : keywords) {
+        if (m_table->Locate(keyword))
+            m_table->SetVisible(false);
     }
+    m_table->Update();
 }
 
 std::optional<TCellId> TKeywordList::idOf(const TNode *node) const

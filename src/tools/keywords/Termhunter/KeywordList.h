@@ -19,14 +19,14 @@ public:
     zqStSkinTree::TTree &Tree() const { return *m_tree; }
     void Show(const std::shared_ptr<const Termcore::TViewData> &view, const THighlight &highlight); // selection and sorting stay
     void Repaint();
-    void HideRow(int keyword);
+    void HideRows(const QList<int> &keywords);
     QList<int> SelectedKeywords() const; // as they stand
     bool HasSelection() const { return currentWidget() == m_tree && m_tree->selectionModel()->hasSelection(); }
 
     // A file of the tool's templates, or none for the list again. The replacements are plain text.
     void ShowHintPanel(const QString &file, const QMap<QString, QString> &replacements = {});
 
-    std::function<void(int keyword, bool checked)> OnCheck;
+    std::function<void(const QList<int> &keywords, bool checked)> OnCheck;
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

@@ -121,7 +121,7 @@ private:
     void start(const Action &run);
     void finished(const TRunOutcome &outcome);
     void tellOwnKeywords(int found);
-    void check(int keyword, bool checked);
+    void check(const QList<int> &keywords, bool checked);
     void checkAll(bool checked);
     void editOptions();
     void addSelectionToBasket();
@@ -261,7 +261,7 @@ TKeywordList *TTermhunterForm::makeList(TKeywordList::TRows rows, const char *na
 {
     const auto made = new TKeywordList(rows, name, layout ? UiKey + u'\\' + layout : QString(), *m_run, [this](const QString &link) { follow(link); });
     addListCommands(*made, rows, view);
-    made->OnCheck = [this](int keyword, bool checked) { RunOrTell(this, [&] { check(keyword, checked); }); };
+    made->OnCheck = [this](const QList<int> &keywords, bool checked) { RunOrTell(this, [&] { check(keywords, checked); }); };
     connect(&made->Tree(), &TTree::OnNodeSelected, this, &TTermhunterForm::showState);
     if (rows == TKeywordList::Suggestions)
         connect(&made->Tree(), &TTree::OnNodeDblClick, m_toBasket, &QAction::trigger);
@@ -774,13 +774,13 @@ void TTermhunterForm::tellOwnKeywords(int found)
     ShowMessage(this, found ? QMessageBox::Critical : QMessageBox::Warning, tr("Keyword import failed:") + u'\n' + why, tr("Import failed"));
 }
 
-void TTermhunterForm::check(int keyword, bool checked)
+void TTermhunterForm::check(const QList<int> &keywords, bool checked)
 {
     if (!isIdle())
         return;
-    m_dat->SetChecked(m_view, {keyword}, checked);
+    m_dat->SetChecked(m_view, keywords, checked);
     if (!checked && m_dat->Options().CheckedOnly(m_view))
-        list().HideRow(keyword);
+        list().HideRows(keywords);
     showState();
 }
 

@@ -207,6 +207,10 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
 
     KeywordWindow &tool = open("pgAnalizeVaxoSummary");
     auto &tree = tool.control<KeywordWindow::Tree>("AnalyzeVaxoSTree");
+    tool.click("btnCheckAll");
+    tool.select("AnalyzeVaxoSTree", 0);
+    tree.selectAll();
+    QTest::keyClick(&tree, Qt::Key_Space);
     expectMessage("Select at least one keyword");
     tool.click("btnAnalyze");
     tool.click("btnCheckAll");

@@ -525,6 +525,15 @@ void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString
     m_values[prefix + u"_STOPWORDS"_s] = yesNo(std::ranges::any_of(words, isStopWord));
 }
 
+// Most addresses do without accents, and German ones have an "e" for the dots.
+static QStringList spelledInAddresses(const QString &phrase)
+{
+    const QString folded = Folded(phrase);
+    QString plain = folded.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
+    plain.removeIf([](QChar c) { return c.isMark(); });
+    return {folded, plain, QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s)};
+}
+
 void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseValues &values) const
 {
     static const QRegularExpression signs(uR"([^\w]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
@@ -532,10 +541,15 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     QString words = QString(url.host() + Blank + url.path()).replace(signs, u" "_s);
     if (m_options.UnderscoreSeparates)
         words.replace(u'_', Blank);
-    const auto letters = [](QString text) { return text.remove(signs).remove(u'_').toCaseFolded(); };
-    const bool isSeparate = KeyWordPresence(QString(phrase).replace(signs, u" "_s), words);
+    const auto letters = [](QString text) { return text.remove(signs).remove(u'_'); };
+    const QString allLetters = letters(Folded(words));
+    bool isSeparate = false, isPart = false;
+    for (const QString &spelled : spelledInAddresses(phrase)) {
+        isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
+        isPart |= !letters(spelled).isEmpty() && allLetters.contains(letters(spelled));
+    }
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
-    values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || (!letters(phrase).isEmpty() && letters(words).contains(letters(phrase))));
+    values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
 }
 
 TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) const

@@ -69,6 +69,22 @@ TEST(Figures, LinksMayWriteTheSitesUmlautsEitherWay)
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
 }
 
+TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
+{
+    const struct { const char *keyword, *address; bool asWords, anywhere; } cases[] = {
+        {"Küchen München", "https://shop.test/kuechen-muenchen/", true, true},
+        {"hôtel", "https://shop.test/hotels/hotel.html", true, true},
+        {"İstanbul ışık", "https://shop.test/istanbul-isik", true, true},
+        {"żółty płaszcz", "https://shop.test/zoltyplaszcz", false, true},
+        {"hüte", "https://shop.test/hose", false, false},
+    };
+    for (const auto &c : cases) {
+        const auto values = measured("", c.keyword, c.address);
+        EXPECT_EQ(values["PAGE_URL_KEASSEPPART"], c.asWords ? TI2_YES : TI2_NO) << c.keyword;
+        EXPECT_EQ(values["PAGE_URL_KWASPART"], c.anywhere ? TI2_YES : TI2_NO) << c.keyword;
+    }
+}
+
 TEST(Figures, CountPicturesOnceThatLoadLate)
 {
     const auto values = measured("<img alt=Tea src=data:,><noscript><img alt=Tea src=tea.jpg></noscript><img alt=Tea src=pot.jpg>", "tea");

@@ -401,6 +401,33 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     EXPECT_FALSE(here->ShowsTree());
 }
 
+TEST_F(Window, OffersWhatAnotherToolAsksForAfterItsUpload)
+{
+    put(local, {{"site/a.htm", "1"}});
+    open();
+    connectServer();
+    server.intercept([](Session &) {
+        QThread::msleep(100);
+        return false;
+    });
+    const std::unique_ptr<QMdiSubWindow> other(m_area.addSubWindow(new QWidget));
+    steps = {[&](QDialog &dialog) {
+        push("Yes")(dialog);
+        QTimer::singleShot(0, &m_area, [&] {
+            other->show();
+            m_area.setActiveSubWindow(other.get());
+        });
+        QTimer::singleShot(100, &m_area, [this] {
+            WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}}}});
+            m_area.setActiveSubWindow(static_cast<QMdiSubWindow *>(window->parentWidget()));
+        });
+    }, push("No")};
+    press(here, Qt::Key_F5, "site");
+    EXPECT_TRUE(waitFor([this] { return asked.size() == 2; }));
+    EXPECT_EQ(asked.last(), "Would you like to scan project folder for changed files?");
+    EXPECT_EQ(contents(remote), (Files{{"site/a.htm", "1"}}));
+}
+
 TEST_F(Window, EditsOnTheServerAndKeepsWhatCouldNotBeSent)
 {
     const QByteArray page = "<meta charset=windows-1251>\r\n\xE6\n";

@@ -75,6 +75,7 @@ private:
     QToolButton *m_copy = nullptr, *m_select = nullptr;
     QAction *m_applyFilter = nullptr;
     QPointer<QWidget> m_projects;
+    bool m_offersLater = false; // what another tool asks for: there is still work
 };
 
 void Tfrm_Main::StartUp()
@@ -256,8 +257,11 @@ void Tfrm_Main::updateCommands()
     m_copy->setIcon(cancel->isEnabled() ? cancel->icon() : zqStSkins::icon(uploads ? "uploader/upload" : "uploader/download"));
     m_copy->setEnabled(cancel->isEnabled() || (idle && canCopy()));
 
-    if (idle)
-        workDone();
+    if (!idle)
+        return;
+    workDone();
+    if (std::exchange(m_offersLater, false))
+        QMetaObject::invokeMethod(this, [this] { askInFront(this, [this] { offerScan(); }); }, Qt::QueuedConnection);
 }
 
 void Tfrm_Main::SetProject(const Ref<core::ISiteGeneric> &project)
@@ -410,7 +414,8 @@ void Tfrm_Main::selectAdvanced()
 // For the page tools' "Quick Upload".
 void Tfrm_Main::offerScan()
 {
-    const QString folder = IsBusy() ? QString() : m_config.TakeScanDir();
+    m_offersLater = IsBusy();
+    const QString folder = m_offersLater ? QString() : m_config.TakeScanDir();
     if (folder.isEmpty())
         return;
     m_local->ShowTree({});

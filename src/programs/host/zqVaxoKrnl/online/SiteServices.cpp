@@ -78,7 +78,7 @@ bool isToolOpen(const char *name, int project)
     return plugin && core::PluginFormManager()->FindByProjectAndPlugin(project, plugin);
 }
 
-// Opens it with a value that the tool reads when its window opens.
+// Opens it with a value that the tool reads when its window opens, or comes forward.
 void openTool(const char *name, int project, const QMap<QString, QVariantMap> &values)
 {
     const auto plugin = core::PluginManager()->ByName(name);
@@ -86,8 +86,7 @@ void openTool(const char *name, int project, const QMap<QString, QVariantMap> &v
     if (!plugin || !site)
         return;
     CloseProjectManager();
-    if (!core::SiteManager()->Locks()->Held(site, plugin))
-        core::WriteGroups(project, values);
+    core::WriteGroups(project, values);
     StartTool(plugin, site);
 }
 

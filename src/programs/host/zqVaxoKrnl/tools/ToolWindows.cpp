@@ -207,6 +207,8 @@ void TToolWindows::activate(QMdiSubWindow *place)
         return;
     place->setVisible(true);
     m_area.setActiveSubWindow(place);
+    if (!place->isAncestorOf(m_form.focusWidget())) // the tool that had the keyboard would come back once a dialog has closed
+        place->setFocus();
     refreshButtons();
 }
 

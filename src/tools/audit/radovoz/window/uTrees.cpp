@@ -106,7 +106,7 @@ TResultTree::TResultTree(TSite &site) : m_site(site), m_copy(new QAction(tr("Cop
     m_copy->setShortcutContext(Qt::WidgetShortcut);
     addAction(m_copy);
     connect(m_copy, &QAction::triggered, this, [this] { isLeftList() ? copyAddresses() : copyRows(); });
-    connect(this, &TTree::OnCellCheck, this, [this](TNode *node, int, bool checked) { mark({&node, 1}, checked); });
+    connect(this, &TTree::OnCellCheck, this, [this](TNode *node, int, bool checked) { mark(checkedWith(node), checked); });
 }
 
 std::vector<TColumn> TResultTree::columnsOf(Shape shape)
