@@ -398,22 +398,23 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
 {
     WebServer server, one, other;
     const auto outside = [](const WebServer &site, const QByteArray &path) { return "http://localhost:" + QByteArray::number(site.port()) + path; };
-    server.set("/", SampleSite::html({SampleSite::links({outside(one, "/"), outside(other, "/#place"), "gone.html"})}));
+    server.set("/", SampleSite::html({SampleSite::links({outside(one, "/"), outside(other, "/#place"), "gone.html", "file:///c:/tea.html"})}));
     for (WebServer *silent : {&one, &other})
         silent->set("/", {.raw = "-"});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     for (int visit = 0; visit < 2; ++visit) {
         const TAuditCounts counts = audit->Counts();
-        EXPECT_EQ(counts.errors, 1) << "the missing page";
-        EXPECT_EQ(counts.checked, 2) << "no other site's, nor places in them";
-        EXPECT_FALSE(counts.externalChecked || counts.brokenExternal || counts.brokenExternalAnchors);
+        EXPECT_EQ(counts.errors, 2) << "the missing page, and the link to a local file";
+        EXPECT_EQ(counts.checked, 3) << "no other site's, nor places in them";
+        EXPECT_EQ(counts.brokenExternal, 1) << "the file";
+        EXPECT_FALSE(counts.externalChecked || counts.brokenExternalAnchors);
         EXPECT_EQ(audit->Notice(), "No other site could be reached, so the links to other sites were not checked.");
         audit.open();
     }
     one.set("/", SampleSite::html({}));
     audit.scan(TScanMode::Bad);
-    EXPECT_EQ(audit->Counts().brokenExternal, 1) << "now it is the other's fault";
+    EXPECT_EQ(audit->Counts().brokenExternal, 2) << "now it is the other's fault as well";
     EXPECT_EQ(audit->Notice(), "");
 }
 

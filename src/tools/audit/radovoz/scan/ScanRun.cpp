@@ -416,11 +416,13 @@ void TScanRun::dropLinkedOrphans()
     m_site.m_orphans = orphans;
 }
 
-// Without a connection no link to another site works. A single one that is gone is no sign of that.
+// Without a connection no link to another site works. A single one that is gone is no sign of that, nor are links to local files.
 void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
-        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) { return page.ErrorSource == source; }});
+        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
+            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile;
+        }});
     };
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
     QSet<QString> sites;
