@@ -2,6 +2,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Slices.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QHelpEvent>
@@ -89,6 +90,18 @@ TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
     for (const auto &c : cases) {
         tree.Sort(c.column, c.type);
         EXPECT_EQ(texts(*tree.Root()), c.expected) << c.what;
+    }
+}
+
+TEST_F(Tree, CopiesAllSelectedRows)
+{
+    fill();
+    tree.setSelectionMode(QTreeView::ExtendedSelection);
+    tree.SetNodeFocused(tree.Root()->shown()[1]);
+    for (const char *copied : {"Äpfel", "pear\nÄpfel\napple\nfig"}) {
+        QTest::keySequence(&tree, QKeySequence::Copy);
+        EXPECT_EQ(QApplication::clipboard()->text(), QString(copied));
+        tree.selectAll();
     }
 }
 

@@ -4,7 +4,9 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QClipboard>
 #include <QContextMenuEvent>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QMenu>
 #include <QMetaMethod>
@@ -388,6 +390,13 @@ void TTree::keyPressEvent(QKeyEvent *event)
     }
     if (event->modifiers() == Qt::ControlModifier && (event->key() == Qt::Key_PageUp || event->key() == Qt::Key_PageDown))
         return verticalScrollBar()->triggerAction(event->key() == Qt::Key_PageUp ? QScrollBar::SliderPageStepSub : QScrollBar::SliderPageStepAdd);
+    if (event->matches(QKeySequence::Copy) && selectionBehavior() == SelectRows && state() != EditingState) {
+        QStringList texts; // Qt copies one, whatever is selected
+        for (const TNode *row : getSelected())
+            texts += m_items->index(row, qMax(now.column(), 0)).data().toString();
+        if (texts.size() > 1)
+            return QGuiApplication::clipboard()->setText(texts.join(u'\n'));
+    }
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     const bool opens = enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && now.isValid();
     if (!opens || !openRow(m_items->node(now), now.column()))
