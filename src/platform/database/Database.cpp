@@ -34,7 +34,8 @@ bool isDamageCode(ISC_STATUS code)
 {
     return code == isc_bad_db_format || code == isc_db_corrupt || code == isc_metadata_corrupt || code == isc_corrupt
         || code == isc_badpage || code == isc_bad_checksum || code == isc_page_type_err || code == isc_bug_check
-        || code == isc_decrypt_error; // ours aren't encrypted
+        || code == isc_decrypt_error    // ours aren't encrypted
+        || code == isc_bad_dpb_content; // the tables of the character sets can't be read
 }
 
 class ParameterBlock

@@ -562,6 +562,22 @@ HttpAnswer Fetch::run()
     return answer();
 }
 
+// Some firewalls refuse programs with status 200; what a visitor sees remains unknown.
+bool isRefusal(const QByteArray &page)
+{
+    static constexpr const char *signs[][2] = {{"<title>Request Rejected</title>", "support ID"},  // F5
+                                               {"<title>Client Challenge</title>", "/_fs-ch-"},    // Fastly
+                                               {"<title>Pardon Our Interruption", "bot"},          // Imperva, and the next
+                                               {"_Incapsula_Resource", "Request unsuccessful."},
+                                               {"/.within.website/x/", "<script"},                 // Anubis
+                                               {"wsidchk", "<form"},                               // Imunify360
+                                               {"sucuri_cloudproxy_js", "<script"},
+                                               {"/errors/validateCaptcha", "<form"}};              // Amazon's shops
+    constexpr int longest = 20'000;
+    return page.size() < longest
+        && std::ranges::any_of(signs, [&](const auto &sign) { return page.contains(sign[0]) && page.contains(sign[1]); });
+}
+
 HttpAnswer Fetch::answer()
 {
     if (m_leadsInside && !m_outcome)
@@ -572,8 +588,7 @@ HttpAnswer Fetch::answer()
     const bool bare = head.lines.isEmpty() && (start.startsWith("<HTML>") || start == "<!DOCTYPE");
     if (bare)
         head.lines = {"HTTP/1.0 200 OK", "Content-Type: text/html"};
-    // F5's firewalls refuse programs with status 200; what a visitor sees remains unknown.
-    if (head.status() == 200 && m_client->body.size() < 2000 && m_client->body.contains("<title>Request Rejected</title>") && m_client->body.contains("support ID"))
+    if (head.status() == 200 && isRefusal(m_client->body))
         head.lines[0] = "HTTP/1.1 999 " + tr("The site's firewall has refused the request").toUtf8();
     if (!m_outcome && (m_plan == LogIn || (m_plan == Undecided && bare))) {
         deliverHead();

@@ -260,6 +260,7 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         {"cut off", [&] { QFile::resize(file, 16384 * 3); }},
         {"pages overwritten", [&] { damage(file, 16384, QFile(file).size() - 16384); }},
         {"by what seems encrypted", [&] { damage(file, 16384, QFile(file).size() - 16384, '\xA5'); }},
+        {"without its character sets", [&] { damage(file, readFile(file).indexOf("COLL-VERSION") / 16384 * 16384, 16384, '\0'); }},
         {"empty", [&] { QFile::resize(file, 0); }},
     };
     for (const auto &c : cases) {

@@ -227,10 +227,6 @@ bool IsFilledByScript(const TjxWideTagNode &page)
         hasScript |= node->Is(u"script");
         if (node->InScript || node->InNoscript || node->InDrawing)
             continue;
-        // Firewalls' tests for browsers, with status 200.
-        if ((node->Is(u"iframe") && node->GetParam(u"src").contains(u"_Incapsula_Resource"))
-            || (node->Is(u"link") && node->GetParam(u"href").contains(u"/.within.website/x/")))
-            return true;
         const bool isHidden = node->Is(u"input") && node->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0;
         if (!isHidden && std::ranges::any_of(shown, [node](QStringView name) { return node->Is(name); }))
             return false;

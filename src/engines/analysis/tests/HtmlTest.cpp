@@ -213,8 +213,6 @@ TEST(Pages, FilledByAScript)
     const struct { const char *what, *page; bool isFilled; } cases[] = {
         {"an app", "<title>App</title><style>p { margin: 0 }</style><noscript>Turn on <a href=x>scripts</a></noscript><div id=root></div><script src=a.js></script>", true},
         {"one that shows something meanwhile", "<app-root><svg><text>*</text></svg>\nLoading&hellip;</app-root><script>go('<a>')</script>", true},
-        {"a firewall's test", "<script src='/_Incapsula_Resource?1'></script><iframe src='/_Incapsula_Resource?2'>Request unsuccessful.</iframe>", true},
-        {"another one's", "<link rel=stylesheet href='/.within.website/x/xess/xess.css?1'><h1>Making sure you're not a bot!</h1><img src=a.webp><script src=a.js></script>", true},
         {"one with a form that its script sends", "<title>One moment, please...</title><h1>Please wait while your request is being verified...</h1>"
                                                   "<form action=/z0><input type=hidden name=wsidchk></form><script>go()</script>", true},
         {"a field", "<form><input name=q></form><script src=a.js></script>", false},

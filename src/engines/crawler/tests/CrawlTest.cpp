@@ -365,6 +365,14 @@ TEST(Crawl, GetsThroughCookieTests)
     Crawl second(server.url());
     second.run();
     EXPECT_EQ(second.pages(server.url("")), (QStringList{"200 0 /", "404 1 /a"}));
+
+    server.serve("/", [&](const WebRequest &request) {
+        return hasCookie(request) ? page("<a href=/a>1</a>") : WebAnswer{.status = 302, .lines = {"Location: /age"}};
+    });
+    server.set("/age", page("<a href=/check>I am 18</a>"));
+    Crawl third(server.url());
+    third.run();
+    EXPECT_EQ(third.pages(server.url("")), (QStringList{"200 0 /", "200 0 /age", "302 1 /check", "404 1 /a"}));
 }
 
 TEST(Crawl, KeepsWhatMayTellPagesApart)

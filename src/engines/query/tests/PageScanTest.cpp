@@ -175,6 +175,10 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     server.set("/news", {.status = 302, .lines = {"Location: " + gate.toUtf8()}});
     server.set("/ask?next=http%3A%2F%2FA.localhost%2Fnews", {.body = "<a href=/accept>Accept all cookies</a>"});
     request->GetChild(ukWork)->SetValue(8, url("www.a", "/news")); // its host is called by either name
+    const QString logIn = url("a", "/log-in?next=%2Fmembers%2Flinks");
+    server.set("/members/links", {.status = 302, .lines = {"Location: /log-in?next=%2Fmembers%2Flinks"}});
+    server.set("/log-in?next=%2Fmembers%2Flinks", {.body = "<a href=/join>Join us</a>"});
+    request->GetChild(ukWork)->SetValue(9, url("a", "/members/links"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -187,6 +191,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageDetail), "A script fills the page in the visitor's browser.");
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageDetail), "");
     EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
+    EXPECT_EQ(pages->GetChild(9)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + logIn);
 }
 
 } // namespace

@@ -204,8 +204,11 @@ static QString whatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
     const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
-    const bool isGate = asked && arrived && !page.Url.endsWith(arrived->extra)
-        && withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8())).contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
+    if (!asked || !arrived || page.Url.endsWith(arrived->extra))
+        return {};
+    const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
+    const bool isWithinSite = asked->path.size() > 1 && asked->host == arrived->host && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
+    const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
     return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
 }
 

@@ -398,22 +398,23 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
 {
     WebServer server, one, other;
     const auto outside = [](const WebServer &site, const QByteArray &path) { return "http://localhost:" + QByteArray::number(site.port()) + path; };
-    server.set("/", SampleSite::html({SampleSite::links({outside(one, "/"), outside(other, "/#place"), "gone.html"})}));
+    server.set("/", SampleSite::html({SampleSite::links({outside(one, "/"), outside(other, "/#place"), "gone.html", "file:///c:/tea.html"})}));
     for (WebServer *silent : {&one, &other})
         silent->set("/", {.raw = "-"});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     for (int visit = 0; visit < 2; ++visit) {
         const TAuditCounts counts = audit->Counts();
-        EXPECT_EQ(counts.errors, 1) << "the missing page";
-        EXPECT_EQ(counts.checked, 2) << "no other site's, nor places in them";
-        EXPECT_FALSE(counts.externalChecked || counts.brokenExternal || counts.brokenExternalAnchors);
+        EXPECT_EQ(counts.errors, 2) << "the missing page, and the link to a local file";
+        EXPECT_EQ(counts.checked, 3) << "no other site's, nor places in them";
+        EXPECT_EQ(counts.brokenExternal, 1) << "the file";
+        EXPECT_FALSE(counts.externalChecked || counts.brokenExternalAnchors);
         EXPECT_EQ(audit->Notice(), "No other site could be reached, so the links to other sites were not checked.");
         audit.open();
     }
     one.set("/", SampleSite::html({}));
     audit.scan(TScanMode::Bad);
-    EXPECT_EQ(audit->Counts().brokenExternal, 1) << "now it is the other's fault";
+    EXPECT_EQ(audit->Counts().brokenExternal, 2) << "now it is the other's fault as well";
     EXPECT_EQ(audit->Notice(), "");
 }
 
@@ -441,26 +442,42 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
 {
     WebServer server, other;
     const QByteArray outside = "http://localhost:" + QByteArray::number(other.port());
-    server.set("/", SampleSite::html({SampleSite::links({outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
+    QByteArrayList tested; // with status 200
+    for (const QByteArray page : {"<title>Request Rejected</title>Your support ID is: 1", "<title>Client Challenge</title><script src=/_fs-ch-1/a.js></script>",
+                                  "<title>Pardon Our Interruption...</title>Are you a bot?",
+                                  "<script src='/_Incapsula_Resource?1'></script><iframe src='/_Incapsula_Resource?2'>Request unsuccessful.</iframe>",
+                                  "<link rel=stylesheet href='/.within.website/x/xess/xess.css?1'><h1>Making sure you're not a bot!</h1><script src=a.js></script>",
+                                  "<title>One moment, please...</title><form action=/z0><input type=hidden name=wsidchk></form><script>go()</script>",
+                                  "<title>You are being redirected...</title><script>sucuri_cloudproxy_js=''</script>",
+                                  "<form action='/errors/validateCaptcha'>Continue shopping</form>"}) {
+        tested += outside + "/tested" + QByteArray::number(tested.size());
+        other.set(tested.last().sliced(outside.size()), {.lines = {"Content-Type: text/html"}, .body = page});
+    }
+    server.set("/", SampleSite::html({SampleSite::links(QByteArrayList{outside + "/good", outside + "/gone", outside + "/refused", outside + "/company",
                                                          outside + "/guarded", outside + "/puzzle", outside + "/busy",
-                                                         outside + "/friends", outside + "/reviews", outside + "/bank", outside + "/airline",
-                                                         outside + "/insurer", outside + "/books", "http://blocked.test/ad.js"})}));
+                                                         outside + "/friends", outside + "/reviews", outside + "/airline",
+                                                         outside + "/insurer", outside + "/books", outside + "/forum", outside + "/school",
+                                                         "http://blocked.test/ad.js", "log-in"} + tested)}));
+    server.set("/log-in", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
     other.set("/company", {.status = 999});
     other.set("/guarded", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     other.set("/puzzle", {.status = 405, .lines = {"x-amzn-waf-action: captcha"}});
     other.set("/busy", {.status = 429});
-    other.set("/bank", {.lines = {"Content-Type: text/html"}, .body = "<title>Request Rejected</title>Your support ID is: 1"});
     other.set("/friends", {.status = 400, .lines = {"x-fb-debug: a+b=="}});
     other.set("/reviews", {.status = 403, .lines = {"x-datadome: protected"}});
     other.set("/airline", {.status = 403, .lines = {"Server: AkamaiGHost"}});
     other.set("/insurer", {.status = 403, .lines = {"X-Iinfo: 10-1-0 0NNN RT(1 0) q(0 -1 -1 -1) r(0 -1) B10(4,289,0)"}});
     other.set("/books", {.status = 503, .lines = {"x-amz-rid: A1B2C3"}});
+    other.set("/forum", {.status = 403});
+    other.set("/school", {.status = 406});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
+    EXPECT_EQ(audit->Counts().brokenInternal, 0) << "whose visitors are let in";
     EXPECT_EQ(audit->Counts().externalChecked, 2);
+    EXPECT_EQ(WhyNoOrphanedSearch(audit->Storage()), "");
     EXPECT_FALSE(audit->CanContinueScan());
     other.set("/refused", SampleSite::html({}));
     audit.open();

@@ -6,6 +6,7 @@
 #include "scheduler/TaskActions.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QMessageBox>
 
 namespace scheduler {
 
@@ -204,8 +205,12 @@ void MapPage::showEmptiness()
 
 void MapPage::showTask(int job)
 {
+    if (!engine()->ScheduleManager()->ByJobId(job)) { // a message outlives its task
+        QMessageBox::information(this, tr("Info"), tr("This task has been deleted."));
+        return;
+    }
     m_tree->showTask(job);
-    if (!m_tree->cellOf(job).isValid() && engine()->ScheduleManager()->ByJobId(job)) {
+    if (!m_tree->cellOf(job).isValid()) {
         resetFilters("reset_all");
         m_tree->showTask(job);
     }

@@ -169,6 +169,10 @@ TEST_F(Window, ComesBackAsItWasLeft)
     events();
     EXPECT_THAT(map().selectedTasks(), ElementsAre(job));
     EXPECT_TRUE(map().isVisible());
+    inDialog([&] { platform::sendMessage(platform::handleOf(m_window), WM_SHOWTASK, 999999); }, [](QDialog &box) {
+        EXPECT_EQ(static_cast<QMessageBox &>(box).text(), "This task has been deleted.");
+        box.accept();
+    });
 }
 
 TEST_F(Window, KeepsFiltersOfTheUsersOwn)

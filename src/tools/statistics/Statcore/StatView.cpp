@@ -24,6 +24,14 @@ QString transactionStamp(platform::Transaction &projects, int serverId)
 
 } // namespace
 
+// By the clock's face, as it was stored: in the hour that autumn repeats a report would be an hour old as soon as it has come, and be asked
+// for again and again.
+bool TShownReport::IsStale(const QDateTime &now) const
+{
+    const auto shown = [](const QDateTime &moment) { return QDateTime(moment.date(), moment.time(), Qt::UTC); };
+    return !IsFullData && std::abs(shown(Requested).msecsTo(shown(now))) > 30 * 60'000;
+}
+
 QString TShownReport::LinesText(qint64 batch) const
 {
     return tr("Showing: %1-%2 of %3").arg(batch * BatchSize + 1).arg(std::min<qint64>((batch + 1) * BatchSize, LineCount)).arg(LineCount);

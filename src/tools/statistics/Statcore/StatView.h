@@ -18,7 +18,7 @@ struct TShownReport
 
     int BatchCount() const { return (LineCount - 1) / BatchSize + 1; }
     QString LinesText(qint64 batch) const; // "Showing: 51-100 of 230"
-    bool IsStale(const QDateTime &now) const { return !IsFullData && std::abs(Requested.msecsTo(now)) > 30 * 60'000; }
+    bool IsStale(const QDateTime &now) const;
 };
 
 class TStatView

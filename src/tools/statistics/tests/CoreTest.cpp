@@ -133,6 +133,16 @@ TEST(Answers, AreCompleteOnceTheServiceIsPastThePeriod)
         EXPECT_EQ(answer.IsFullData({.Period = c.period, .Date = c.date}, {.TzBias = c.bias, .MondayWeeks = c.monday}), c.full) << &c - cases;
 }
 
+TEST(Answers, StayFreshInTheHourThatAutumnRepeats)
+{
+    const QByteArray zone = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { zone.isNull() ? qunsetenv("TZ") : qputenv("TZ", zone); });
+    qputenv("TZ", "Europe/Berlin");
+    const TShownReport shown{.Requested = QDateTime({2027, 10, 31}, {2, 30})};
+    for (const int hour : {0, 1})
+        EXPECT_FALSE(shown.IsStale(QDateTime({2027, 10, 31}, {hour, 31}, Qt::UTC).toLocalTime())) << hour;
+}
+
 TEST(Tables, HaveCaptionsGroupsAndLinks)
 {
     TOneReport report = plainReport();

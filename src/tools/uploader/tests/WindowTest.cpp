@@ -318,9 +318,10 @@ TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
     EXPECT_EQ(joined(here->Selection()), "b.HTM c.css");
 
     here->ac_FilterDlg->trigger();
-    control<QAction>(*window, "ac_ApplyFilter").trigger();
     EXPECT_EQ(rows(here), ".. z a2.htm b.HTM");
-    EXPECT_EQ(ReadGroup(project, "Uploader")["Local_FilterOn"], true);
+    control<QAction>(*window, "ac_ApplyFilter").trigger();
+    EXPECT_EQ(rows(here), ".. z a.txt a2.htm b.HTM c.css");
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Local_FilterOn"], false);
 }
 
 TEST_F(Window, TabGoesFromLeftToRightAndToTheCommands)

@@ -129,6 +129,7 @@ void Tfrm_BaseDrive::askFilter()
     if (!TFrm_Filter(&m_form, mask, &masks) || mask.isEmpty())
         return;
     OnSetSettings(side() + "_Filter", mask);
+    OnSetSettings(side() + "_FilterOn", true); // else nothing would happen
     OnSetSettings("Hist_Filter", masks.mid(0, OnGetSettings("Hist_Limit").toInt()).join(u'\n'));
     applyFilter();
 }

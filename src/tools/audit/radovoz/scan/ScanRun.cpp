@@ -416,11 +416,13 @@ void TScanRun::dropLinkedOrphans()
     m_site.m_orphans = orphans;
 }
 
-// Without a connection no link to another site works. A single one that is gone is no sign of that.
+// Without a connection no link to another site works. A single one that is gone is no sign of that, nor are links to local files.
 void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
-        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) { return page.ErrorSource == source; }});
+        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
+            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile;
+        }});
     };
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
     QSet<QString> sites;
@@ -437,13 +439,16 @@ void TScanRun::leaveOtherSites()
 }
 
 // Where the proxy refuses its log-in, or a filter blocks advertisements, the other site was never asked; and some tell a program nothing,
-// however long it waits.
+// however long it waits. The site itself may test for a browser before its log-in or its checkout.
 void TScanRun::leaveRefused()
 {
     constexpr int blocked = 10049;
-    const QList<int> refused = m_storage.Select({.none = qpInternal, .checked = true, .condition = [this](const TPage &page) {
+    const bool isRead = m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
+    const QList<int> refused = m_storage.Select({.none = isRead ? 0 : qpInternal, .checked = true, .condition = [this](const TPage &page) {
+        const bool isForbidden = page.RespCode == 403 || page.RespCode == 406; // to programs: nobody links to what no visitor may see
         return (page.ErrorSource == esLoader && page.RespCode == blocked)
-            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
+            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (isForbidden && !(page.QP & qpInternal))
+                                                 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {
