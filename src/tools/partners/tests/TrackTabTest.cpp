@@ -202,6 +202,16 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
     EXPECT_TRUE(TjxPartnerAgreements::Load(projectId, TjxPartnerAgreements::All).Agreements.empty());
 }
 
+TEST_F(TrackTab, AClickOnTheResultShowsTheWorstFirst)
+{
+    agree("kept", goodPage());
+    project.add("idle.test", ssPartner);
+    PartnerSetActive(projectId, "idle.test", true);
+    open(NewTrackTab());
+    list().Sort(1, stDesc);
+    EXPECT_THAT(linesOf(list(), {1}), ElementsAre("Unknown", "No agreements"));
+}
+
 TEST_F(TrackTab, DeletingAgreementsStaysInItsPlace)
 {
     for (int i = 0; i < 4; ++i)
