@@ -466,7 +466,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
         request.sentBy = GetSiteURL();
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
-    bool load = true;
+    bool load = page.Deep == 0 || !page.Body.isNull() || settings()->isOnlyRead(page.URL);
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};
