@@ -19,8 +19,10 @@ static void fillCount(const TCountReport &report, TQueryKey query, TCell &cell)
     if (last.Count < 0)
         return FillNotScanned(cell, report.Failures.value(query));
     FillChangesCell(cell, last.Count, before.Count, query.SeId == seTrafficRank);
-    if (last.Day < report.Days.Last)
+    if (last.Day < report.Days.Last) { // a printed or mailed report has no hint that tells so
         cell.style = "gray_text";
+        cell.text += u" (%1)"_qs.arg(FormatDateShort(last.Day));
+    }
     const auto hint = SeIsRank(query.SeId) ? GetRankCompareHint : GetLinkCompareHint;
     cell.toolTip = hint(before.Count < 0 ? TComparedDays() : report.Days, {FormatDateShort(last.Day), FormatIntValue(last.Count)},
                         {FormatDateShort(before.Day), FormatIntValue(before.Count)});
