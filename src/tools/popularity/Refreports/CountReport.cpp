@@ -19,10 +19,8 @@ static void fillCount(const TCountReport &report, TQueryKey query, TCell &cell)
     if (last.Count < 0)
         return FillNotScanned(cell, report.Failures.value(query));
     FillChangesCell(cell, last.Count, before.Count, query.SeId == seTrafficRank);
-    if (last.Day < report.Days.Last) { // a printed or mailed report has no hint that tells so
-        cell.style = "gray_text";
-        cell.text += u" (%1)"_qs.arg(FormatDateShort(last.Day));
-    }
+    if (last.Day < report.Days.Last)
+        MarkEarlier(cell, last.Day);
     const auto hint = SeIsRank(query.SeId) ? GetRankCompareHint : GetLinkCompareHint;
     cell.toolTip = hint(before.Count < 0 ? TComparedDays() : report.Days, {FormatDateShort(last.Day), FormatIntValue(last.Count)},
                         {FormatDateShort(before.Day), FormatIntValue(before.Count)});
@@ -73,7 +71,8 @@ void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
         bars.append({bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName, {}});
         for (const int other : byEngine ? Record.PhraseIds : Record.LinkSourceIds()) {
             const TQueryKey query = byEngine ? TQueryKey{bar.Id, other} : TQueryKey{other, bar.Id};
-            bars.last().Counts.append({KnownCount(Counts->Last(query).Count), KnownCount(Counts->Before(query, Days).Count)});
+            const TDayCount last = Counts->Last(query);
+            bars.last().Counts.append({KnownCount(last.Count), KnownCount(Counts->Before(query, Days).Count), last.Day});
         }
     }
     BuildComparedBars(chart, Days, bars);
