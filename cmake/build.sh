@@ -1,5 +1,9 @@
 # Read by ./run and ./test: installs what packages.txt lists, once, and builds $target. Quick when nothing has changed.
 cd "$(dirname "$(readlink -f "$0")")"
+if [ -n "${SUDO_USER-}" ] && [ ! -O . ]; then # what it builds would be root's, and the next start without sudo would fail
+    echo "Please start this without sudo. It asks for the password itself when it installs packages." >&2
+    exit 1
+fi
 quiet=--quiet
 [ ! -t 1 ] || quiet= # minutes without a word would look like a hang
 mkdir -p build

@@ -1,5 +1,5 @@
 # Run by the build: LIST has a line "file|name below SHARE" for each file that ships.
-file(STRINGS ${LIST} lines)
+file(STRINGS ${LIST} lines ENCODING UTF-8)
 set(sums "")
 foreach(line ${lines})
     string(REGEX MATCH "^(.*)\\|(.*)$" line ${line})

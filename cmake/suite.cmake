@@ -67,7 +67,7 @@ function(suite_precompile NAME FLAGS)
     # The sum has to change with the header's contents: ccache trusts it.
     add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
         COMMAND ${command} -fpch-instantiate-templates -c -MD -MF ${header}.d -MT pch/${NAME}.h.gch -o ${header}.gch
-        COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
+        COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -E -P; } | sha256sum > pch/${NAME}.h.gch.sum" sh ${command}
         DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
     add_custom_target(${NAME}_header DEPENDS ${header}.gch)
 endfunction()

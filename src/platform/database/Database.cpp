@@ -15,6 +15,7 @@
 #include <QThread>
 #include <QTimer>
 #include <QtEndian>
+#include <clocale>
 #include <cstdlib>
 #include <fcntl.h>
 #include <pwd.h>
@@ -570,6 +571,7 @@ static QByteArray lockFolder()
 
 void prepareDatabaseEngine()
 {
+    std::setlocale(LC_CTYPE, "C.UTF-8"); // it takes file names in the locale's encoding, which no program has by itself
     qputenv("FIREBIRD_LOCK", lockFolder());
     qputenv("FIREBIRD", (libraryFolder() + "/firebird").toLocal8Bit());
 }

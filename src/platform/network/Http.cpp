@@ -159,8 +159,10 @@ class Client
 public:
     Client()
     {
+        // While the computer sleeps, routers forget its connections without a word, and the library's own clock for idle ones stands still.
+        std::erase_if(spare(), [](const Spare &one) { return WallClock::now() - one.since > std::chrono::minutes(2); });
         if (!spare().empty()) {
-            m_client = std::move(spare().back());
+            m_client = std::move(spare().back().client);
             spare().pop_back();
         } else {
             m_client = std::make_unique<HttpClient>();
@@ -170,14 +172,20 @@ public:
     {
         m_client->stop();
         if (spare().size() < 2)
-            spare().push_back(std::move(m_client));
+            spare().push_back({std::move(m_client), WallClock::now()});
     }
     HttpClient *operator->() const { return m_client.get(); }
 
 private:
-    static std::vector<std::unique_ptr<HttpClient>> &spare()
+    using WallClock = std::chrono::system_clock;
+    struct Spare
     {
-        thread_local std::vector<std::unique_ptr<HttpClient>> clients;
+        std::unique_ptr<HttpClient> client;
+        WallClock::time_point since;
+    };
+    static std::vector<Spare> &spare()
+    {
+        thread_local std::vector<Spare> clients;
         return clients;
     }
     std::unique_ptr<HttpClient> m_client;

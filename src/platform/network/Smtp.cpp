@@ -5,7 +5,7 @@
 #include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Worker.h"
-#include <QDeadlineTimer>
+#include <QDateTime>
 #include <QUrl>
 #include <cstring>
 #include <fcntl.h>
@@ -202,13 +202,16 @@ public:
     bool has(const SmtpMail &mail)
     {
         const std::lock_guard lock(m_guard);
-        const auto known = m_until.find(keyOf(mail));
-        return known != m_until.end() && !known->second.hasExpired();
+        const auto known = m_refused.find(keyOf(mail)); // by the wall clock, since timers rest while the computer sleeps
+        return known != m_refused.end() && std::abs(known->second.secsTo(QDateTime::currentDateTimeUtc())) < 6 * 3600;
     }
     void set(const SmtpMail &mail, bool refused)
     {
         const std::lock_guard lock(m_guard);
-        m_until[keyOf(mail)] = refused ? QDeadlineTimer(std::chrono::hours(6)) : QDeadlineTimer();
+        if (refused)
+            m_refused[keyOf(mail)] = QDateTime::currentDateTimeUtc();
+        else
+            m_refused.erase(keyOf(mail));
     }
 
 private:
@@ -219,7 +222,7 @@ private:
     }
 
     std::mutex m_guard;
-    std::map<QStringList, QDeadlineTimer> m_until;
+    std::map<QStringList, QDateTime> m_refused;
 };
 
 } // namespace

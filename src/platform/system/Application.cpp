@@ -280,6 +280,9 @@ Application::Application(int &argc, char **argv, Kind kind)
     for (const char *variable : {"QTWEBENGINE_CHROMIUM_FLAGS", "force_s3tc_enable"})
         if (!qEnvironmentVariableIsSet(variable))
             qputenv(variable, "");
+    // Some desktops ask all programs for Wayland, though Qt's part for it isn't installed: there X11 serves as well.
+    if (qgetenv("QT_QPA_PLATFORM") == "wayland")
+        qputenv("QT_QPA_PLATFORM", "wayland;xcb");
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, too
     QCoreApplication::setAttribute(Qt::AA_DontUseNativeMenuBar); // a desktop's has no room for the buttons of a maximized tool
     if (kind == Console) {

@@ -87,6 +87,17 @@ void copyFile(const QString &from, const QString &to)
         throw Exception(tr("Cannot read %1: %2").arg(from, source.errorString()));
 }
 
+// Data that was copied with sudo, or used by root, belongs to somebody else, and the first file that is opened would only say "Permission denied".
+void requireRights(const QString &file)
+{
+    if (!eaccess(QFile::encodeName(file).constData(), R_OK | W_OK) || errno != EACCES)
+        return;
+    const QString folder = u'\'' + QFileInfo(programFolder()).canonicalFilePath().replace(u'\'', QLatin1String("'\\''")) + u'\'';
+    throw Exception(tr("Sorvane may not use your data: %1 belongs to another user or is write-protected. Perhaps it was copied from another "
+                       "computer, or used with sudo. To get it back, enter these two lines in a terminal:\n\nsudo chown -R %2 %3\nchmod -R u+rwX %3")
+                        .arg(file, QString::number(geteuid()), folder));
+}
+
 // Neither what ships as knowledge nor what is made anew by itself.
 bool holdsWork(const QString &path)
 {
@@ -144,6 +155,12 @@ QStringList updateProgramFolder(const QString &shipped)
     const QByteArray text = contents(shipped + QStringLiteral("/.shipped"));
     const QList<Sum> offered = sums(text);
     const auto isThere = [&](const Sum &file) { return QFile::exists(folder + file.path); };
+    for (const QString &own : {programFolder(), folder + QStringLiteral("registry.json"), folder + QStringLiteral("DB")})
+        requireRights(own);
+    for (const Sum &file : offered) {
+        if (file.path.startsWith(u"DB/"))
+            requireRights(folder + file.path);
+    }
     if (text.isEmpty() || (contents(record) == text && std::all_of(offered.begin(), offered.end(), isThere)))
         return {};
 

@@ -227,6 +227,23 @@ TEST(ProgramFolder, TellsThatTheDiskToWhichTheDataWasMovedIsAway)
     EXPECT_TRUE(!hadData || QDir().rename(before, data));
 }
 
+TEST(ProgramFolder, TellsHowToGetBackDataThatSomebodyElseOwns)
+{
+    const QTemporaryDir shipped;
+    const QString file = inFolder("DB/work.qdb");
+    ship(shipped, {"DB/work.qdb"}, "empty");
+    const uid_t user = geteuid();
+    ASSERT_TRUE(QFile::setPermissions(file, {}) && (user || !seteuid(1001))); // which root might use all the same
+    try {
+        platform::updateProgramFolder(shipped.path());
+        ADD_FAILURE();
+    } catch (const Exception &error) {
+        EXPECT_TRUE(error.text().contains("\nsudo chown -R " + QString::number(geteuid()) + " '")) << error.text().toStdString();
+    }
+    EXPECT_EQ(seteuid(user), 0);
+    EXPECT_TRUE(QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner));
+}
+
 TEST(ProgramFolder, TellsWhichDataHasGone)
 {
     const QTemporaryDir shipped;

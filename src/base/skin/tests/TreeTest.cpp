@@ -84,8 +84,8 @@ TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
     const struct { const char *what; int column; TSortType type; QStringList expected; } cases[] = {
         {"text without case and accents", 0, stASC, {"Äpfel", "apple", "fig", "pear"}},
         {"numbers, what has none last", 1, stASC, {"fig", "pear", "Äpfel", "apple"}},
-        {"the other way round", 1, stDesc, {"apple", "Äpfel", "fig", "pear"}},
-        {"not any more: all stay", 1, stNone, {"apple", "Äpfel", "fig", "pear"}},
+        {"the other way round, what has none still last", 1, stDesc, {"Äpfel", "fig", "pear", "apple"}},
+        {"not any more: all stay", 1, stNone, {"Äpfel", "fig", "pear", "apple"}},
     };
     for (const auto &c : cases) {
         tree.Sort(c.column, c.type);
@@ -110,7 +110,7 @@ TEST_F(Tree, SortsBySeveralColumns)
     fill();
     tree.Sort(1, stDesc);
     tree.Header().setSortColumn(0, stDesc, false);
-    EXPECT_EQ(texts(*tree.Root()), QStringList({"apple", "Äpfel", "pear", "fig"}));
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "pear", "fig", "apple"}));
     EXPECT_THAT(tree.Header().getSortIndexs(), ElementsAre(1, 0));
     EXPECT_THAT(tree.Header().getSortTypes(), ElementsAre(stDesc, stDesc));
 }

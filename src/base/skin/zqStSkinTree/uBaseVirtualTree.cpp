@@ -165,7 +165,7 @@ void TNode::setUnread()
 
 struct TBaseVirtualTree::Key
 {
-    enum { Number, Text, Missing } kind = Missing; // what is missing comes last
+    enum { MissingBelow, Number, Text, Missing } kind = Missing; // what is missing comes last both ways
     double number = 0;
     QString text = {};
 
@@ -509,7 +509,7 @@ auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys
             break;
         const QVariant value = cell(node, sort.column).value;
         const int type = value.typeId();
-        keys.push_back(!value.isValid()      ? Key{}
+        keys.push_back(!value.isValid()      ? Key{sort.type == stDesc ? Key::MissingBelow : Key::Missing}
             : isNumber(value)                ? Key{Key::Number, value.toDouble(), {}}
             : type == QMetaType::QDateTime   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
             : type == QMetaType::QDate       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}

@@ -48,6 +48,13 @@ QList<QPointF> finishedPoints(const TXFunction &function, bool withGaps = false)
     return points;
 }
 
+// The colours of bars and slices. Those of the palette differ in their hue, of which grey keeps nothing.
+const QList<QColor> &areaPalette(const TXChart &chart)
+{
+    static const QList<QColor> greys{0x282828, 0xD2D2D2, 0x6E6E6E, 0xE8E8E8, 0x484848, 0xA0A0A0, 0x888888};
+    return chart.monochrome ? greys : chart.palette;
+}
+
 } // namespace
 
 QColor LightenColor(const QColor &color, int percent)
@@ -150,7 +157,8 @@ QColor TXChart::SeriesColor(const TXSeries &series) const
     if (palette.isEmpty())
         return look::Ink;
     // Lines of the second round are dashed.
-    return dynamic_cast<const TXCustomPointSeries *>(&series) ? palette[index % palette.size()] : PaletteColor(palette, index);
+    return dynamic_cast<const TXCustomPointSeries *>(&series) ? palette[index % palette.size()]
+                                                                : PaletteColor(areaPalette(*this), index);
 }
 
 QColor TXChart::PointColor(const TXSeries &series, int point) const
@@ -163,7 +171,7 @@ QColor TXChart::PointColor(const TXSeries &series, int point) const
     if (value.color.isValid())
         return value.color;
     if (series.colorEachPoint && !palette.isEmpty())
-        return PaletteColor(palette, point);
+        return PaletteColor(areaPalette(*this), point);
     return SeriesColor(series);
 }
 

@@ -239,6 +239,22 @@ TEST(Series, SingleSlicesLeaveThePie)
     EXPECT_EQ(sliceAt(-10), 1);
 }
 
+TEST(Series, BarsAndSlicesDifferInGrey)
+{
+    TXChart chart;
+    chart.monochrome = true;
+    for (int i = 0; i < 7; ++i)
+        chart.NewSeries<TXBarSeries>();
+    auto &pie = chart.NewSeries<TXPieSeries>();
+    pie.SetCount(7);
+    for (int i = 0; i < 7; ++i) {
+        for (int other = 0; other < i; ++other) {
+            EXPECT_GT(std::abs(qGray(chart.SeriesColor(chart.Series(i)).rgb()) - qGray(chart.SeriesColor(chart.Series(other)).rgb())), 20);
+            EXPECT_GT(std::abs(qGray(chart.PointColor(pie, i).rgb()) - qGray(chart.PointColor(pie, other).rgb())), 20);
+        }
+    }
+}
+
 TEST(Series, APieTurnsWithItsView)
 {
     TXChart chart;

@@ -70,6 +70,7 @@ public:
     void checkPage(int page, TBaseThread &thread);
     void queueStartPages(TBaseThread &thread);
     void waitForPages(TBaseThread &thread);
+    bool beginsAnew(TBaseThread &thread);
     void countPage(int change);
     Repeats &repeats() { return m_repeats; }
     std::shared_ptr<const QSet<QString>> anchorsIn(const QString &commaText);

@@ -237,7 +237,8 @@ void TSiteScanner::waitForPages(TBaseThread &thread)
     Fire(&TBaseScannerHandler::OnControlJobRun, *this, thread);
     const auto place = m_queue->LendPlace();
     Clock::time_point nextCount = Clock::now() + 1s;
-    while (m_queue->Counts(m_group).total > 1) {
+    bool mayBeginAnew = true;
+    while (m_queue->Counts(m_group).total > 1 || (std::exchange(mayBeginAnew, false) && beginsAnew(thread))) {
         // The last page tells that it is done a moment before the queue knows.
         const auto rest = std::max(std::chrono::ceil<std::chrono::milliseconds>(nextCount - Clock::now()), 0ms);
         platform::waitFor(m_idle, m_pages ? rest : std::min(rest, 2ms), platform::Serve::Calls);
@@ -250,6 +251,29 @@ void TSiteScanner::waitForPages(TBaseThread &thread)
     tellHow();
     Fire(&TBaseScannerHandler::OnControlJobEnded, *this, thread);
     tellHow(); // what tools do at the end can be stopped too
+}
+
+// Some sites first ask their visitors for an age or a country. The answer leads back to the start page, which was asked too early.
+bool TSiteScanner::beginsAnew(TBaseThread &thread)
+{
+    QList<int> pages = m_startPages;
+    pages.removeIf([this](int id) {
+        const auto page = m_storage->Page(id);
+        const QList<int> links = page && page->Deep == 0 && page->QP & qpRedirects ? m_storage->GetRecord(id)->GetInLinkIDs() : QList<int>();
+        return std::ranges::none_of(links, [&](int link) {
+            const TLink found = m_storage->Link(link).value_or(TLink());
+            return found.Parent >= 0 && found.Parent != id && found.Source.isEmpty();
+        });
+    });
+    if (pages.isEmpty() || thread.GetStopped())
+        return false;
+    for (const int id : std::as_const(pages)) {
+        m_storage->ChangePage(id, [this](TPage &p) {
+            p = {.ID = p.ID, .URL = p.URL, .Body = p.Body, .CheckState = csQueued, .Deep = 0, .CondPhrase = m_queuedPhrase, .QP = p.QP & qpPageOfSite};
+        });
+    }
+    m_storage->DeleteLinksOfUncheckedPages();
+    return AddPagesToScan(pages, &thread);
 }
 
 bool TSiteScanner::AddPagesToScan(const QList<int> &pages, TBaseThread *thread)
@@ -442,7 +466,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
         request.sentBy = GetSiteURL();
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
-    bool load = true;
+    bool load = page.Deep == 0 || !page.Body.isNull() || settings()->isOnlyRead(page.URL);
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};

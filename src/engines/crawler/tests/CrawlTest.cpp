@@ -205,6 +205,33 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
         platform::removeLogin(login);
 }
 
+// A saved log-in opens the staff's pages to the crawl, and many of them delete by a plain link.
+TEST(Crawl, OnlyReads)
+{
+    const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/delete.php?id=7", "/post.php?post=7&action=trash", "/?task=article.delete&id=7",
+                                "/cart?remove_item=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
+        pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/blog-outdoor", "/logouts"};
+    for (const bool isLoggedIn : {false, true}) {
+        WebServer server;
+        QByteArray links;
+        QList<QByteArray> expected{"/"};
+        for (const QByteArray &link : acting + leaving + pages) {
+            links += "<a href='" + link + "'>x</a>";
+            if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
+                expected += link;
+        }
+        server.set("/", page(links));
+        Crawl crawl(server.url(), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}});
+        crawl.run();
+        QList<QByteArray> asked;
+        for (const WebRequest &request : server.requests())
+            asked += request.path;
+        EXPECT_THAT(QSet<QByteArray>(asked.begin(), asked.end()), testing::UnorderedElementsAreArray(expected));
+        EXPECT_EQ(crawl.page("/posts/7/delete").CondPhrase, "Not checked - This link logs out or deletes something");
+    }
+}
+
 TEST(Crawl, StaysWhereTheOptionsSay)
 {
     WebServer server, other;
@@ -365,6 +392,14 @@ TEST(Crawl, GetsThroughCookieTests)
     Crawl second(server.url());
     second.run();
     EXPECT_EQ(second.pages(server.url("")), (QStringList{"200 0 /", "404 1 /a"}));
+
+    server.serve("/", [&](const WebRequest &request) {
+        return hasCookie(request) ? page("<a href=/a>1</a>") : WebAnswer{.status = 302, .lines = {"Location: /age"}};
+    });
+    server.set("/age", page("<a href=/check>I am 18</a>"));
+    Crawl third(server.url());
+    third.run();
+    EXPECT_EQ(third.pages(server.url("")), (QStringList{"200 0 /", "200 0 /age", "302 1 /check", "404 1 /a"}));
 }
 
 TEST(Crawl, KeepsWhatMayTellPagesApart)

@@ -11,9 +11,15 @@ using zqTreeTable::ITreeTable;
 namespace JXSEBaseDlg {
 namespace {
 
-qint64 countBefore(const QList<TDayCount> &days, int i)
+bool isKnown(const TDayCount &day)
 {
-    return days.value(i + 1).Count;
+    return day.Count >= 0;
+}
+
+qint64 countBefore(const QList<TDayCount> &days, int i) // the last one that the engine has told
+{
+    const auto before = std::find_if(days.begin() + i + 1, days.end(), isKnown);
+    return before == days.end() ? -1 : before->Count;
 }
 
 class TCountCells
@@ -55,7 +61,7 @@ QSet<QDate> daysOfChange(const TCountHistory &history, const TCountSource &sourc
         const QList<TDayCount> days = history[{engine.Id, site}];
         QSet<QDate> its;
         for (int i = 0; i < days.size(); ++i) {
-            if (days[i].Count != countBefore(days, i))
+            if (isKnown(days[i]) && days[i].Count != countBefore(days, i))
                 its += days[i].Day;
         }
         if (its.size() > 1 || !unlessSteady)
@@ -96,8 +102,7 @@ private:
             const QList<TDayCount> days = history[{engine.Id, site}];
             lines.append({engine.Name, {}});
             for (int i = 0; i < days.size(); ++i) {
-                if (days[i].Count >= 0)
-                    lines.last().Points.append({days[i].Day, days[i].Count});
+                lines.last().Points.append({days[i].Day, days[i].Count});
                 if (m_changesOnly->isChecked() && !changed.contains(days[i].Day))
                     continue;
                 addDay(table, days[i].Day);

@@ -254,6 +254,10 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         m_answer.outcome = HttpOutcome::NetworkError;
         m_answer.error = isUnknown ? 11001 : why.contains("ERR_CERT_") ? 1002 : 10061;
         m_answer.text = isUnknown ? platform::unknownHostText(QUrl(request.url).host()) : tr("The search engine's page can't be shown: %1").arg(why);
+        if (why.contains("ERR_CERT_AUTHORITY_INVALID")) // Chromium has a list of its own, whatever the system trusts
+            m_answer.text += tr(". Perhaps a firewall or virus scanner reads this network's encrypted pages. Then Chromium needs its certificate, a .crt "
+                                "file. Install libnss3-tools, and enter in a terminal: mkdir -p ~/.pki/nssdb; certutil -d sql:$HOME/.pki/nssdb -A -t C,, "
+                                "-n company -i FILE.crt");
     } else {
         m_answer.outcome = HttpOutcome::TimedOut;
         m_answer.error = 10060;

@@ -1,5 +1,6 @@
 #include "JXSEJob/PageCache.h"
 #include "JXSEJobCmn/Job.h"
+#include "TlsServer.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
@@ -23,13 +24,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Unknown = -90006, Unshown = -90008 };
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Unknown = -90006, Unshown = -90008, Forged = -90009 };
 
 // Three engines that live for one test, each with results that name phrase and page.
 class Engines
 {
 public:
-    Engines()
+    explicit Engines(int securePort = 1)
     {
         m_plain.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
         m_paged.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
@@ -47,7 +48,8 @@ public:
             {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
             {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
             {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
-            {Unshown, "url = http://127.0.0.1:2/?q={phrase}\nrender = <a"}};
+            {Unshown, "url = http://127.0.0.1:2/?q={phrase}\nrender = <a"},
+            {Forged, QString("url = https://localhost:%1/?q={phrase}\nrender = <a").arg(securePort)}};
         for (const auto &[engine, rule] : rules) {
             for (const int tool : {-1659, -1662})
                 execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, :TOOL, -1, :RULES)",
@@ -273,7 +275,8 @@ TEST(Job, GoesOnAfterStopsAndPauses)
 
 TEST(Job, TellsWhyAPageIsMissing)
 {
-    Engines engines;
+    TlsServer secure;
+    Engines engines(secure.serve({"-www"}));
     engines.special = [](const QString &phrase, int) -> std::optional<WebAnswer> {
         if (phrase == "failing")
             return WebAnswer{.status = 500, .body = "Sorry"};
@@ -307,6 +310,7 @@ TEST(Job, TellsWhyAPageIsMissing)
         {Plain, "", 200, "", ""},
         {Unreachable, "tea", 10061, "", "127.0.0.1:1"},
         {Unshown, "tea", 10061, "can't be shown: net::ERR_", "127.0.0.1:2"},
+        {Forged, "tea", 1002, "Chromium needs its certificate", ""},
         {Unknown, "tea", 200, "doesn't answer such queries", ""},
     };
     for (const auto &c : cases) {

@@ -264,6 +264,13 @@ TEST_F(Online, DeletesAProjectThereAndHereOnlyWhenTheUserDoes)
     EXPECT_EQ(confirmed(), "sites d5");
     EXPECT_THAT(log(), IsEmpty());
 
+    const Hubcfg::TUserInfo user = ReadUser();
+    OnlineSession()->ForgetPassword();
+    form->RunCommand("acLogoff");
+    answer("Log On", QDialogButtonBox::Cancel);
+    DeleteProjectOnServer(6); // which nobody hears of
+    ChangeUser([&](Hubcfg::TUserInfo &stored) { stored = user; });
+    form->RunCommand("acLogin");
     announce("sites=d6");
     EXPECT_EQ(confirmed(), "sites d6");
     EXPECT_EQ(rows("SELECT SRV_ID_SITE, URL, STAT_ACTIVATED FROM VIEWPROJECTS_DESC"), "|http://6.test/|0") << "with the results of years";
@@ -290,6 +297,9 @@ TEST_F(Online, StoresNewsAndShowsThem)
         control<QTimer>(dialog, "Timer").start(0);
         EXPECT_TRUE(soon([] { return rows("SELECT WASREAD FROM NEWS ORDER BY ID") == "1;0"; }));
         control<QAction>(dialog, "acPrior").trigger();
+        inDialog("Confirmation", [](QDialog &question) { QTest::keyClick(&question, Qt::Key_Return); });
+        control<QAction>(dialog, "acDeleteRecord").trigger();
+        EXPECT_EQ(control<QTreeWidget>(dialog, "Grid").topLevelItemCount(), 2) << "Enter deletes nothing";
         answer("Confirmation", QDialogButtonBox::Ok);
         control<QAction>(dialog, "acDeleteRecord").trigger();
         press(dialog, QDialogButtonBox::Close);

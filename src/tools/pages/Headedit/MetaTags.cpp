@@ -209,6 +209,7 @@ PageMeta AnalyzePageMeta(const QString &fileName)
     };
     static std::mutex mutex;
     static QCache<QString, Known> cache(20000);
+    RequireFolder(fileName);
     const QFileInfo file(fileName);
     {
         const std::lock_guard lock(mutex);

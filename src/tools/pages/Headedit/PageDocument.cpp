@@ -21,14 +21,14 @@ using zqSourceEdit::PageCharset;
 using JXHtmlLib::TjxWideTagNode;
 
 // The folder, since an answer serves all that ask for the same one.
-static void requireFolder(const QString &fileName)
+void RequireFolder(const QString &fileName)
 {
     platform::requireAnswer(QFileInfo(fileName).path(), 10s); // a sleeping disk takes some seconds
 }
 
 PageText LoadPage(const QString &fileName)
 {
-    requireFolder(fileName);
+    RequireFolder(fileName);
     const QByteArray page = platform::readFile(fileName);
     const PageCharset charset(page);
     return {charset.decode(page), charset.isGuessed()};
@@ -36,7 +36,7 @@ PageText LoadPage(const QString &fileName)
 
 void SavePage(const QString &fileName, const QString &text)
 {
-    requireFolder(fileName);
+    RequireFolder(fileName);
     const bool exists = QFile::exists(fileName);
     const QByteArray old = exists ? platform::readFile(fileName) : QByteArray(), page = PageCharset(old).encode(text);
     if (page != old || !exists)
@@ -45,7 +45,7 @@ void SavePage(const QString &fileName, const QString &text)
 
 void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit, bool correctsCharset)
 {
-    requireFolder(fileName);
+    RequireFolder(fileName);
     const QByteArray old = platform::readFile(fileName);
     const PageCharset charset(old);
     PageText page{charset.decode(old), charset.isGuessed()};

@@ -12,7 +12,8 @@ struct PageText
     QString text;
     bool guessedCharset = false; // the page declares one that nobody knows; saving it declares the right one
 };
-PageText LoadPage(const QString &fileName); // throws when it can't be read
+void RequireFolder(const QString &fileName); // throws when its share is away: to touch the file would hold the thread
+PageText LoadPage(const QString &fileName);  // throws when it can't be read
 // Writes in the page's own character set, or the one that the text declares now. The file is either old or new, and what the text has in
 // common with it keeps its bytes.
 void SavePage(const QString &fileName, const QString &text);

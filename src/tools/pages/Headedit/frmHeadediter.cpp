@@ -485,7 +485,7 @@ void THeadediterForm::showChosen()
 // Another time alone tells nothing: a network drive may put in its server's some seconds after the file was written.
 bool THeadediterForm::isChangedOutside()
 {
-    if (m_lists->isCompetition() || !platform::responds(m_data.site().root, 2s))
+    if (m_lists->isCompetition() || !platform::responds(QFileInfo(m_file).path(), 2s))
         return false;
     const QDateTime time = QFileInfo(m_file).lastModified();
     if (time == m_time)
@@ -517,7 +517,7 @@ bool THeadediterForm::event(QEvent *event)
 void THeadediterForm::loadPage(const QString &fileName)
 {
     try {
-        platform::requireAnswer(m_data.site().root, 10s); // a sleeping disk takes some seconds
+        RequireFolder(fileName);
         m_time = QFileInfo(fileName).lastModified();
         m_known = platform::readFile(fileName);
         const PageText page = LoadPage(fileName);

@@ -2,6 +2,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
 #include "Headedit/DetailsPage.h"
+#include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
@@ -114,6 +115,15 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
     EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, ShowsWherePagesLieThatWereImportedWithoutAFolder)
+{
+    Headedit::TmtDat data;
+    data.open(m_site + 2);
+    data.setPages({}, "*.html", {{m_folder.filePath("a.html")}}, {});
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 2));
+    EXPECT_EQ(control<zqStSkinTree::TTree>("dbgrPages").model()->index(0, 1).data(), m_folder.filePath("a.html"));
 }
 
 TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
@@ -671,4 +681,18 @@ TEST(DetailsPage, ShowsAddressesAsText)
     page.show({.images = {{.kind = Headedit::PageDetail::Image, .address = "data:image/svg+xml,<svg/>", .place = 0, .length = 0}}});
     const QAbstractItemModel &list = *(*page.findChild<QSplitter *>()).findChild<zqStSkinTree::TTree *>()->model();
     EXPECT_EQ(list.index(0, 2).data(Qt::ToolTipRole), "<span>data:image/svg+xml,&lt;svg/&gt;</span>");
+}
+
+TEST_F(EditorWindow, OpensWhileImportedPagesLieOnASilentShare)
+{
+    Headedit::TmtDat data;
+    data.open(m_site);
+    data.setPages({}, "*.html", {{"/mnt/a.html"}}, {}); // an imported list has no folder of its own
+    m_window->parentWidget()->close();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    openWindow();
+    EXPECT_EQ(control<zqStSkinTree::TTree>("dbgrPages").Root()->shown().size(), 1u);
 }

@@ -1,6 +1,7 @@
 // How the results of a check are rated.
 #include "Allycore/Agreements.h"
 #include "Allycore/PartnerToolsUnit.h"
+#include "zqwtool/Uwordtool.h"
 
 namespace Allycore {
 namespace {
@@ -15,10 +16,19 @@ TFact opposite(TFact fact)
     return fact == Unknown ? Unknown : TFact(fact == No);
 }
 
+// WordPress and others make curly quotes and long dashes of what the partner has pasted.
+QString asTyped(const QString &text)
+{
+    QString typed = zqwtool::Folded(zqwtool::PrepareText(text));
+    for (const auto &[printed, plain] : {std::pair(u'\u2018', u'\''), {u'\u201C', u'"'}, {u'\u201D', u'"'}, {u'\u2013', u'-'}, {u'\u2014', u'-'}})
+        typed.replace(printed, plain);
+    return typed;
+}
+
 bool textFits(TTextCheck mode, const QString &found, const QString &exact, const QString &keywords)
 {
     if (mode == tcExact)
-        return found.simplified().compare(exact.simplified(), Qt::CaseInsensitive) == 0;
+        return asTyped(found) == asTyped(exact);
     return mode != tcKeywords || KeywordsExistsInStr(found, keywords);
 }
 

@@ -187,8 +187,8 @@ QDateTime GetLastCheckAgreementDate(int projectId)
 
 QDateTime GetOldestCheckDate(int projectId)
 {
-    return SelectValue("SELECT MIN(SCAN_DATE) FROM CHECKDATA WHERE ID_AGENT = 0 AND ID_AGREEMENT IN (SELECT A.ID" + checkedAgreements + ')',
-        {{"P", projectId}}).toDateTime();
+    return SelectValue("SELECT FIRST 1 SCAN_DATE FROM CHECKDATA WHERE ID_AGENT = 0 AND ID_AGREEMENT IN (SELECT A.ID" + checkedAgreements
+        + ") ORDER BY SCAN_DATE NULLS FIRST", {{"P", projectId}}).toDateTime();
 }
 
 std::vector<TSummaryRow> GetSummaryReport(int projectId, TSummaryKind kind)

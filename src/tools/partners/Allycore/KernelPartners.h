@@ -56,7 +56,7 @@ void DeleteAgreement(int agreementId);
 QList<int> GetIndexEngines(); // that agreements may name
 QList<int> GetCheckedAgreements(int projectId); // the active ones of the active partners
 QDateTime GetLastCheckAgreementDate(int projectId); // invalid: never
-QDateTime GetOldestCheckDate(int projectId);        // among the last ones of each agreement: only some may have been checked since
+QDateTime GetOldestCheckDate(int projectId);        // among the last ones of each agreement; invalid: one was never checked
 
 enum TSummaryKind { skAll, skCorrespondence, skPartners, skPostponed };
 struct TSummaryRow : TSiteRow

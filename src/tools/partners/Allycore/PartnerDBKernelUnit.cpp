@@ -1,5 +1,6 @@
 #include "Allycore/PartnerDBKernelUnit.h"
 #include "Allycore/Database.h"
+#include "Allycore/KernelPartners.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/objects/Text.h"
@@ -41,10 +42,16 @@ int FindProject(int globalId, const QString &projectUrl)
 bool AddProject(int globalId, const QString &projectUrl)
 {
     const int id = FindProject(globalId, projectUrl);
+    const QString former = GetProjectUrl(id);
     if (id == 0)
         ExecSql("INSERT INTO PROJECT (GLOBAL_ID, URL) VALUES (:G, :URL)", {{"G", globalId}, {"URL", projectUrl}});
-    else if (GetProjectGlobalId(id) != globalId || GetProjectUrl(id) != projectUrl) // else a window or a task would wait for searches that write
+    else if (GetProjectGlobalId(id) != globalId || former != projectUrl) // else a window or a task would wait for searches that write
         ExecSql("UPDATE PROJECT SET GLOBAL_ID = :G, URL = :URL WHERE ID = :ID", {{"G", globalId}, {"URL", projectUrl}, {"ID", id}});
+    const QString from = NormalizeUrl(former, true), to = NormalizeUrl(projectUrl, true);
+    if (from != to && PartnerIs(id)) {
+        LogWarning(tr("The site has moved from %1 to %2. Agreements on any page of your site now want links to the new address: please ask your "
+                      "partners to change theirs.").arg(from, to), globalId);
+    }
     return id == 0;
 }
 

@@ -23,9 +23,10 @@ public:
 
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
-        const QDateTime checked = GetOldestCheckDate(projectOf(report));
-        const bool asksForMeasuring = dataOf(report)->Params()->GetValue(core::AsksForMeasuring).toBool();
-        return asksForMeasuring || !checked.isValid() ? checked : QDateTime::currentDateTime(); // any edit of the terms changes the figures
+        const int project = projectOf(report);
+        if (dataOf(report)->Params()->GetValue(core::AsksForMeasuring).toBool())
+            return GetOldestCheckDate(project);
+        return GetLastCheckAgreementDate(project).isValid() ? QDateTime::currentDateTime() : QDateTime(); // any edit of the terms changes the figures
     }
 
     void FillReport(const Ref<IInterface> &report) override

@@ -176,7 +176,7 @@ private:
             const auto [begin, end] = bySite.equal_range(site.SiteId);
             TNode *parent = m_list->Root();
             if (begin == end && m_filter == fAll) {
-                add(parent, site, nullptr, {.text = tr("No agreements"), .style = "gray_text", .translate = true});
+                add(parent, site, nullptr, {.text = tr("No agreements"), .value = "", .style = "gray_text", .translate = true}); // below all ratings
             } else if (begin != end && m_grouping->current()) {
                 const auto worst = std::ranges::max_element(begin, end, {}, [](const auto &each) { return each.second->Worst(); });
                 parent = add(parent, site, nullptr, ResultCell(worst->second->Worst()));

@@ -86,6 +86,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"my target refuses", agree("d", pageWith("<a href='SHOP/locked/../locked'>Good tea</a>"), to("/locked/")), "020011002111111"},
         {"the blog counts its visitors", agree("h", pageWith("<a href='SHOP/?utm_medium=x&amp;ref=blog24#top'>Good tea</a>")), "000011000111111"},
         {"my page as an advertisement shows it", agree("i", pageWith("<a href='SHOP/'>Good tea</a>"), to("/?gclid=x")), "000011000111111"},
+        {"a blog prints what was pasted", agree("j", pageWith("<a href='SHOP/'>Joe&#8217;s tea &#8211; &#8220;good&#8221;</a>"),
+                                                [](auto &terms) { terms.LinkText = "Joe's tea - \"good\""; }), "000011000111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
         {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
         {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},

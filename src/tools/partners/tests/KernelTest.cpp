@@ -8,6 +8,7 @@
 #include "Allyscout/ColumnLayout.h"
 #include "PartnerEngines.h"
 #include "PartnerProject.h"
+#include "core/Coreinst.h"
 #include "print.h"
 #include <future>
 #include <gtest/gtest.h>
@@ -81,7 +82,14 @@ TEST(Projects, SurviveANewAddress)
 {
     const PartnerProject project;
     PartnerEngines::profile(project.Id, "Teas", {}, {"leaf.test"});
-    EXPECT_FALSE(AddProject(project.GlobalId, "https://new.test/"));
+    PartnerSetActive(project.Id, "friend.test", project.add("friend.test", ssPartner));
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    for (const QString url : {"https://tea.test/", "https://new.test/", "https://new.test/"})
+        EXPECT_FALSE(AddProject(project.GlobalId, url));
+    QCoreApplication::processEvents();
+    ASSERT_EQ(told.size(), 1) << "partners still link to the former domain";
+    EXPECT_TRUE(told[0].contains("from tea.test to new.test")) << qPrintable(told[0]);
     EXPECT_EQ(GetProjectID("https://new.test/"), project.Id);
     EXPECT_EQ(GetProfileInfo(project.Id, "Teas")->Competitors, "leaf.test\r\nnew.test\r\n");
 }

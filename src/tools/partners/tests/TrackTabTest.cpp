@@ -202,6 +202,16 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
     EXPECT_TRUE(TjxPartnerAgreements::Load(projectId, TjxPartnerAgreements::All).Agreements.empty());
 }
 
+TEST_F(TrackTab, AClickOnTheResultShowsTheWorstFirst)
+{
+    agree("kept", goodPage());
+    project.add("idle.test", ssPartner);
+    PartnerSetActive(projectId, "idle.test", true);
+    open(NewTrackTab());
+    list().Sort(1, stDesc);
+    EXPECT_THAT(linesOf(list(), {1}), ElementsAre("Unknown", "No agreements"));
+}
+
 TEST_F(TrackTab, DeletingAgreementsStaysInItsPlace)
 {
     for (int i = 0; i < 4; ++i)
@@ -250,6 +260,9 @@ TEST_F(TrackTab, FeedsTheDashboard)
     EXPECT_EQ(feed->GetDataTime(report).date(), QDate::currentDate());
     ExecSql("UPDATE CHECKDATA SET SCAN_DATE = SCAN_DATE - 2 WHERE ID_AGREEMENT = :ID", {{"ID", GetCheckedAgreements(project.Id).first()}});
     EXPECT_LT(feed->GetDataTime(report).date(), QDate::currentDate()) << "a scheduled refresh would take all for reviewed";
+    ExecSql("UPDATE CHECKDATA SET SCAN_DATE = CURRENT_TIMESTAMP");
+    agree("d", goodPage());
+    EXPECT_FALSE(feed->GetDataTime(report).isValid()) << "the new one waits for its first review";
     EXPECT_EQ(report->GetData()->Table("main")->FirstRow()->GetValue("col_3").toInt(), 50);
     EXPECT_TRUE(report->GetData()->Table("main")->FirstRow()->GetValue("category").toString().endsWith(" (incomplete)")) << "one result is unknown";
 }

@@ -135,6 +135,26 @@ TEST_F(Listings, WhatAnEngineNeverTellsIsUnknownAndNotMissing)
     });
 }
 
+TEST_F(Listings, ADropShowsAlsoAfterADayWithoutTotal)
+{
+    for (const auto &[day, total] : {std::pair(shop.first, 900), {shop.second, -1}, {shop.third, 500}})
+        StoreListings(shop.store, repCompetitorsIndexed, day, {{Alpha, TeaShop::Rival, total}});
+    const TListingData data = load(repCompetitorsIndexed);
+    EXPECT_EQ(data.Before(data.Selection().QueryIndex(Alpha, TeaShop::Rival)).Total, 900);
+    const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
+    history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
+        control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);
+        const auto *newest = tree.Root()->shown().back();
+        EXPECT_EQ(tree.Items().cell(*newest, 1).change.by, 400);
+        const PlotwiseImpl::TXSeries &line = control<XSvxPack::TXSvxVisualChart>(dialog, "Chart").Chart().Series(0);
+        ASSERT_EQ(line.points.size(), 3);
+        EXPECT_FALSE(line.points[1].drawn());
+        control<QCheckBox>(dialog, "cbChange").click();
+        EXPECT_EQ(ToolWindow::rows(tree).size(), 2);
+        control<QCheckBox>(dialog, "cbChange").click(); // it is kept
+    });
+}
+
 TEST_F(Listings, PagesOfOtherSitesAnswerNothing)
 {
     QString listed = "http://other.test/%1";

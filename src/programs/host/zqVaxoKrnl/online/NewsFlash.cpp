@@ -227,7 +227,8 @@ void TfrmNewsFlash::markRead(const QList<Message *> &messages)
 
 void TfrmNewsFlash::deleteSelected()
 {
-    if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this news?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+    if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this news?"), QMessageBox::Ok | QMessageBox::Cancel,
+                              QMessageBox::Cancel) != QMessageBox::Ok)
         return;
     const QList<Message *> gone = selected();
     change("DELETE FROM NEWS WHERE ID = :ID", gone);

@@ -28,7 +28,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-QSet<int> deletionsAsked; // the service's numbers
+QSet<int> deletionsAsked; // the service's numbers, once it has agreed
 
 // What nobody deleted here stays: its results are nowhere else, and another user may have taken it away.
 void deletedThere(int serverSite)
@@ -255,7 +255,7 @@ void addJournal(TOnlineSession &session)
 
 void DeleteProjectOnServer(int serverSite)
 {
-    deletionsAsked += serverSite;
+    OnlineSession()->OnAnswer("delete_res", [serverSite](const TAnswer &) { deletionsAsked += serverSite; });
     OnlineSession()->SendAndWait("delete_res", TParams().Add("id_site", serverSite));
 }
 
