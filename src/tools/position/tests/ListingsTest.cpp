@@ -139,6 +139,8 @@ TEST_F(Listings, ADropShowsAlsoAfterADayWithoutTotal)
 {
     for (const auto &[day, total] : {std::pair(shop.first, 900), {shop.second, -1}, {shop.third, 500}})
         StoreListings(shop.store, repCompetitorsIndexed, day, {{Alpha, TeaShop::Rival, total}});
+    const TListingData data = load(repCompetitorsIndexed);
+    EXPECT_EQ(data.Before(data.Selection().QueryIndex(Alpha, TeaShop::Rival)).Total, 900);
     const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
     history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
         control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);

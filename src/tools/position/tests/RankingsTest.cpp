@@ -152,6 +152,22 @@ TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
     expect("aHistory4", "Position history for competition", {"-|-", "-|-", "1|7+"}, {"-|-", "1|7+"});
 }
 
+TEST_F(Rankings, ACompetitionThatFellShowsItAlsoAfterADayWithoutTotal)
+{
+    for (const auto &[day, total] : {std::pair(shop.first, 900), {shop.second, 0}, {shop.third, 500}})
+        shop.store.StoreResults(repMySite, day, {{TeaShop::Alpha, TeaShop::Black, total, {}, {TeaShop::hit(1, "/black")}}});
+    const ToolWindow tool(shop.url);
+    focus(tool, 0, 1);
+    inDialog("Competition history", [&](QDialog &dialog) {
+        EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), QStringList({"900", "-", "500v400"}));
+        control<QCheckBox>(dialog, "cbChange").click();
+        EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), QStringList({"900", "500v400"}));
+        control<QCheckBox>(dialog, "cbChange").click(); // it is kept
+        dialog.reject();
+    });
+    tool.control<QAction>("aHistory2").trigger();
+}
+
 TEST_F(Rankings, CsvFollowsItsOptions)
 {
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({TeaShop::Green, "=1+1 \"茶\";"}); });

@@ -140,15 +140,18 @@ private:
         m_summary = {};
         THistoryLine line{fillIn(m_subjects ? tr("'%1' on '%2' for '%3'") : tr("'%1' on '%2'")), {}};
         const int engine = m_engines->currentData().toInt(), keyword = m_keywords->currentData().toInt();
-        for (const TRankHistory::TScan &scan : m_history.Scans) {
+        for (qint64 before = 0; const TRankHistory::TScan &scan : m_history.Scans) {
             std::optional<THist> row = scan.Engine == engine && scan.Keyword == keyword ? resultOf(scan) : std::nullopt;
             if (!row)
                 continue;
             line.Points.append({row->Day, row->Value ? std::optional(row->Value) : std::nullopt});
-            if (m_changesOnly && !m_rows.isEmpty() && row->Value == m_rows.last().Value)
+            const bool isUntold = m_kind == hkCompetition && !row->Value;
+            if (m_changesOnly && !m_rows.isEmpty() && (isUntold || row->Value == before))
                 continue;
             if (!m_rows.isEmpty())
-                row->Change = changeOf(row->Value, m_rows.last().Value);
+                row->Change = changeOf(row->Value, before);
+            if (!isUntold)
+                before = row->Value;
             addRow(*row);
         }
         m_table->SortSaved();

@@ -27,15 +27,18 @@ void TListingData::readResults(std::stop_token stop)
 {
     const QList<TStoredListings> stored = std::exchange(m_stored, {});
     const TComparedDays &days = Compared();
-    const auto newestUpTo = [&](int query, QDate day) {
-        const auto found = std::ranges::find_if(stored[query], [&](const TStoredListing &listing) { return listing.Day <= day; });
+    const auto newestUpTo = [&](int query, QDate day, bool isTold = false) {
+        const auto found = std::ranges::find_if(stored[query],
+                                                [=](const TStoredListing &listing) { return listing.Day <= day && (!isTold || listing.Total >= 0); });
         return found == stored[query].end() ? TStoredListing() : *found;
     };
+    // Where an engine told no number on that day, its last one is compared.
+    const bool needsTotal = Selection().Report == repCompetitorsIndexed;
     const QDate comparedDay = days.Mode == rcPrev || days.Mode == rcDate ? days.Compared : QDate();
 
     QSet<int> wanted;
     for (int query = 0; query < stored.size(); ++query)
-        wanted << newestUpTo(query, days.Last).Id << newestUpTo(query, comparedDay).Id;
+        wanted << newestUpTo(query, days.Last).Id << newestUpTo(query, comparedDay, needsTotal).Id;
     const auto pages = ReadListedPages(Selection().Report, wanted, stop);
 
     const QList<TPhrase> &phrases = Selection().Phrases();
@@ -48,7 +51,7 @@ void TListingData::readResults(std::stop_token stop)
             for (auto listing = stored[query].rbegin(); listing != stored[query].rend() && listing->Day < days.Last; ++listing)
                 offerBest(query, listing->Day, resultOf(*listing));
         }
-        if (const TStoredListing before = newestUpTo(query, comparedDay); before.Day.isValid())
+        if (const TStoredListing before = newestUpTo(query, comparedDay, needsTotal); before.Day.isValid())
             setCompared(query, before.Day, resultOf(before));
         const TStoredListing last = newestUpTo(query, days.Last);
         if (last.Day.isValid() && last.Day == days.Last)
