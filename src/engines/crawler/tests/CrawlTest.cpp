@@ -669,6 +669,29 @@ TEST(Crawl, GoesAsFastAsASiteAllows)
     EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 21);
 }
 
+TEST(Crawl, IsNoAttackOnOtherSites)
+{
+    WebServer server, other;
+    std::atomic<int> visitors = 0, most = 0;
+    QByteArray links;
+    for (int i = 0; i < 100; ++i) {
+        const QByteArray path = '/' + QByteArray::number(i);
+        links += "<a href='" + other.url("").replace("127.0.0.1", "localhost").toUtf8() + path + "'>x</a>";
+        other.serve(path, [&](const WebRequest &) {
+            const int now = ++visitors;
+            most = std::max(most.load(), now);
+            std::this_thread::sleep_for(20ms);
+            --visitors;
+            return page("x");
+        });
+    }
+    server.set("/", page(links));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(other.requests().size(), 100);
+    EXPECT_LE(most, 8);
+}
+
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)
 {
     WebServer server;

@@ -186,6 +186,18 @@ TEST_F(Cycle, EndsWithTheFirstRefusedLogin)
     EXPECT_TRUE(history("a.test").isEmpty());
 }
 
+TEST_F(Cycle, EndsWhereTheAccountHasSentEnough)
+{
+    useCycle(project.Id, 1);
+    for (const QString address : {"full@a.test", "ann@b.test", "limit@c.test", "limit@d.test", "bob@e.test"})
+        addAddressee(project.Id, address.section('@', 1), address);
+    const Engine engine = run();
+    EXPECT_EQ(engine->Messages().size(), 2) << "to go on may have it locked";
+    EXPECT_THAT(engine->Messages().value(1).toStdString(), HasSubstr("per hour"));
+    EXPECT_EQ(post.all("to"), QStringList{"ann@b.test"});
+    EXPECT_TRUE(history("c.test").isEmpty());
+}
+
 TEST_F(Cycle, EndsWhereTheMailServerIsNotReached)
 {
     const auto account = GetEmailAccountManager()->GetDefault();
