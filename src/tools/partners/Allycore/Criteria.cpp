@@ -2,6 +2,7 @@
 #include "Allycore/Agreements.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "zqwtool/Uwordtool.h"
+#include <QRegularExpression>
 
 namespace Allycore {
 namespace {
@@ -16,13 +17,11 @@ TFact opposite(TFact fact)
     return fact == Unknown ? Unknown : TFact(fact == No);
 }
 
-// WordPress and others make curly quotes and long dashes of what the partner has pasted.
+// WordPress and others make typographic signs of what the partner has pasted, each language its own.
 QString asTyped(const QString &text)
 {
-    QString typed = zqwtool::Folded(zqwtool::PrepareText(text));
-    for (const auto &[printed, plain] : {std::pair(u'\u2018', u'\''), {u'\u201C', u'"'}, {u'\u201D', u'"'}, {u'\u2013', u'-'}, {u'\u2014', u'-'}})
-        typed.replace(printed, plain);
-    return typed;
+    static const QRegularExpression quotes("« ?| ?»|[„“”]"), apostrophes("[‚‘]"), dashes("[–—]");
+    return zqwtool::Folded(zqwtool::PrepareText(text)).replace(quotes, "\"").replace(apostrophes, "'").replace(dashes, "-").replace("…", "...");
 }
 
 bool textFits(TTextCheck mode, const QString &found, const QString &exact, const QString &keywords)
