@@ -170,6 +170,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     selectedOnly = reader.read("ScanSelectedOnly", false);
     scanChildren = reader.read("ScanChildren", true);
     localScan = reader.read("IsLocalScan", false);
+    isLoggedIn = reader.read("IsLoggedIn", false);
     limit = reader.read("ScanLimit", 0);
     limitDeep = limit == 1 ? reader.read("ScanDeep", -1) : -1;
     limitLinks = limit == 2 ? reader.read("ScanLinks", -1) : -1;
@@ -219,6 +220,17 @@ bool CrawlSettings::isUrlAllowed(QStringView url) const
 bool CrawlSettings::isLocal(const QString &url) const
 {
     return localScan && isSiteUrl(url) && !url.contains(u'#') && (GetScheme(url) == scHttp || GetScheme(url) == scHttps);
+}
+
+bool CrawlSettings::isOnlyRead(const QString &url) const
+{
+    constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
+    static const QRegularExpression deletes(QStringLiteral(
+        R"([?&;](_wpnonce=|(delete|del|remove_item)(_?id)?=|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy|deactivate|uninstall)))"
+        R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
+    static const QRegularExpression logsOut(QStringLiteral(
+        R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);
+    return !isSiteUrl(url) || MatchesAny(url, include) || !(url.contains(deletes) || (isLoggedIn && url.contains(logsOut)));
 }
 
 std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link, quint16 codePage) const

@@ -21,6 +21,8 @@ struct CrawlSettings
     bool isWebPageExt(QStringView url) const;
     bool isUrlAllowed(QStringView url) const;
     bool isLocal(const QString &url) const; // loaded from the local copy
+    // Not a link of the site that does something: it deletes what it names, or ends the log-in with which the crawl goes on.
+    bool isOnlyRead(const QString &url) const;
 
     // The address under which the crawler knows a page: absolute, encoded, without session. None for what can't be followed.
     // The code page is that of the page that holds the link.
@@ -31,7 +33,7 @@ struct CrawlSettings
     std::vector<Crawlcommon::TMaskAdv> domains, exclude, include;
     std::shared_ptr<const Crawlobjects::TEquivalentList> equalList;
     Crawlopsintf::TParseSettings parse;
-    bool ignoreWww, scanAnchors, checkExternal, selectedOnly, scanChildren, localScan;
+    bool ignoreWww, scanAnchors, checkExternal, selectedOnly, scanChildren, localScan, isLoggedIn;
     int limit, limitDeep, limitLinks;
     bool stopNotPages;
     qint64 stopNotPagesSize; // bytes that may come before

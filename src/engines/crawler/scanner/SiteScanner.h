@@ -87,6 +87,7 @@ private:
     bool reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
     Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
+    Fetchmgr::TLoadResult loadElsewhere(const TLoadRequest &request, const TBaseThread &thread);
     bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
@@ -110,7 +111,8 @@ private:
     platform::Event m_idle{platform::Event::Automatic};
     std::unordered_set<int> m_leftUnchecked; // left so in this crawl
     std::unordered_map<int, int> m_redirects;
-    std::mutex m_paceGuard; // of the next four
+    std::mutex m_paceGuard; // of the next five
+    QHash<QString, int> m_visits; // of other hosts, at present
     QDeadlineTimer m_pause; // that the site has asked for
     QDeadlineTimer m_turn;  // when the next request may go,
     std::chrono::milliseconds m_step{0}; // and how long after it another one

@@ -8,6 +8,7 @@
 #include "scanner/SiteScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDir>
+#include <QUrl>
 #include <QVarLengthArray>
 
 namespace scanner {
@@ -433,10 +434,33 @@ bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
     return true;
 }
 
+// Many servers take dozens of connections from one visitor for an attack, and shut him out. But a host that is slow or silent must not
+// hold up the crawl for long.
+Fetchmgr::TLoadResult TSiteScanner::loadElsewhere(const TLoadRequest &request, const TBaseThread &thread)
+{
+    constexpr int mostAtOnce = 8;
+    const QString host = QUrl(request.url).host();
+    const QDeadlineTimer patience(3s);
+    const auto enters = [&] {
+        const std::lock_guard lock(m_paceGuard);
+        int &visits = m_visits[host];
+        const bool isFree = visits < mostAtOnce || patience.hasExpired() || thread.GetStopped();
+        visits += isFree;
+        return isFree;
+    };
+    while (!enters())
+        platform::waitFor(std::span<platform::Waitable *const>(), 10ms, platform::Serve::Calls);
+    const auto leave = qScopeGuard([&] {
+        const std::lock_guard lock(m_paceGuard);
+        --m_visits[host];
+    });
+    return m_loader->Load(request);
+}
+
 Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, TBaseThread &thread)
 {
     if (!IsSiteURL(request.url))
-        return m_loader->Load(request);
+        return loadElsewhere(request, thread);
     const auto rest = [this] {
         const std::lock_guard lock(m_paceGuard);
         const QDeadlineTimer &next = m_pause.hasExpired() ? m_turn : m_pause;
@@ -466,7 +490,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
         request.sentBy = GetSiteURL();
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
-    bool load = true;
+    bool load = page.Deep == 0 || !page.Body.isNull() || settings()->isOnlyRead(page.URL);
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};

@@ -205,6 +205,33 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
         platform::removeLogin(login);
 }
 
+// A saved log-in opens the staff's pages to the crawl, and many of them delete by a plain link.
+TEST(Crawl, OnlyReads)
+{
+    const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/delete.php?id=7", "/post.php?post=7&action=trash", "/?task=article.delete&id=7",
+                                "/cart?remove_item=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
+        pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/blog-outdoor", "/logouts"};
+    for (const bool isLoggedIn : {false, true}) {
+        WebServer server;
+        QByteArray links;
+        QList<QByteArray> expected{"/"};
+        for (const QByteArray &link : acting + leaving + pages) {
+            links += "<a href='" + link + "'>x</a>";
+            if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
+                expected += link;
+        }
+        server.set("/", page(links));
+        Crawl crawl(server.url(), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}});
+        crawl.run();
+        QList<QByteArray> asked;
+        for (const WebRequest &request : server.requests())
+            asked += request.path;
+        EXPECT_THAT(QSet<QByteArray>(asked.begin(), asked.end()), testing::UnorderedElementsAreArray(expected));
+        EXPECT_EQ(crawl.page("/posts/7/delete").CondPhrase, "Not checked - This link logs out or deletes something");
+    }
+}
+
 TEST(Crawl, StaysWhereTheOptionsSay)
 {
     WebServer server, other;
@@ -640,6 +667,29 @@ TEST(Crawl, GoesAsFastAsASiteAllows)
     Crawl crawl(server.url());
     crawl.run();
     EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 21);
+}
+
+TEST(Crawl, IsNoAttackOnOtherSites)
+{
+    WebServer server, other;
+    std::atomic<int> visitors = 0, most = 0;
+    QByteArray links;
+    for (int i = 0; i < 100; ++i) {
+        const QByteArray path = '/' + QByteArray::number(i);
+        links += "<a href='" + other.url("").replace("127.0.0.1", "localhost").toUtf8() + path + "'>x</a>";
+        other.serve(path, [&](const WebRequest &) {
+            const int now = ++visitors;
+            most = std::max(most.load(), now);
+            std::this_thread::sleep_for(20ms);
+            --visitors;
+            return page("x");
+        });
+    }
+    server.set("/", page(links));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(other.requests().size(), 100);
+    EXPECT_LE(most, 8);
 }
 
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)

@@ -86,7 +86,7 @@ public:
         // The members' page opens only to "user=ann&password=s3cret".
         page("/login.html", {"<form action=enter method=post><input name=user><input type=password name=password><input type=submit></form>"});
         server.serve("/enter", [](const WebRequest &request) {
-            return request.body == "user=ann&password=s3cret" ? html({links({"members.html"})}) : WebAnswer{.status = 403};
+            return request.body == "user=ann&password=s3cret" ? html({links({"members.html", "user/logout"})}) : WebAnswer{.status = 403};
         });
         page("/members.html", {});
 

@@ -27,7 +27,7 @@ PageLists::PageLists(TmtDat &data)
         {.caption = tr("Page list"), .stretch = true,
             .fill = [this](const TNode &row, TCell &cell) {
                 const QString &name = m_data.pages()[size_t(row.data)].fileName;
-                cell.text = m_fullPaths ? m_data.site().root + name : name.mid(name.startsWith('/'));
+                cell.text = m_fullPaths || m_data.site().root.isEmpty() ? m_data.site().root + name : name.mid(name.startsWith('/'));
             }},
     });
     m_lists[1]->setColumns({{.caption = tr("Competitors list"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) {

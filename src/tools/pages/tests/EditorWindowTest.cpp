@@ -117,6 +117,15 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
 }
 
+TEST_F(EditorWindow, ShowsWherePagesLieThatWereImportedWithoutAFolder)
+{
+    Headedit::TmtDat data;
+    data.open(m_site + 2);
+    data.setPages({}, "*.html", {{m_folder.filePath("a.html")}}, {});
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 2));
+    EXPECT_EQ(control<zqStSkinTree::TTree>("dbgrPages").model()->index(0, 1).data(), m_folder.filePath("a.html"));
+}
+
 TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
 {
     auto &keyword = control<QLineEdit>("dbedKeyword1");

@@ -71,6 +71,13 @@ QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TT
     return text;
 }
 
+QString UnknownPlaceholder(const TLetterText &text)
+{
+    static const QRegularExpression placeholder(uR"(<\p{L}[\w -]{0,40}>)"_s, QRegularExpression::UseUnicodePropertiesOption);
+    const TLetterText filled = text.Filled({});
+    return placeholder.match(filled.Subject + u'\n' + filled.Body).captured();
+}
+
 QString HtmlEscape(const QString &text)
 {
     return text.left(text.indexOf(QChar())).toHtmlEscaped();

@@ -240,9 +240,12 @@ void TMyScanner::crawl()
 void TMyScanner::search(const QString &text)
 {
     static const QRegularExpression nobodyReads(u"^(no|do[-_.]?not)[-_.]?reply"_s, anyCase);
+    // Forms show how an address looks, and many sites still have the one of the template that they were made of.
+    static const QRegularExpression sample(uR"((^|\.)((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
+                                           uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|domain\.com)$)"_s, anyCase);
     for (const QString &address : FindEMails(text)) {
         const QString domain = address.section(u'@', 1);
-        if (!address.contains(nobodyReads) && (!m_config.Options.OwnDomainOnly || domain == m_domain))
+        if (!address.contains(nobodyReads) && (domain == m_domain || (!m_config.Options.OwnDomainOnly && !domain.contains(sample))))
             addEMail(address, Rating(m_domain, domain));
     }
 }

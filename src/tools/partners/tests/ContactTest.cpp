@@ -223,6 +223,9 @@ TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
         click(dialog, "btnAdd");
         press(dialog, QDialogButtonBox::Ok); // it is empty
         control<QLineEdit>(dialog, "edSubject").setText("Tea");
+        control<QTextEdit>(dialog, "edBody").setPlainText("Hello <First name>");
+        press(dialog, QDialogButtonBox::Ok); // nobody knows that
+        EXPECT_TRUE(dialog.isVisible());
         control<QTextEdit>(dialog, "edBody").setPlainText("Hello");
         pages.setCurrentIndex(0);
         pick(dialog, "cbTemplate3", "Mine");

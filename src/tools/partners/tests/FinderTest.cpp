@@ -63,7 +63,8 @@ TEST(Addresses, AreCutOutOfPages)
 TEST_F(Finder, KeepsTheBestAddressesOfASite)
 {
     web.set("/", {.body = "x@other.test ann@SHOP.localhost Ann@shop.localhost bob@shop.localhost cy@mail.shop.localhost RATING@mail.ru "
-                          "No-Reply@shop.localhost donotreply@shop.localhost"});
+                          "No-Reply@shop.localhost donotreply@shop.localhost <input type=email placeholder=you@example.org> "
+                          "info@mysite.com max@mustermann.de"});
     EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost,x@other.test");
     EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");

@@ -154,6 +154,7 @@ void TScanRun::prepare()
         if (m_options->frmClear)
             m_site.m_forms.Assign({});
     }
+    m_scanner.GetOptions()->SetValue(QStringLiteral("IsLoggedIn"), std::ranges::any_of(m_site.m_forms.All(), &TFormData::HasSecrets));
     const std::lock_guard lock(m_site.m_guard);
     if (isNew || !m_site.m_older.isValid())
         m_site.m_older = isNew ? QDateTime() : m_site.m_scan.Date;
