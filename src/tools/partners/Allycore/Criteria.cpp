@@ -17,17 +17,18 @@ TFact opposite(TFact fact)
     return fact == Unknown ? Unknown : TFact(fact == No);
 }
 
-// WordPress and others make typographic signs of what the partner has pasted, each language its own.
-QString asTyped(const QString &text)
+// Of what the partner has pasted, WordPress and others make long dashes and the quotes of their language, the French ones with blanks.
+QString asPasted(const QString &text)
 {
-    static const QRegularExpression quotes("« ?| ?»|[„“”]"), apostrophes("[‚‘]"), dashes("[–—]");
-    return zqwtool::Folded(zqwtool::PrepareText(text)).replace(quotes, "\"").replace(apostrophes, "'").replace(dashes, "-").replace("…", "...");
+    static const QRegularExpression quotes(QStringLiteral(R"(['"\p{Pi}\p{Pf}\x{201A}\x{201E}])")), dashes(QStringLiteral(R"(\p{Pd}+)"));
+    QString plain = zqwtool::Folded(zqwtool::PrepareText(text));
+    return plain.remove(quotes).replace(dashes, QStringLiteral("-")).replace(u'\u2026', QStringLiteral("...")).simplified();
 }
 
 bool textFits(TTextCheck mode, const QString &found, const QString &exact, const QString &keywords)
 {
     if (mode == tcExact)
-        return asTyped(found) == asTyped(exact);
+        return asPasted(found) == asPasted(exact);
     return mode != tcKeywords || KeywordsExistsInStr(found, keywords);
 }
 

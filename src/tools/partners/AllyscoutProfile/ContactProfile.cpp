@@ -98,7 +98,7 @@ std::pair<QWidget *, QString> TTemplatesPage::ShowWrong()
             continue;
         m_list->setCurrentRow(i);
         return {hasSubject ? static_cast<QWidget *>(m_editor->BodyEdit()) : m_editor->SubjectEdit(),
-                isComplete ? tr("Partners would read %1 as it stands. \"Insert placeholder\" offers what can be filled in.").arg(unknown)
+                isComplete ? tr("Partners would read %1 as it stands. \"Insert placeholder\" offers what can be filled in.").arg(plain(unknown))
                            : tr("A template needs a subject and a text.")};
     }
     return {};
