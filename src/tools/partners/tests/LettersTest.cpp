@@ -51,6 +51,7 @@ TEST(Letters, GetTheirPlaceholdersFilled)
     EXPECT_EQ(CorrectMessageBody("&lt;<b><i>PartnerDomain</i></b>&gt; &lt;Partner<b>Domain&gt;</b> &lt;<b>Other</b>&gt;", values, tkHtml),
               "<b><i>b.test</i></b> b.test<b></b> &lt;<b>Other</b>&gt;");
     EXPECT_EQ(UnknownPlaceholder({"<myemail>", "a<3 <http://a.test> <me@a.test> <PartnerDomain> <Partner name> <x>"}), "<Partner name>");
+    EXPECT_EQ(UnknownPlaceholder({"Links", "Our code:\n<li><a href=\"http://a.test/\"><b>Tea</b></a><BR>\nGood teas"}), "");
     for (const TTemplate &shipped : GetTemplateForProject(0))
         EXPECT_EQ(UnknownPlaceholder(shipped), "");
     EXPECT_EQ(TLetterText{.Body = "\"a\"\r\n\r\n<b>\nc"}.Html(), "<html><body>&quot;a&quot;<p>&lt;b&gt;<br>c</body></html>");
