@@ -226,7 +226,7 @@ bool CrawlSettings::isOnlyRead(const QString &url) const
 {
     constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
     static const QRegularExpression deletes(QStringLiteral(
-        R"([?&;](_wpnonce=|(delete|del|remove_item)(_?id)?=|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy|deactivate|uninstall)))"
+        R"([?&;](_wpnonce=|(delete|remove_item)(_?id)?=|del=\d+(&|$)|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy|deactivate|uninstall)))"
         R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
         R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);

@@ -209,9 +209,9 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
 TEST(Crawl, OnlyReads)
 {
     const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/delete.php?id=7", "/post.php?post=7&action=trash", "/?task=article.delete&id=7",
-                                "/cart?remove_item=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+                                "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
         leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
-        pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/blog-outdoor", "/logouts"};
+        pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts"};
     for (const bool isLoggedIn : {false, true}) {
         WebServer server;
         QByteArray links;

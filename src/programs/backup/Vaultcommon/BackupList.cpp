@@ -3,6 +3,7 @@
 #include "Vaultcommon/OldBackup.h"
 #include "jxFactory/Archive.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include "zqExport/WrappedDataKBMT.h"
 
 using namespace Qt::StringLiterals;
@@ -61,6 +62,7 @@ void takeOverOldTable(QList<BackupInfo> &list)
 QList<BackupInfo> dueFor(QChar rule, int number, const QString &newFile)
 {
     QList<BackupInfo> list = LoadBackupList();
+    list.removeIf([](const BackupInfo &backup) { return !platform::responds(backup.fileName); }); // a share that is away would hold the next start
     QDate last;
     for (const BackupInfo &backup : list)
         if (backup.fileName != newFile && backup.date.date() <= QDate::currentDate() && QFile::exists(backup.fileName))

@@ -1,3 +1,4 @@
+#include "SilentShare.h"
 #include "Vault.h"
 #include "Vaultcommon/BackupList.h"
 #include "Vaultcommon/Signatures.h"
@@ -440,6 +441,19 @@ TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
     EXPECT_EQ(left("c=2"), "parked stuck day ? b.vfm");
     EXPECT_EQ(left("c=1"), "parked stuck ? b.vfm");
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "parked"));
+}
+
+TEST_F(Vault, RulesLeaveBackupsOnAShareThatIsAway)
+{
+    const SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    const QDateTime now = QDateTime::currentDateTime();
+    writeFile(root.filePath("day"), "");
+    SaveBackupList({{.fileName = "/mnt/old.vfm", .date = now.addDays(-400)}, {.fileName = root.filePath("day"), .date = now.addDays(-1)}});
+    ApplyDeletePolicy(config({{"delete_backups", "d=30;c=1"}})->GetOptions(), [](const QString &) {});
+    EXPECT_EQ(LoadBackupList().size(), 1);
+    EXPECT_EQ(LoadBackupList().value(0).fileName, "/mnt/old.vfm");
 }
 
 TEST_F(Vault, AWrongClockDeletesNoBackups)

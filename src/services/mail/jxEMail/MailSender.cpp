@@ -128,6 +128,16 @@ Ref<IjxEmailAccount> accountOf(const core::InamedValues &params, const IjxEmailA
     return account;
 }
 
+// The account has sent as many mails as its provider allows for now. A recipient's full mailbox is another matter.
+bool isAtItsLimit(const QString &refusal)
+{
+    static const QString sending = QStringLiteral("(daily|hourly|per (hour|day)|send(ing)?|outgoing|outbound)"),
+                         limit = QStringLiteral("(limit|quota|exceeded|too many)");
+    static const QRegularExpression told(QStringLiteral("^(?!.*\\bsize\\b).*\\b(5\\.4\\.5|%1\\b.*\\b%2|%2\\b.*\\b%1)\\b").arg(sending, limit),
+                                         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return refusal.contains(told);
+}
+
 // What it throws tells whether the mail may have arrived all the same.
 std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token &stop)
 {
@@ -147,6 +157,8 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     try {
         return platform::sendMail(mail);
     } catch (const platform::SmtpRefusal &error) {
+        if (isAtItsLimit(error.text()))
+            throw EEMailLoginRefused(error.text());
         throw EEMailRefused(error.text());
     } catch (const platform::SmtpLoginRefused &error) {
         throw EEMailLoginRefused(error.text());

@@ -418,6 +418,23 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
+// Many small sites link to nobody else but social networks and some friends.
+TEST(Scan, SitesThatRefuseProgramsProveTheConnection)
+{
+    WebServer server, refusing, one, other;
+    QByteArrayList links;
+    for (WebServer *site : {&refusing, &one, &other}) {
+        site->set("/", {.raw = "-"});
+        links += "http://localhost:" + QByteArray::number(site->port()) + '/';
+    }
+    refusing.set("/", {.status = 403});
+    server.set("/", SampleSite::html({SampleSite::links(links)}));
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenExternal, 2);
+    EXPECT_EQ(audit->Notice(), "");
+}
+
 TEST(Scan, ClaimsNothingOfAPageThatAScriptFills)
 {
     WebServer server;
@@ -457,7 +474,7 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
                                                          outside + "/guarded", outside + "/puzzle", outside + "/busy",
                                                          outside + "/friends", outside + "/reviews", outside + "/airline",
                                                          outside + "/insurer", outside + "/books", outside + "/forum", outside + "/school",
-                                                         "http://blocked.test/ad.js", "log-in"} + tested)}));
+                                                         outside + "/photo.jpg", "http://blocked.test/ad.js", "log-in"} + tested)}));
     server.set("/log-in", {.status = 403, .lines = {"cf-mitigated: challenge"}});
     other.set("/good", SampleSite::html({}));
     other.set("/refused", {.status = 407});
@@ -472,17 +489,18 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
     other.set("/books", {.status = 503, .lines = {"x-amz-rid: A1B2C3"}});
     other.set("/forum", {.status = 403});
     other.set("/school", {.status = 406});
+    other.set("/photo.jpg", {.status = 403, .lines = {"Content-Type: application/xml"}, .body = "<Error><Code>AccessDenied</Code></Error>"});
     Audit audit(server.url());
     EXPECT_TRUE(audit.scan().Succeeded());
-    EXPECT_EQ(audit->Counts().brokenExternal, 1) << "the missing page";
+    EXPECT_EQ(audit->Counts().brokenExternal, 2) << "the missing page, and the picture that a storage service doesn't have";
     EXPECT_EQ(audit->Counts().brokenInternal, 0) << "whose visitors are let in";
-    EXPECT_EQ(audit->Counts().externalChecked, 2);
+    EXPECT_EQ(audit->Counts().externalChecked, 3);
     EXPECT_EQ(WhyNoOrphanedSearch(audit->Storage()), "");
     EXPECT_FALSE(audit->CanContinueScan());
     other.set("/refused", SampleSite::html({}));
     audit.open();
     audit.scan(TScanMode::Bad);
-    EXPECT_EQ(audit->Counts().externalChecked, 3);
+    EXPECT_EQ(audit->Counts().externalChecked, 4);
 }
 
 TEST(Scan, ChecksAllOtherSitesThoughTheFirstAreGone)

@@ -50,6 +50,8 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
         jxReport::AddFact(*values, "Analyzed on:", newest);
     if (oldest != newest)
         jxReport::AddFact(*values, "Oldest figures of:", oldest);
+    if (view.Shows(meRanking)) // Ranking may have looked further, and found the site
+        jxReport::AddFact(*values, "Rankings: a dash when the site isn't among the results that were read");
     source->SetTree(tree);
     source->Fill(report->GetData());
     return report;

@@ -262,6 +262,7 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     const auto head = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->GetData()->Params();
     EXPECT_EQ(head->GetValue("report::info_value_1").toDate(), today);
     EXPECT_EQ(head->GetValue("report::info_value_2").toDate(), before);
+    EXPECT_TRUE(head->GetValue("report::info_name_3").toString().contains("a dash when"));
 }
 
 TEST_F(Window, ListsTheChosenCompetitors)

@@ -2,6 +2,7 @@
 #include "Allycore/Agreements.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "zqwtool/Uwordtool.h"
+#include <QRegularExpression>
 
 namespace Allycore {
 namespace {
@@ -16,19 +17,18 @@ TFact opposite(TFact fact)
     return fact == Unknown ? Unknown : TFact(fact == No);
 }
 
-// WordPress and others make curly quotes and long dashes of what the partner has pasted.
-QString asTyped(const QString &text)
+// Of what the partner has pasted, WordPress and others make long dashes and the quotes of their language, the French ones with blanks.
+QString asPasted(const QString &text)
 {
-    QString typed = zqwtool::Folded(zqwtool::PrepareText(text));
-    for (const auto &[printed, plain] : {std::pair(u'\u2018', u'\''), {u'\u201C', u'"'}, {u'\u201D', u'"'}, {u'\u2013', u'-'}, {u'\u2014', u'-'}})
-        typed.replace(printed, plain);
-    return typed;
+    static const QRegularExpression quotes(QStringLiteral(R"(['"\p{Pi}\p{Pf}\x{201A}\x{201E}])")), dashes(QStringLiteral(R"(\p{Pd}+)"));
+    QString plain = zqwtool::Folded(zqwtool::PrepareText(text));
+    return plain.remove(quotes).replace(dashes, QStringLiteral("-")).replace(u'\u2026', QStringLiteral("...")).simplified();
 }
 
 bool textFits(TTextCheck mode, const QString &found, const QString &exact, const QString &keywords)
 {
     if (mode == tcExact)
-        return asTyped(found) == asTyped(exact);
+        return asPasted(found) == asPasted(exact);
     return mode != tcKeywords || KeywordsExistsInStr(found, keywords);
 }
 

@@ -71,6 +71,16 @@ QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TT
     return text;
 }
 
+QString UnknownPlaceholder(const TLetterText &text)
+{
+    // Many letters bring the HTML code of a link along.
+    static const QRegularExpression placeholder(
+        uR"(<(?!([abipsu]|[bht]r|[uo]l|li|t[dh]|h\d|em|strong|small|big|center|font|span|div|table|tbody|code|pre)>)\p{L}[\w -]{0,40}>)"_s,
+        QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::CaseInsensitiveOption);
+    const TLetterText filled = text.Filled({});
+    return placeholder.match(filled.Subject + u'\n' + filled.Body).captured();
+}
+
 QString HtmlEscape(const QString &text)
 {
     return text.left(text.indexOf(QChar())).toHtmlEscaped();

@@ -28,6 +28,8 @@ struct TLetterText
 enum TTextKind { tkPlain, tkHtml };
 QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TTextKind kind = tkPlain);
 
+QString UnknownPlaceholder(const TLetterText &text); // the first that would be sent as it stands: "<First name>"; empty: there is none
+
 QString HtmlEscape(const QString &text);
 QString TextToHtml(const QString &text); // a whole page
 // A web archive of the two texts alone: what the page names is not packed. Gives the new file's name.

@@ -23,7 +23,7 @@ class TTemplatesPage : public QWidget
 public:
     explicit TTemplatesPage(const QList<TTemplate> &templates);
     const QList<TTemplate> &Templates(); // with what has been typed
-    QWidget *ShowIncomplete();           // the empty field of a template that has one
+    std::pair<QWidget *, QString> ShowWrong(); // the field of a template that can't be sent so, and why
     bool IsTyped() const { return m_isTyped || m_editor->BodyEdit()->document()->isModified(); }
 
 private:
@@ -88,16 +88,20 @@ const QList<TTemplate> &TTemplatesPage::Templates()
     return m_templates;
 }
 
-QWidget *TTemplatesPage::ShowIncomplete()
+std::pair<QWidget *, QString> TTemplatesPage::ShowWrong()
 {
     for (int i = 0; i < Templates().size(); ++i) {
-        const bool hasSubject = !m_templates[i].Subject.trimmed().isEmpty();
-        if (!hasSubject || m_templates[i].Body.trimmed().isEmpty()) {
-            m_list->setCurrentRow(i);
-            return hasSubject ? static_cast<QWidget *>(m_editor->BodyEdit()) : m_editor->SubjectEdit();
-        }
+        const TTemplate &each = m_templates[i];
+        const bool hasSubject = !each.Subject.trimmed().isEmpty(), isComplete = hasSubject && !each.Body.trimmed().isEmpty();
+        const QString unknown = UnknownPlaceholder(each);
+        if (isComplete && unknown.isEmpty())
+            continue;
+        m_list->setCurrentRow(i);
+        return {hasSubject ? static_cast<QWidget *>(m_editor->BodyEdit()) : m_editor->SubjectEdit(),
+                isComplete ? tr("Partners would read %1 as it stands. \"Insert placeholder\" offers what can be filled in.").arg(plain(unknown))
+                           : tr("A template needs a subject and a text.")};
     }
-    return nullptr;
+    return {};
 }
 
 void TTemplatesPage::choose(int index)
@@ -280,8 +284,8 @@ void TContactProfileForm::refuse(Page page, QWidget *field, const QString &why)
 
 void TContactProfileForm::accept()
 {
-    if (QWidget *empty = m_templates->ShowIncomplete())
-        return refuse(TemplatesPage, empty, tr("A template needs a subject and a text."));
+    if (const auto [field, why] = m_templates->ShowWrong(); field)
+        return refuse(TemplatesPage, field, why);
     const QStringList names = m_mailboxes.join(' ').replace(',', ' ').simplified().split(' ', Qt::SkipEmptyParts);
     const auto isName = [](const QString &name) { return zqVaxoUtils::ValidateEMail(name + "@a.test"); };
     if (m_options.UsePredefined && (names.isEmpty() || !std::ranges::all_of(names, isName)))

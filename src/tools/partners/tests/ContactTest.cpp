@@ -223,6 +223,9 @@ TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
         click(dialog, "btnAdd");
         press(dialog, QDialogButtonBox::Ok); // it is empty
         control<QLineEdit>(dialog, "edSubject").setText("Tea");
+        control<QTextEdit>(dialog, "edBody").setPlainText("Hello <First name>");
+        press(dialog, QDialogButtonBox::Ok);
+        EXPECT_TRUE(std::ranges::any_of(dialog.findChildren<QLabel *>(), [](const QLabel *label) { return label->text().contains("&lt;First name&gt;"); }));
         control<QTextEdit>(dialog, "edBody").setPlainText("Hello");
         pages.setCurrentIndex(0);
         pick(dialog, "cbTemplate3", "Mine");

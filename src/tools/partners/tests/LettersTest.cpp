@@ -50,6 +50,10 @@ TEST(Letters, GetTheirPlaceholdersFilled)
     EXPECT_EQ(filled.Html(), "<a href=\"http://a.test/?a&amp;b\">&lt;b&gt;<br>at b.test</a>");
     EXPECT_EQ(CorrectMessageBody("&lt;<b><i>PartnerDomain</i></b>&gt; &lt;Partner<b>Domain&gt;</b> &lt;<b>Other</b>&gt;", values, tkHtml),
               "<b><i>b.test</i></b> b.test<b></b> &lt;<b>Other</b>&gt;");
+    EXPECT_EQ(UnknownPlaceholder({"<myemail>", "a<3 <http://a.test> <me@a.test> <PartnerDomain> <Partner name> <x>"}), "<Partner name>");
+    EXPECT_EQ(UnknownPlaceholder({"Links", "Our code:\n<li><a href=\"http://a.test/\"><b>Tea</b></a><BR>\nGood teas"}), "");
+    for (const TTemplate &shipped : GetTemplateForProject(0))
+        EXPECT_EQ(UnknownPlaceholder(shipped), "");
     EXPECT_EQ(TLetterText{.Body = "\"a\"\r\n\r\n<b>\nc"}.Html(), "<html><body>&quot;a&quot;<p>&lt;b&gt;<br>c</body></html>");
     EXPECT_EQ(MakeEmailList("info\n\nweb", "www.чай.рф:81"), "info@xn--80as4b.xn--p1ai,web@xn--80as4b.xn--p1ai");
     EXPECT_EQ(SortCommaText("b@a.test, A@a.test,,B@a.test"), "A@a.test,b@a.test");
@@ -184,6 +188,18 @@ TEST_F(Cycle, EndsWithTheFirstRefusedLogin)
     EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("isn't known on this computer"));
     EXPECT_EQ(post.all("refused"), QStringList{"me"});
     EXPECT_TRUE(history("a.test").isEmpty());
+}
+
+TEST_F(Cycle, EndsWhereTheAccountHasSentEnough)
+{
+    useCycle(project.Id, 1);
+    for (const QString address : {"full@a.test", "ann@b.test", "limit@c.test", "limit@d.test", "bob@e.test"})
+        addAddressee(project.Id, address.section('@', 1), address);
+    const Engine engine = run();
+    EXPECT_EQ(engine->Messages().size(), 2) << "to go on may have it locked";
+    EXPECT_THAT(engine->Messages().value(1).toStdString(), HasSubstr("per hour"));
+    EXPECT_EQ(post.all("to"), QStringList{"ann@b.test"});
+    EXPECT_TRUE(history("c.test").isEmpty());
 }
 
 TEST_F(Cycle, EndsWhereTheMailServerIsNotReached)

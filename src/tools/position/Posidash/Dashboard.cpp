@@ -75,7 +75,7 @@ struct TBlock
             scores.LoadDay(day, stop);
             bool isScored = false;
             for (const TDetail &detail : scores.Details()) {
-                if (detail.Last.Day.isValid() && !scores.HasNoScore(detail))
+                if (detail.Last.Day.isValid() && !detail.Last.IsUnscored)
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
                 isScored |= detail.Last.Score > 0;
             }

@@ -73,6 +73,30 @@ TEST(Score, WhatWasNotScannedIsNoLoss)
     EXPECT_EQ(changes, QStringList());
 }
 
+TEST(Score, IsComparedWhereTheEngineToldBothTotals)
+{
+    const TeaShop shop;
+    const auto store = [&](QDate day, int position, qint64 total) {
+        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, total, {TeaShop::Rival}, {TeaShop::hit(3, {}, TeaShop::Rival)}},
+                                                {TeaShop::Alpha, TeaShop::White, 1'000'000, {TeaShop::Rival}, {TeaShop::hit(position, {}, TeaShop::Rival)}}});
+    };
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.EngineWeights = {{TeaShop::Alpha, 100}}; });
+    for (const auto &[before, after] : {std::pair(1'000'000, 0), {0, 1'000'000}}) {
+        store(shop.first, 5, before);
+        store(shop.second, 4, after);
+        const TScoreData data = loaded(shop);
+        const TScorePair score = data.Pub().Sum[0].Score;
+        EXPECT_EQ(std::pair(score.LastOfBoth, score.ComparedOfBoth), std::pair(qint64(70), qint64(60)));
+        zqStSkinTree::TTree tree;
+        const auto details = BuildScoreDetails(data, TeaShop::Rival);
+        details->Bind(&tree);
+        int changes = 0;
+        for (const auto *row : tree.Root()->shown())
+            changes += tree.Items().cell(*row, 1).change.kind != 0;
+        EXPECT_EQ(changes, 1) << "white tea";
+    }
+}
+
 TEST(Score, FollowsTheProfile)
 {
     const TeaShop shop;

@@ -60,7 +60,10 @@ TEST_F(Operations, AskAboutWhatExists)
             VT->Sort(VT->GetRoot(), true, zqStSkinTree::stASC);
             answers = c.answers;
             EXPECT_EQ(CopyFiles(*VT, uploads ? there() : here(), &form), c.succeeds);
-            EXPECT_EQ(contents(to), c.result) << uploads;
+            Files result = c.result;
+            if (uploads && result["d/1"] == "WHole") // an upload continues only what the page begins with
+                result["d/1"] = "whole";
+            EXPECT_EQ(contents(to), result) << uploads;
             EXPECT_EQ(answers, QStringList());
             EXPECT_EQ(asked.last().contains("/3\" was skipped"), c.result["d/3"] == "older" && c.succeeds) << asked.last();
             if (c.succeeds) {

@@ -3,6 +3,7 @@
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqSTFilesCommon/Steps.h"
 #include <QLocale>
+#include <QTemporaryFile>
 #include <sys/stat.h>
 
 using namespace zqSTDialogs;
@@ -158,7 +159,27 @@ private:
     {
         const auto file = LocalEntry(m_uploads ? source : target);
         const auto here = file ? std::optional(file->FileDate.toSecsSinceEpoch()) : std::nullopt, there = m_server.Modified(m_uploads ? target : source);
-        return here && there && (m_uploads ? *here <= *there : *there <= *here);
+        return here && there && (m_uploads ? *here <= *there && endsAlike(target, source) : *there <= *here);
+    }
+
+    // The dates don't tell a broken-off page from an old one where the new pages came out of an archive, with its dates.
+    bool endsAlike(const QString &target, const QString &source)
+    {
+        const qint64 size = m_server.Size(target).value_or(0), from = std::max(qint64(0), size - (1 << 16));
+        QTemporaryFile end;
+        if (!end.open())
+            return false;
+        TFTPThread::TTransfer file{.Remote = target, .Local = end.fileName(), .Offset = from};
+        try {
+            m_server.Get(file);
+        } catch (const EFTPRefusal &) {
+            return false;
+        }
+        const auto read = [&](const QString &path) {
+            QFile part(path);
+            return part.open(QIODevice::ReadOnly) && part.seek(from) ? part.read(size - from) : QByteArray();
+        };
+        return read(file.Local) == read(source);
     }
 
     bool transfer(TBaseFiles &item, const QString &target, TSTOverwriteSet answer, qint64 oldSize)

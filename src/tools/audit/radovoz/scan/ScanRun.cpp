@@ -250,7 +250,10 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
-    if (platform::AdmitsOnlyBrowsers(result.head)) { // what a visitor sees remains unknown
+    const bool isForbidden = result.code == 403 || result.code == 406; // to programs: nobody links to what no visitor may see
+    const bool isMissing = result.head.value("Content-Type").contains("/xml"); // storage services forbid also what they don't have
+    const bool isClosed = isForbidden && !isMissing && !m_scanner.IsSiteURL(m_storage.Page(id).value_or(TPage()).URL);
+    if (isClosed || platform::AdmitsOnlyBrowsers(result.head)) { // what a visitor sees remains unknown
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
@@ -417,7 +420,8 @@ void TScanRun::dropLinkedOrphans()
     m_site.m_orphans = orphans;
 }
 
-// Without a connection no link to another site works. A single one that is gone is no sign of that, nor are links to local files.
+// Without a connection no link to another site works, and none refuses the scan either. A single one that is gone is no sign of that, nor are
+// links to local files.
 void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
@@ -429,7 +433,7 @@ void TScanRun::leaveOtherSites()
     QSet<QString> sites;
     for (const TPage &page : m_storage.Pages(failed))
         sites += SiteNameOf(page.URL).toString();
-    if (sites.size() < 2 || !outside(esAnswer).isEmpty())
+    if (sites.size() < 2 || m_hasOtherSites || !outside(esAnswer).isEmpty())
         return;
     for (const int id : failed) {
         m_storage.Store().ChangePage(id, [](TPage &page) {
@@ -446,10 +450,8 @@ void TScanRun::leaveRefused()
     constexpr int blocked = 10049;
     const bool isRead = m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
     const QList<int> refused = m_storage.Select({.none = isRead ? 0 : qpInternal, .checked = true, .condition = [this](const TPage &page) {
-        const bool isForbidden = page.RespCode == 403 || page.RespCode == 406; // to programs: nobody links to what no visitor may see
         return (page.ErrorSource == esLoader && page.RespCode == blocked)
-            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (isForbidden && !(page.QP & qpInternal))
-                                                 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
+            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {

@@ -25,11 +25,12 @@ void CheckTopPoss(TSumData &sum, THalf half, int position, bool disjoint)
     }
 }
 
-void countScan(TSumData &sum, THalf half, const TPosInfo &scan, bool disjoint)
+void countScan(TSumData &sum, THalf half, const TPosInfo &scan, bool disjoint, bool isScored = true)
 {
     if (!scan.Day.isValid())
         return;
-    add(sum.Score.*half, scan.Score);
+    if (isScored)
+        add(sum.Score.*half, scan.Score);
     add(scan.Hits.isEmpty() ? sum.NotRanked.*half : sum.Ranked.*half);
     for (const TPosScore &hit : scan.Hits)
         CheckTopPoss(sum, half, hit.Position, disjoint);
@@ -41,8 +42,8 @@ void CheckSumData(TSumData &sum, const TDetail &detail, bool disjoint)
     countScan(sum, &TScorePair::Compared, detail.Compared, disjoint);
     if (!detail.Last.Day.isValid() || !detail.Compared.Day.isValid())
         return;
-    countScan(sum, &TScorePair::LastOfBoth, detail.Last, disjoint);
-    countScan(sum, &TScorePair::ComparedOfBoth, detail.Compared, disjoint);
+    countScan(sum, &TScorePair::LastOfBoth, detail.Last, disjoint, detail.HasBothScores());
+    countScan(sum, &TScorePair::ComparedOfBoth, detail.Compared, disjoint, detail.HasBothScores());
     const QList<TPosScore> &now = detail.Last.Hits, &then = detail.Compared.Hits;
     for (int i = 0; i < qMin(now.size(), then.size()); ++i) {
         const int gain = then[i].Position - now[i].Position;
@@ -135,6 +136,8 @@ TPosInfo TScoreData::rate(int query, int site, QDate day, const TQueryResult &re
         if (profile.FirstOnly)
             break;
     }
+    const QString formula = profile.Formula.trimmed();
+    info.IsUnscored = !info.Competition && !info.Score && !info.Hits.isEmpty() && (formula.isEmpty() || formula.contains("Competition", Qt::CaseInsensitive));
     return info;
 }
 
@@ -182,18 +185,11 @@ void TScoreData::build()
         countVisibility(m_pub.Sum[i % sites].VisibleKw, m_pub.Sum[i % sites].InvisibleKw, m_pub.ByKey[i]);
 }
 
-bool TScoreData::HasNoScore(const TDetail &detail) const
-{
-    const QString &formula = Selection().Profile.Formula;
-    return detail.Last.Competition == 0 && detail.Last.Score == 0 && !detail.Last.Hits.isEmpty()
-        && (formula.trimmed().isEmpty() || formula.contains("Competition", Qt::CaseInsensitive));
-}
-
 QString TScoreData::WhyWithoutScore() const
 {
     QStringList names;
     for (const TEngine &engine : Selection().Engines) {
-        if (std::ranges::any_of(m_details, [&](const TDetail &detail) { return detail.Engine == engine.Id && HasNoScore(detail); }))
+        if (std::ranges::any_of(m_details, [&](const TDetail &detail) { return detail.Engine == engine.Id && detail.Last.IsUnscored; }))
             names += engine.Name;
     }
     return names.isEmpty() ? QString() : tr("Positions on %1 score 0: no total number of results was given there, and the formula uses Competition.").arg(names.join(", "));

@@ -22,12 +22,14 @@ struct TPosInfo // a site in one scan of one query
     QDate Day{}; // none: not scanned, or the site wasn't looked for
     qint64 Competition = 0, Score = 0;
     QList<TPosScore> Hits{}; // those that count, in the order of the results
+    bool IsUnscored = false; // they are worth nothing only because the engine told no total
 };
 
 struct TDetail
 {
     int Engine = 0, Keyword = 0, Site = 0;
     TPosInfo Last{}, Compared{};
+    bool HasBothScores() const { return !Last.IsUnscored && !Compared.IsUnscored; }
 };
 
 constexpr qint64 NotCounted = std::numeric_limits<qint64>::min(); // a formula may give less than nothing
@@ -62,8 +64,7 @@ public:
 
     const QList<TDetail> &Details() const { return m_details; } // for each query, and within it for each site
     const TPubData &Pub() const { return m_pub; }               // without the queries that a running scan has yet to answer
-    bool HasNoScore(const TDetail &detail) const; // its last finds are worth nothing only because the engine told no total
-    QString WhyWithoutScore() const;              // a text when there are such
+    QString WhyWithoutScore() const; // a text when the last scan has unscored finds
 
 private:
     void clear() override;

@@ -195,7 +195,7 @@ TScorePair scoresOf(const TDetail &detail)
 {
     const qint64 last = detail.Last.Day.isValid() ? detail.Last.Score : NotCounted;
     const qint64 compared = detail.Compared.Day.isValid() ? detail.Compared.Score : NotCounted;
-    return {last, compared, last, compared};
+    return {last, compared, detail.HasBothScores() ? last : NotCounted, compared};
 }
 
 } // namespace
@@ -253,7 +253,7 @@ void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
         bars.append({site.Caption(), {}});
     for (int i = 0; i < data.Details().size(); ++i) {
         const bool isPending = TCmpData{.State = data.State(int(i / sites.size()))}.IsPending();
-        const auto scoreOf = [=](const TPosInfo &scan) { return scan.Day.isValid() && !isPending ? std::optional(scan.Score) : std::nullopt; };
+        const auto scoreOf = [=](const TPosInfo &scan) { return scan.Day.isValid() && !scan.IsUnscored && !isPending ? std::optional(scan.Score) : std::nullopt; };
         bars[i % sites.size()].Counts.append({scoreOf(data.Details()[i].Last), scoreOf(data.Details()[i].Compared)});
     }
     BuildComparedBars(chart, data.Compared(), bars);
