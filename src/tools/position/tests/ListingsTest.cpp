@@ -14,6 +14,7 @@
 #include "shoot.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QTemporaryDir>
 
 using namespace JXSECmn;
@@ -312,6 +313,8 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
         EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.today) + "|-|-|-", shownDay(shop.first) + "|-|-|-")); // black tea
         control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);
         EXPECT_EQ(ToolWindow::rows(tree).size(), 5);
+        control<QCheckBox>(dialog, "cbChange").click();
+        EXPECT_TRUE(control<QLabel>(dialog, "StatusBar").text().contains("changes only"));
     });
 
     shop.changeProfile(repSnippets, [](TNamedProfile &profile) { profile.SnippetOption = true, profile.Subdomains = false, profile.Engines = {Alpha}; });

@@ -128,6 +128,25 @@ TEST_F(Rankings, HiddenColumnsDontCount)
     EXPECT_TRUE(QTest::qWaitFor([&] { return found() == 1; }, 20'000));
 }
 
+TEST_F(Rankings, AnExportedHistoryTellsThatItLeavesDaysOut)
+{
+    const ToolWindow tool(shop.url);
+    const QTemporaryDir folder;
+    focus(tool, 0, 1);
+    inDialog("Position history for my site", [&](QDialog &dialog) {
+        control<QCheckBox>(dialog, "cbChange").click();
+        inDialog("Export report", [&](QDialog &save) {
+            static_cast<zqExport::TSaveDialogEx &>(save).CheckBox().setChecked(false);
+            save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("history.htm"));
+            save.accept();
+        });
+        dialog.findChild<QAbstractButton *>("ExportAction")->click();
+        dialog.reject();
+    });
+    tool.control<QAction>("aHistory0").trigger();
+    EXPECT_TRUE(platform::readFile(folder.filePath("history.htm")).contains("Changes only"));
+}
+
 TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
 {
     const ToolWindow tool(shop.url);
