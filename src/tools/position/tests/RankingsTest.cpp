@@ -94,6 +94,12 @@ TEST_F(Rankings, APageThatTheEngineHidesIsNotTheHomePage)
     EXPECT_TRUE(exported.contains("shop.test") && exported.contains("https://www.shop.test/")) << exported.join(u' ').toStdString();
 }
 
+TEST_F(Rankings, ACompetitionOfAnEarlierScanNamesItsDay)
+{
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::Green, 0, {}, {TeaShop::hit(3, "/green")}}});
+    EXPECT_EQ(view(repMySite, rvBySe).value(1).section('|', 0, 1), "black tea|1000000 (" + QLocale().toString(shop.third, QLocale::ShortFormat) + ')');
+}
+
 TEST_F(Rankings, WhatIsNotRankedSortsLast)
 {
     view(repMySite, rvSumSe);
