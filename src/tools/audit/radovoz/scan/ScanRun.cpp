@@ -200,6 +200,13 @@ void TScanRun::requeue(const QList<int> &pages, TCheckState state)
     m_storage.DeleteLinksOfUncheckedPages();
 }
 
+void TScanRun::OnAddPagesToScan(IScanner &, QList<int> &pages, int foundOn)
+{
+    if (foundOn == -1) // start pages, which the crawler may ask again
+        m_storage.DeleteLinksOfUncheckedPages();
+    tell(pages);
+}
+
 void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &load)
 {
     tell({request.page});
