@@ -389,18 +389,26 @@ static bool isReportAwaited(TaskDefinition &definition)
     return ((mail && mail->enable) || definition.Publishing()) && Timetabstub::hasReports(definition.Task());
 }
 
+static void tellFailure(const Run &run, bool isWhole)
+{
+    const bool isAwaited = isReportAwaited(*run.definition);
+    // A mailed report tells its errors itself. Tasks without reports notify of what matters, and a single partner's server may refuse each day.
+    if (!isWhole && (isAwaited || !Timetabstub::hasReports(run.task)))
+        return;
+    const QString what = !isWhole ? tr("The scheduled task has ended with errors.")
+        : isAwaited ? tr("The scheduled task has failed, so its report was not sent.") : tr("The scheduled task has failed.");
+    tellError(*run.definition, core::withLinks("%1<br>%2", what, core::withLinks(run.lastMessage)));
+}
+
 void Scheduler::deliver(const RunRef &run)
 {
     if (run->task->GetNeedToStop() || run->definition->IsTransient() || run->definition->deleted)
         return finish(run, nullptr);
-    if (run->task->GetExitCode() == core::FailedOrCancelled) {
-        attempt([&] {
-            const QString what = isReportAwaited(*run->definition) ? tr("The scheduled task has failed, so its report was not sent.")
-                                                                   : tr("The scheduled task has failed.");
-            tellError(*run->definition, core::withLinks("%1<br>%2", what, core::withLinks(run->lastMessage)));
-        });
+    const int exitCode = run->task->GetExitCode();
+    if (exitCode >= core::Failed)
+        attempt([&] { tellFailure(*run, exitCode == core::FailedOrCancelled); });
+    if (exitCode == core::FailedOrCancelled)
         return finish(run, nullptr);
-    }
     const auto delivery = std::make_shared<Delivery>(*run->definition, run->sending.get_token());
     if (!delivery->hasWork())
         return finish(run, delivery.get());
