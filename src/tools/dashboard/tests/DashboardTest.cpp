@@ -588,7 +588,7 @@ TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
     meter->notSetUp = 12;
     m_scheduler->RunNow(job, false);
     EXPECT_EQ(exitCodeOf(job), core::WithRemarks) << "a failure would be told each day";
-    meter->notSetUp = 0;
+    meter->daysOld = meter->notSetUp = 0;
 
     TDataBase().DeleteProfile(profile.Id());
     m_scheduler->RunNow(job, false);
