@@ -523,7 +523,7 @@ void TScanRun::warnOfCertificate()
     options->longest = 10s;
     const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
     if (answer.state == Fetchmgr::rsCertificate)
-        m_site.ShowMessage(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+        m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
 }
 
 void TScanRun::finish()
