@@ -118,7 +118,7 @@ private:
         if (report().IsCut())
             m_notice->tell(Notice::Information, tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
         else if (const QString engines = report().NotScanned(); !engines.isEmpty())
-            m_notice->tell(Notice::Warning, tr("The last scan lacks answers of %1. Sites that link to your competitors may be missing.").arg(engines));
+            m_notice->tell(Notice::Warning, tr("The last scan lacks answers from %1. Sites that link to your competitors may be missing.").arg(engines));
     }
 
     QString NotScanned() const override { return report().NotScanned(); }
