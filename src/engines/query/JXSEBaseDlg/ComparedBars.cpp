@@ -25,15 +25,20 @@ void BuildComparedBars(PlotwiseImpl::TXChart &chart, const JXSECmn::TComparedDay
         const bool hasBoth = isCompared && std::ranges::any_of(bar.Counts, isOfBoth);
         TComparedCount sum;
         qsizetype counted = 0;
+        QDate oldest = days.Last;
         for (const TComparedCount &count : bar.Counts) {
             if (!count.Last || (hasBoth && !count.Compared))
                 continue;
             ++counted;
+            if (count.Day.isValid())
+                oldest = std::min(oldest, count.Day);
             sum.Last = sum.Last.value_or(0) + *count.Last;
             if (hasBoth)
                 sum.Compared = sum.Compared.value_or(0) + *count.Compared;
         }
-        const QString caption = counted < known.size() ? tr("%1 (incomplete)").arg(bar.Caption) : bar.Caption;
+        QString caption = counted < known.size() ? tr("%1 (incomplete)").arg(bar.Caption) : bar.Caption;
+        if (oldest < days.Last)
+            caption += QString(" (%1)").arg(JXSECmn::FormatDateShort(oldest));
         letters += caption.size();
         for (auto *one : std::as_const(series)) {
             const auto value = one == series.last() ? sum.Last : sum.Compared;

@@ -117,6 +117,13 @@ void FillChangesCell(TCell &cell, qint64 value, qint64 compare, bool lowerIsBett
     }
 }
 
+// Gray alone tells nothing on paper, and a printed or mailed report has no hints.
+void MarkEarlier(TCell &cell, QDate day)
+{
+    cell.style = "gray_text";
+    cell.text += QString(" (%1)").arg(JXSECmn::FormatDateShort(day));
+}
+
 void TChangesDataSubNode::FillSlicesInfo(TCell &cell)
 {
     TSubVNode::FillSlicesInfo(cell);

@@ -26,6 +26,7 @@ QString FormatIntValue(qint64 value); // "-" for 0, empty below
 
 // What the cells below show, for tree tables as well.
 void FillChangesCell(TCell &cell, qint64 value, qint64 compare, bool lowerIsBetter = false);
+void MarkEarlier(TCell &cell, QDate day); // the last scan got no answer, so the number is of that day
 void FillScanStateCell(TCell &cell, JXSEJobCmn::TSETaskState state);
 
 class TRootNode : public TBaseVNode

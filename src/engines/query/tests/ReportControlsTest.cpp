@@ -161,7 +161,8 @@ TEST(Changes, HaveTheirPictures)
 TEST(ComparedBars, CountTheSameQueriesOfBothScans)
 {
     using Counts = QList<TComparedCount>;
-    const TComparedDays previous{.Mode = rcPrev}, none;
+    const QDate day(2026, 12, 28), earlier = day.addDays(-1);
+    const TComparedDays previous{.Mode = rcPrev}, none, dated{.Mode = rcNone, .Last = day};
     const struct { const char *what; TComparedDays days; Counts bar, other; QString drawn; } cases[] = {
         {"both known", previous, {{5, 3}, {7, 0}}, {{1, 1}, {1, 1}}, "bar 3 12"},
         {"a query is new", previous, {{5, 3}, {100}}, {{1, 1}, {1}}, "bar (incomplete) 3 5"},
@@ -169,6 +170,7 @@ TEST(ComparedBars, CountTheSameQueriesOfBothScans)
         {"a new site", previous, {{5}, {7}}, {{1, 1}, {1, 1}}, "bar - 12"},
         {"an engine that never tells", none, {{5}, {}}, {{1}, {}}, "bar 5"},
         {"an engine that failed for one site", none, {{5}, {}}, {{1}, {1}}, "bar (incomplete) 5"},
+        {"one failed this time, and has an earlier number", dated, {{5, {}, day}, {7, {}, earlier}}, {{1}, {1}}, "bar (" + FormatDateShort(earlier) + ") 12"},
         {"nothing known", none, Counts(1), Counts(1), "bar -"},
         {"less than nothing", none, {{5}, {-7}}, {{1}, {1}}, "bar -2"}};
     for (const auto &c : cases) {

@@ -63,6 +63,7 @@ public:
     void OpenProject(int id, const QString &url);
     int ProjectId() const { return m_project; }
     const QString &ProjectUrl() const { return m_url; }
+    void SetProjectUrl(const QString &url) { m_url = url; } // its site has moved
     const TOptions &Options() const { return m_options; }
     void SetOptions(const TOptions &options);
     const TSearchInputs &Inputs() const { return m_inputs; }

@@ -731,6 +731,7 @@ void TTermhunterForm::follow(const QString &link)
 
 void TTermhunterForm::start(const Action &run)
 {
+    m_dat->SetProjectUrl(GetSiteGeneric()->GetUrl()); // else a site that has moved would be found nowhere
     run();
     m_found = 1;
     m_reading.clear();

@@ -192,6 +192,21 @@ TEST_F(Window, SpiesAndKeepsTheList)
     EXPECT_EQ(tool.control<QLabel>("lbTickerTotal").text(), "Keywords found: 2. Selected: 1");
 }
 
+TEST_F(Window, LooksForThePresentAddressOfItsProject)
+{
+    FakeEngines engines;
+    engines.show(FakeEngines::Alpha, "green tea", {{2, "https://moved.test/green"}});
+    useEngine(FakeEngines::Alpha);
+    m_dat.AddPhrases({"green tea"});
+    KeywordWindow &tool = open("pgAnalizeVaxoSummary");
+    dynamic_cast<core::IProjectForm &>(*tool.window).SetProject(core::SiteManager()->ById(m_project));
+    moveProject(m_project, "https://moved.test/");
+    tool.click("btnCheckAll");
+    tool.click("btnAnalyze");
+    ASSERT_TRUE(tool.waitUntilIdle());
+    EXPECT_THAT(tool.rows("AnalyzeVaxoSTree"), ElementsAre("green tea|2|" + QLocale().toString(FakeEngines::Total)));
+}
+
 TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
 {
     FakeEngines engines;

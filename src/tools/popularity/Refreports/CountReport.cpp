@@ -20,7 +20,7 @@ static void fillCount(const TCountReport &report, TQueryKey query, TCell &cell)
         return FillNotScanned(cell, report.Failures.value(query));
     FillChangesCell(cell, last.Count, before.Count, query.SeId == seTrafficRank);
     if (last.Day < report.Days.Last)
-        cell.style = "gray_text";
+        MarkEarlier(cell, last.Day);
     const auto hint = SeIsRank(query.SeId) ? GetRankCompareHint : GetLinkCompareHint;
     cell.toolTip = hint(before.Count < 0 ? TComparedDays() : report.Days, {FormatDateShort(last.Day), FormatIntValue(last.Count)},
                         {FormatDateShort(before.Day), FormatIntValue(before.Count)});
@@ -71,7 +71,8 @@ void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
         bars.append({bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName, {}});
         for (const int other : byEngine ? Record.PhraseIds : Record.LinkSourceIds()) {
             const TQueryKey query = byEngine ? TQueryKey{bar.Id, other} : TQueryKey{other, bar.Id};
-            bars.last().Counts.append({KnownCount(Counts->Last(query).Count), KnownCount(Counts->Before(query, Days).Count)});
+            const TDayCount last = Counts->Last(query);
+            bars.last().Counts.append({KnownCount(last.Count), KnownCount(Counts->Before(query, Days).Count), last.Day});
         }
     }
     BuildComparedBars(chart, Days, bars);

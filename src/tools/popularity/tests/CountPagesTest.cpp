@@ -62,6 +62,7 @@ protected:
     const QList<int> engines{one, two};
     const QDate today = QDate::currentDate();
     const QList<QDate> days{today.addDays(-9), today.addDays(-5), today.addDays(-1)};
+    const QString older = "/teas|4 (" + FormatDateShort(days[1]) + ")|-"; // the last scan got no answer
     LinksProject shop;
     const QList<int> pages = shop.addPhrases(ptOwnPage, {"/", "/teas", "/new<b>"});
     const int profile = shop.addProfile(scanMySite, engines, pages);
@@ -102,7 +103,7 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
 {
     const LinksWindow tool(shop.url, scanMySite);
     TTree &tree = tool.page().View().Tree();
-    EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", "/new<b>|Not scanned|Not scanned", "/teas|4|-"));
+    EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", "/new<b>|Not scanned|Not scanned", older));
     const auto cell = [&](int row, int column) { return tree.Items().cell(*tree.Root()->shown()[row], column); };
     EXPECT_EQ(cell(2, 0).link, shop.url + "teas");
     EXPECT_EQ(cell(0, 1).change.by, 10);
@@ -114,6 +115,7 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
     shoot(*tool.window, "links-counts");
     const QByteArray printed = platform::readFile(JXSEBaseDlg::TReportFiles(*tool.window, tool.window->GetMainReportData()).WritePage());
     EXPECT_THAT(printed.toStdString(), testing::AllOf(HasSubstr("/new&lt;b&gt;"), Not(HasSubstr("/new<b>")), HasSubstr("Links change summary:"), HasSubstr("Teas")));
+    EXPECT_THAT(printed.toStdString(), HasSubstr(older.section(u'|', 1, 1).toStdString()));
 
     tool.click("btnBest");
     tool.waitUntilIdle();
@@ -154,7 +156,8 @@ TEST_F(CountPages, FollowAScanAndKeepWhatItCouldNotAsk)
     shoot(*tool.window, "links-scanning");
     web.release();
     tool.waitUntilIdle();
-    EXPECT_THAT(tool.rows(), ElementsAre("/|25|5", "/new<b>|-|Not scanned", "/teas|-|-"));
+    const QString kept = " (" + FormatDateShort(days[2]) + ')';
+    EXPECT_THAT(tool.rows(), ElementsAre("/|25|5" + kept, "/new<b>|-|Not scanned", "/teas|-|-" + kept));
     EXPECT_EQ(summary(tool.page()), "2 1 0 0 1") << "what the second engine had stays";
     EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
     for (const int tab : {1, 0}) {
@@ -179,12 +182,12 @@ TEST_F(CountPages, CompetitionAddsUpTheEnginesAndLeavesGaps)
 
 TEST_F(CountPages, KeepTheirColumnsAcrossBuildsAndWindows)
 {
-    const auto expectLayout = [](const LinksWindow &tool) {
+    const auto expectLayout = [this](const LinksWindow &tool) {
         TTree &tree = tool.page().View().Tree();
         EXPECT_EQ(tree.Header().sectionSize(0), 333);
         EXPECT_TRUE(tree.isColumnHidden(2));
         EXPECT_EQ(tree.Header().visualIndex(2), 1);
-        EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", "/teas|4|-", testing::_));
+        EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", older, testing::_));
     };
     {
         const LinksWindow tool(shop.url, scanMySite);

@@ -14,6 +14,7 @@
 #include "shoot.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QTemporaryDir>
 
 using namespace JXSECmn;
@@ -255,22 +256,16 @@ TEST_F(Listings, IndexationWithBothHistories)
     });
 }
 
-TEST_F(Listings, ResultsOfAnEarlierScanAreGray)
+TEST_F(Listings, ResultsOfAnEarlierScanNameTheirDay)
 {
-    const auto styles = [](const ToolWindow &tool, auto... path) { // of the first two columns in that row
-        const TTree &tree = tool.page().View().Tree();
-        const auto *row = tree.Root();
-        ((row = row->shown()[path]), ...);
-        return tree.Items().cell(*row, 1).style + u'|' + tree.Items().cell(*row, 2).style;
-    };
     storeCounts();
     StoreListings(shop.store, repCompetitorsIndexed, shop.third.addDays(1), {{Alpha, TeaShop::Rival, 500}});
-    EXPECT_EQ(styles(ToolWindow(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}}), 1), "|gray_text");
+    EXPECT_EQ(ToolWindow(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}}).rows().value(1), "Rival|500|- (" + shownDay(shop.third) + ')');
 
     const QList<TListedPage> pages{{.Url = "https://shop.test/", .Title = "Teas", .Number = 3, .Ordinary = 3, .Page = 1}};
     StoreListings(shop.store, repSnippets, shop.first, {{.Engine = Alpha, .Keyword = TeaShop::Green, .Listed = pages}});
     StoreListings(shop.store, repSnippets, shop.second, {{.Engine = Alpha, .Keyword = TeaShop::Black, .Listed = pages}});
-    EXPECT_EQ(styles(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}), 0, 0), "|gray_text");
+    EXPECT_EQ(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}).rows().value(1), " /|3|3 (" + shownDay(shop.first) + ')');
 }
 
 TEST_F(Listings, AnEngineThatRefusedKeepsItsIndexedPagesUnderTheirDay)
@@ -318,6 +313,8 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
         EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.today) + "|-|-|-", shownDay(shop.first) + "|-|-|-")); // black tea
         control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);
         EXPECT_EQ(ToolWindow::rows(tree).size(), 5);
+        control<QCheckBox>(dialog, "cbChange").click();
+        EXPECT_TRUE(control<QLabel>(dialog, "StatusBar").text().contains("changes only"));
     });
 
     shop.changeProfile(repSnippets, [](TNamedProfile &profile) { profile.SnippetOption = true, profile.Subdomains = false, profile.Engines = {Alpha}; });

@@ -86,6 +86,10 @@ TEST_F(Online, MonthlySearchesOutliveABadAnswer)
     const auto metrics = shop.store.Metrics(TProjectStore::MonthlySearches);
     EXPECT_TRUE(metrics.Day == shop.third);
     EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Black, 900}}));
+
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.MonthlySearches = true; });
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Black}});
+    EXPECT_THAT(ToolWindow(shop.url, {}, id).rows().join(u'\n').toStdString(), HasSubstr("Black Tea|900 (" + FormatDateShort(shop.third).toStdString() + ')'));
 }
 
 TEST_F(Online, AnOpenWindowLooksForTheAddressThatTheServiceGivesItsProject)

@@ -94,6 +94,12 @@ TEST_F(Rankings, APageThatTheEngineHidesIsNotTheHomePage)
     EXPECT_TRUE(exported.contains("shop.test") && exported.contains("https://www.shop.test/")) << exported.join(u' ').toStdString();
 }
 
+TEST_F(Rankings, ACompetitionOfAnEarlierScanNamesItsDay)
+{
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::Green, 0, {}, {TeaShop::hit(3, "/green")}}});
+    EXPECT_EQ(view(repMySite, rvBySe).value(1).section('|', 0, 1), "black tea|1000000 (" + QLocale().toString(shop.third, QLocale::ShortFormat) + ')');
+}
+
 TEST_F(Rankings, WhatIsNotRankedSortsLast)
 {
     view(repMySite, rvSumSe);
@@ -120,6 +126,25 @@ TEST_F(Rankings, HiddenColumnsDontCount)
     header.hideSection(1);
     Q_EMIT header.Adjusted();
     EXPECT_TRUE(QTest::qWaitFor([&] { return found() == 1; }, 20'000));
+}
+
+TEST_F(Rankings, AnExportedHistoryTellsThatItLeavesDaysOut)
+{
+    const ToolWindow tool(shop.url);
+    const QTemporaryDir folder;
+    focus(tool, 0, 1);
+    inDialog("Position history for my site", [&](QDialog &dialog) {
+        control<QCheckBox>(dialog, "cbChange").click();
+        inDialog("Export report", [&](QDialog &save) {
+            static_cast<zqExport::TSaveDialogEx &>(save).CheckBox().setChecked(false);
+            save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("history.htm"));
+            save.accept();
+        });
+        dialog.findChild<QAbstractButton *>("ExportAction")->click();
+        dialog.reject();
+    });
+    tool.control<QAction>("aHistory0").trigger();
+    EXPECT_TRUE(platform::readFile(folder.filePath("history.htm")).contains("Changes only"));
 }
 
 TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)

@@ -1,4 +1,6 @@
 #include "Posicore/reports/ScoreTables.h"
+#include "JXSECmn/Tools.h"
+#include "Posicore/reports/RankReports.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
@@ -176,12 +178,17 @@ TEST(Score, PageShowsItsViewsAndDetails)
     EXPECT_EQ(view(svByKey), QStringList({"black tea|10|1", "green tea|80|1", "white tea|40|1", "Total|130|3"}));
     tool.click("btnChart");
     const QTemporaryDir folder;
-    const auto report = tool.page().CreateJXReport();
-    const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
-    renderer->SetFileName(folder.filePath("score.htm"));
-    renderer->Render();
-    for (const char *text : {"Ranking Score Overview", "Positions on Beta score 0", "Not scanned:", "green tea", "Total", ".png"})
-        EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
+    const auto expect = [&](jxReport::IjxReport &report, std::initializer_list<const char *> texts) {
+        const auto renderer = report.Renderer<jxReport::IreportRendererHTML>();
+        renderer->SetFileName(folder.filePath("score.htm"));
+        renderer->Render();
+        for (const char *text : texts)
+            EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
+    };
+    expect(*tool.page().CreateJXReport(), {"Ranking Score Overview", "Positions on Beta score 0", "Not scanned:", "green tea", "Total", ".png"});
+    const auto mailed = JXSECmn::NewJXReport("RK14");
+    FillReport(*mailed, shop.store, shop.store.Select(repScore), {}, svByKey);
+    expect(*mailed, {"Positions on Beta score 0", "Not scanned:", "green tea"});
     tool.click("btnTable");
     const auto table = tool.page().CreateJXReport()->Renderer<jxReport::IreportRendererCSV>();
     table->SetFileName(folder.filePath("score.csv"));

@@ -43,7 +43,8 @@ TEST_F(Operations, AskAboutWhatExists)
     const Files target{{"d/1", "WH"}, {"d/2", "W"}, {"d/3", "older"}, {"d/4", "older"}};
     const struct { QStringList answers; Files result; bool succeeds; } cases[] = {
         {{"Overwrite all", "Overwrite all"}, source, true},
-        {{"Resume all", "Skip", "Overwrite", "OK"}, {{"d/1", "WHole"}, {"d/2", "whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
+        {{"Resume all", "Skip", "Overwrite", "OK"}, // "WH" isn't what the page begins with
+         {{"d/1", "whole"}, {"d/2", "whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
         {{"Skip all", "Cancel", "OK"}, target, false},
     };
     for (const bool uploads : {true, false}) {
@@ -60,10 +61,7 @@ TEST_F(Operations, AskAboutWhatExists)
             VT->Sort(VT->GetRoot(), true, zqStSkinTree::stASC);
             answers = c.answers;
             EXPECT_EQ(CopyFiles(*VT, uploads ? there() : here(), &form), c.succeeds);
-            Files result = c.result;
-            if (uploads && result["d/1"] == "WHole") // an upload continues only what the page begins with
-                result["d/1"] = "whole";
-            EXPECT_EQ(contents(to), result) << uploads;
+            EXPECT_EQ(contents(to), c.result) << uploads;
             EXPECT_EQ(answers, QStringList());
             EXPECT_EQ(asked.last().contains("/3\" was skipped"), c.result["d/3"] == "older" && c.succeeds) << asked.last();
             if (c.succeeds) {

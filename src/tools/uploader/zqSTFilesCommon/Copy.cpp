@@ -159,7 +159,8 @@ private:
     {
         const auto file = LocalEntry(m_uploads ? source : target);
         const auto here = file ? std::optional(file->FileDate.toSecsSinceEpoch()) : std::nullopt, there = m_server.Modified(m_uploads ? target : source);
-        return here && there && (m_uploads ? *here <= *there && endsAlike(target, source) : *there <= *here);
+        constexpr qint64 longPage = 1 << 20; // a shorter one is as soon loaded anew
+        return here && there && (m_uploads ? *here <= *there && endsAlike(target, source) : *there <= *here && file->FileSize > longPage);
     }
 
     // The dates don't tell a broken-off page from an old one where the new pages came out of an archive, with its dates.

@@ -5,6 +5,7 @@
 #include "JXSECmn/Tools.h"
 #include "Posicore/reports/RankDraws.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
 #include "platform/objects/Text.h"
@@ -219,6 +220,8 @@ private:
         params->SetValue("project::localid", m_plugin.GetLocalProjectId());
         params->SetValue("report::description", info(language));
         params->SetValue("report::option_info", QString("<span>" + htmlInfo(language) + "</span>"));
+        if (m_changesOnly) // else it would seem that nobody had looked on the other days
+            jxReport::AddFact(*params, "Filter:", tr("Changes only"));
         if (panes.ShowChart) {
             params->SetValue("xChart::visible_series", true);
             const auto source = query<IreportDataSourceChart>(NewJXReportDS(IreportDataSourceChart::iid));

@@ -155,7 +155,7 @@ private:
                 *rows += page;
             }
         }
-        return {tr("History for '%1'.").arg(one.Keywords.first().Text + ", " + one.Engines.first().Name)};
+        return {(m_changesOnly->isChecked() ? tr("History for '%1' (changes only).") : tr("History for '%1'.")).arg(one.Keywords.first().Text + ", " + one.Engines.first().Name)};
     }
 
     void sort(ITreeTable &) const override {} // the newest day first, until the user sorts

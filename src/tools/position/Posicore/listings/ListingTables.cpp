@@ -91,7 +91,7 @@ void fillCount(const TListingData &data, int query, TCell &cell)
     const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };
     FillChangesCell(cell, last.Total, before.Total);
     if (last.Day < data.Compared().Last)
-        cell.style = "gray_text";
+        MarkEarlier(cell, last.Day);
     cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), countOf(last)},
                                        {FormatDateShort(before.Day), countOf(before)});
 }
@@ -159,7 +159,7 @@ void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
     const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
     FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
     if (snippet.last.Day < data.Compared().Last)
-        cell.style = "gray_text";
+        MarkEarlier(cell, snippet.last.Day);
     cell.below = snippet.shown.Title.isEmpty() ? snippet.shown.Text : snippet.shown.Title + u'\n' + snippet.shown.Text;
     cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
     if (snippet.isReworded) {
@@ -266,7 +266,8 @@ void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart
         bars.append({site.Caption(), {}});
         for (const TEngine &engine : selection.Engines) {
             const int query = selection.QueryIndex(engine.Id, site.Id);
-            bars.last().Counts.append({JXSEBaseDlg::KnownCount(data.Last(query).Total), JXSEBaseDlg::KnownCount(data.Before(query).Total)});
+            const TListing &last = data.Last(query);
+            bars.last().Counts.append({JXSEBaseDlg::KnownCount(last.Total), JXSEBaseDlg::KnownCount(data.Before(query).Total), last.Day});
         }
     }
     BuildComparedBars(chart, data.Compared(), bars);

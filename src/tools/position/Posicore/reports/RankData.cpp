@@ -235,7 +235,8 @@ void TRankData::build()
         for (const TPhrase &keyword : Selection().Keywords) {
             const Scanned &last = m_last.at(query), &before = m_before.at(query);
             const TCmpData row{.State = State(query), .Engine = engine.Id, .Keyword = keyword.Id,
-                               .Competition = last.day.isValid() ? last.total : before.total, .Failure = Failure(query)};
+                               .Competition = last.day.isValid() ? last.total : before.total,
+                               .CompetitionDay = last.day.isValid() ? QDate() : before.day, .Failure = Failure(query)};
             ++query;
             if (Selection().Report == repMySite)
                 addOwnRows(row, last, before);

@@ -2,6 +2,7 @@
 #include "JXSECmn/Comparison.h"
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Pictures.h"
+#include "JXSEDlg/ReportNodes.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 
@@ -138,13 +139,13 @@ TDraw UrlsDraw(const TUrlMap &urls, const QString &siteUrl)
 
 TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString &hintOfZero)
 {
-    const auto fill = [values = metrics.Values, isOld, hintOfZero](qintptr keyword, TCell &cell) {
+    const auto fill = [values = metrics.Values, day = metrics.Day, isOld, hintOfZero](qintptr keyword, TCell &cell) {
         const auto value = values.constFind(int(keyword));
         if (value == values.cend())
             return;
         FillNumber(*value, cell);
         if (isOld)
-            cell.style = "gray_text";
+            MarkEarlier(cell, day);
         if (*value == 0)
             cell.toolTip = hintOfZero;
     };
@@ -177,8 +178,8 @@ TDraw CountDraw(const TCmpDataArr &rows)
             return;
         if (isScanned(row))
             FillNumber(row.Competition, cell);
-        if (!row.Current.Day.isValid())
-            cell.style = "gray_text";
+        if (row.Competition && row.CompetitionDay.isValid())
+            MarkEarlier(cell, row.CompetitionDay);
         cell.toolTip = isScanned(row) ? tr("Double click to see competition history") : notScanned(row);
     };
     return CellDraw(fill, [rows](qintptr a, qintptr b, TSortType) { return compareNumbers(rows[b].Competition, rows[a].Competition); });

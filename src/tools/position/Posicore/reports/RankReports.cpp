@@ -154,7 +154,7 @@ void TPublicData::fillRanks(jxReport::IjxReport &report, int view, const TRankFi
     options->SetValue("data", shown);
     SetCompareRepInfo(*values->Params(), m_selection.Profile.Name, chosen.Compared());
     if (m_selection.Report == repScore)
-        values->Params()->SetValue("report::description2", static_cast<const TScoreData &>(chosen).WhyWithoutScore());
+        TellWhatScoresLack(*values->Params(), static_cast<const TScoreData &>(chosen));
 }
 
 void FillReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)

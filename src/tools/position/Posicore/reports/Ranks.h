@@ -27,6 +27,7 @@ struct TCmpData
     int Kind = 0;           // of the current result, if the profile marks that kind
     int BestPosition = 0;   // of all competitors in this query
     qint64 Competition = 0; // results that the engine claims to have; 0: it doesn't tell
+    QDate CompetitionDay{}; // none: that of the last scan
     TPlace Current{}, Compared{};
     QString Failure{}; // why the last scan has no result, as far as that is known
 

@@ -5,7 +5,6 @@
 #include "Posicore/reports/RankDocframe.h"
 #include "Posicore/reports/ScoreTables.h"
 #include "framework/contracts/Report.h"
-#include "framework/contracts/ReportHead.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
 #include "platform/objects/Text.h"
@@ -112,11 +111,7 @@ private:
     Ref<jxReport::IjxReport> CreateJXReport() override
     {
         const auto report = TRankDocframe::CreateJXReport();
-        const auto params = report->GetData()->Params();
-        params->SetValue("report::description2", Data<TScoreData>().WhyWithoutScore());
-        const QList<TDetail> &details = Data<TScoreData>().Details();
-        if (const auto absent = std::ranges::count_if(details, [](const TDetail &detail) { return !detail.Last.Day.isValid(); })) // the sums lack them
-            jxReport::AddFact(*params, "Not scanned:", tr("%1 of %2 positions").arg(absent).arg(details.size()));
+        TellWhatScoresLack(*report->GetData()->Params(), Data<TScoreData>());
         return report;
     }
 

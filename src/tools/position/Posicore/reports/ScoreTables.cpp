@@ -2,6 +2,7 @@
 #include "JXSEBaseDlg/ComparedBars.h"
 #include "JXSEDlg/ReportNodes.h"
 #include "Posicore/reports/RankDraws.h"
+#include "framework/contracts/ReportHead.h"
 #include "platform/objects/Text.h"
 
 using namespace JXSECmn;
@@ -256,6 +257,14 @@ void BuildScoreChart(const TScoreData &data, PlotwiseImpl::TXChart &chart)
         bars[i % sites.size()].Counts.append({scoreOf(data.Details()[i].Last), scoreOf(data.Details()[i].Compared)});
     }
     BuildComparedBars(chart, data.Compared(), bars);
+}
+
+void TellWhatScoresLack(core::InamedValues &report, const TScoreData &data)
+{
+    report.SetValue("report::description2", data.WhyWithoutScore());
+    const QList<TDetail> &details = data.Details();
+    if (const auto absent = std::ranges::count_if(details, [](const TDetail &detail) { return !detail.Last.Day.isValid(); }))
+        jxReport::AddFact(report, "Not scanned:", tr("%1 of %2 positions").arg(absent).arg(details.size()));
 }
 
 } // namespace Posicore
