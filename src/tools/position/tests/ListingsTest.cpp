@@ -322,6 +322,20 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows() == QStringList{"black tea", "green tea", " /gone|-", " /green|4", " /offer|1", "white tea"}; }));
 }
 
+TEST_F(Listings, SnippetsThatMovedOrStandBeyondTheEndOfAScanAreNeitherNewNorGone)
+{
+    const auto scanTo = [this](int results, QDate day) {
+        shop.changeProfile(repSnippets, [=](TNamedProfile &profile) { profile.ByPages = false, profile.Results = results, profile.Engines = {Alpha}; });
+        EXPECT_EQ(scan(repSnippets, day), soDone);
+        return summary(repSnippets);
+    };
+    engines.show(Alpha, "green tea", {{3, "http://shop.test/green"}, {5, "https://shop.test/old"}, {15, "https://shop.test/deep"}});
+    scanTo(20, shop.first);
+    engines.show(Alpha, "green tea", {{4, "https://www.shop.test/green"}, {15, "https://shop.test/deep"}});
+    EXPECT_EQ(scanTo(10, shop.second), (Counts{1, 0, 1, 0, 1}));
+    EXPECT_EQ(scanTo(20, shop.third), (Counts{2, 0, 0, 0, 0}));
+}
+
 TEST_F(Listings, ReportsOnManyKeywordsHaveNoColumnForEach)
 {
     shop.store.ProfileChange([](TProfileDocument &document) {
