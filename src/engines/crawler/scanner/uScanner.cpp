@@ -274,6 +274,7 @@ bool TSiteScanner::beginsAnew(TBaseThread &thread)
         });
     }
     m_storage->DeleteLinksOfUncheckedPages();
+    Fire(&TBaseScannerHandler::OnAddPagesToScan, *this, pages, -1);
     return AddPagesToScan(pages, &thread);
 }
 

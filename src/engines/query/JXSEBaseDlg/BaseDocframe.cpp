@@ -78,7 +78,7 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
     m_data.Chart = m_view->Chart();
     m_data.SelectorName = tr("Profile:");
     m_data.SummaryCaption = m_summary->Caption();
-    m_data.Compare = [this](const TLocalize &language) { return GetCompareRepHtml(language, m_data.SelectorValue, GetComparedDays(Store), FilterName()); };
+    m_data.Compare = [this](const TLocalize &language) { return GetCompareRepHtml(language, m_data.SelectorValue, GetComparedDays(Store), FilterName(), NotScanned()); };
 
     m_rebuild.setSingleShot(true);
     connect(&m_rebuild, &QTimer::timeout, this, [this] { build(FullBuild); });
@@ -794,7 +794,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::description", m_data.Description);
     params->SetValue("report::summary_title", QString(m_data.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
-    SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store), FilterName());
+    SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store), FilterName(), NotScanned());
     params->SetValue("tree::hidden", m_view->Tree().isHidden()); // but a CSV file has nothing else
     const auto tree = manager->DataSource<jxReportTree::IreportDataSourceTree>();
     const auto rows = ReportTree();

@@ -139,6 +139,7 @@ protected:
     virtual QString TreeTableName() const { return QStringLiteral("tree"); } // in the data of CreateJXReport()
     virtual std::shared_ptr<zqStSkinTree::TTree> ReportTree() const { return {std::shared_ptr<void>(), &m_view->Tree()}; } // whose rows these are
     virtual QString FilterName() const { return {}; } // of the filter that has left out rows: reports for clients name it
+    virtual QString NotScanned() const { return {}; } // engines that the last scan lacks, if the table doesn't tell: the same
     // Kept in SEDATA, unless a tool has a place of its own.
     virtual TViewSettings LoadSettings() const;
     virtual void SaveSettings(const TViewSettings &settings) const;

@@ -149,7 +149,7 @@ QString GetCompareRepStatus(const TComparedDays &days)
     return last;
 }
 
-QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter)
+QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter, const QString &notScanned)
 {
     const auto text = [&](const char *words) { return LocalizeW(language, QString::fromUtf8(words)).toHtmlEscaped(); };
     const auto caption = [&](const char *words) { return QString(u"<strong>" % text(words) % u"</strong>"); };
@@ -163,10 +163,12 @@ QString GetCompareRepHtml(const TLocalize &language, const QString &profileName,
     }
     if (!filter.isEmpty())
         lines += caption("Filter:") % u' ' % filter.toHtmlEscaped();
+    if (!notScanned.isEmpty())
+        lines += caption("Not scanned:") % u' ' % notScanned.toHtmlEscaped();
     return lines.join(u"<br/>");
 }
 
-void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter)
+void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter, const QString &notScanned)
 {
     jxReport::AddFact(values, "Profile:", profileName);
     const bool isFirstOfPeriod = days.Mode == rcBest && days.Compared < days.PeriodStart;
@@ -176,6 +178,8 @@ void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, c
         jxReport::AddFact(values, line.caption, line.day.isValid() ? QVariant(line.day) : QVariant());
     if (!filter.isEmpty())
         jxReport::AddFact(values, "Filter:", filter);
+    if (!notScanned.isEmpty())
+        jxReport::AddFact(values, "Not scanned:", notScanned);
 }
 
 QString GetPosCompareHint(const TComparedDays &days, const THintScan &last, const THintScan &compared)

@@ -47,8 +47,10 @@ QString GetShortCompareStr(const TComparedDays &days); // "Previous scan", the d
 QString ComparedBarsTitle(const TComparedDays &days);   // "Previous scan", "5 Mar 2026 scan", "Best scan"
 QString GetCompareRepStatus(const TComparedDays &days);
 // The head of a printed report, and the same as values of the report engine. `filter`: the name of the one that has left out rows.
-QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter = {});
-void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter = {});
+QString GetCompareRepHtml(const TLocalize &language, const QString &profileName, const TComparedDays &days, const QString &filter = {},
+    const QString &notScanned = {});
+void SetCompareRepInfo(core::InamedValues &values, const QString &profileName, const TComparedDays &days, const QString &filter = {},
+    const QString &notScanned = {});
 
 // Hints of cells: a line about the scan compared with (for rcBest the best one), then one about the last.
 struct THintScan

@@ -154,17 +154,20 @@ void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
     });
 }
 
-void JobStore::closeLeftOpen()
+QList<int> JobStore::closeLeftOpen()
 {
-    write([](Transaction &transaction) {
+    QList<int> jobs;
+    write([&](Transaction &transaction) {
         QList<std::pair<int, int>> sessions;
         for (Query open(transaction, "SELECT SESSION_ID, SCHEDULE_ID FROM JOBSESSIONS WHERE EXIT_CODE = 0 ORDER BY SESSION_ID"); open.next();)
             sessions.append({open.integer(0), open.integer(1)});
         for (const auto &[session, job] : sessions) {
             insertMessages(transaction, {{session, {.text = tr("The program ended before the task did."), .kind = 2}}});
             setExitCode(transaction, session, job, core::FailedOrCancelled, {}); // nobody knows when
+            jobs.append(job);
         }
     });
+    return jobs;
 }
 
 void JobStore::dropOld(const SchedulerConfig &config)

@@ -40,7 +40,7 @@ public:
     int beginSession(int job, const QString &description);
     void addMessage(int session, const core::TLogItemRecord &message); // a worker stores it, with all that come meanwhile
     void endSession(int session, int job, int exitCode, const Sent &sent = {});
-    void closeLeftOpen(); // sessions that a killed program didn't end
+    QList<int> closeLeftOpen(); // sessions that a killed program didn't end; their jobs
     void dropOld(const SchedulerConfig &config);
     void close();
 

@@ -29,6 +29,14 @@ static void attempt(const std::function<void()> &work)
     }
 }
 
+static void tellError(const TaskDefinition &definition, const core::LogText &reason)
+{
+    const auto site = definition.Site();
+    const QString link = definition.IsTransient() ? QString() : "<br>" + Timetabstub::goToTask(definition);
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1,
+                              core::withLinks("%1: %2%3", definition.PluginHelper()->Info().longCaption, reason, core::withLinks(link)), core::LogError);
+}
+
 static bool isInstalling() // new data for the tools
 {
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
@@ -55,9 +63,10 @@ static void followLink(const QString &link)
 
 Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
 {
-    m_store->closeLeftOpen();
+    const QList<int> brokenOff = m_store->closeLeftOpen();
     readConfig();
     load();
+    QMetaObject::invokeMethod(&m_loop, [this, brokenOff] { tellBrokenOff(brokenOff); }, Qt::QueuedConnection);
 
     m_states = core::Subscription("task::status", [this](const auto &, int state, const QVariant &) {
         if ((state & 0xffff) == core::Stopped)
@@ -212,7 +221,10 @@ void Scheduler::checkDue()
         }
     }
     for (const auto &definition : busy) // it misses this start
-        attempt([&] { definition->passNextRun(); });
+        attempt([&] {
+            definition->passNextRun();
+            tellError(*definition, tr("The scheduled task was due again, but its last run has not ended yet. This start was left out."));
+        });
     for (const auto &definition : putOff) {
         attempt([&] {
             definition->SetEnabled(true);
@@ -362,12 +374,13 @@ void Scheduler::finishEnded()
         deliver(run);
 }
 
-static void tellError(const TaskDefinition &definition, const core::LogText &reason)
+// What is still due is offered again. The others don't start by themselves, since one of them may have brought the program down.
+void Scheduler::tellBrokenOff(const QList<int> &jobs)
 {
-    const auto site = definition.Site();
-    const QString link = definition.IsTransient() ? QString() : "<br>" + Timetabstub::goToTask(definition);
-    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1,
-                              core::withLinks("%1: %2%3", definition.PluginHelper()->Info().longCaption, reason, core::withLinks(link)), core::LogError);
+    for (const int job : jobs) {
+        if (const auto definition = std::dynamic_pointer_cast<TaskDefinition>(ByJobId(job)); definition && !isDue(*definition))
+            tellError(*definition, tr("Sorvane ended before this scheduled task did, so its results and its report may be missing. Please start it again."));
+    }
 }
 
 static bool isReportAwaited(TaskDefinition &definition)
@@ -376,18 +389,26 @@ static bool isReportAwaited(TaskDefinition &definition)
     return ((mail && mail->enable) || definition.Publishing()) && Timetabstub::hasReports(definition.Task());
 }
 
+static void tellFailure(const Run &run, bool isWhole)
+{
+    const bool isAwaited = isReportAwaited(*run.definition);
+    // A mailed report tells its errors itself. Tasks without reports notify of what matters, and a single partner's server may refuse each day.
+    if (!isWhole && (isAwaited || !Timetabstub::hasReports(run.task)))
+        return;
+    const QString what = !isWhole ? tr("The scheduled task has ended with errors.")
+        : isAwaited ? tr("The scheduled task has failed, so its report was not sent.") : tr("The scheduled task has failed.");
+    tellError(*run.definition, core::withLinks("%1<br>%2", what, core::withLinks(run.lastMessage)));
+}
+
 void Scheduler::deliver(const RunRef &run)
 {
     if (run->task->GetNeedToStop() || run->definition->IsTransient() || run->definition->deleted)
         return finish(run, nullptr);
-    if (run->task->GetExitCode() == core::FailedOrCancelled) {
-        attempt([&] {
-            if (isReportAwaited(*run->definition))
-                tellError(*run->definition, core::withLinks("%1<br>%2", tr("The scheduled task has failed, so its report was not sent."),
-                                                            core::withLinks(run->lastMessage)));
-        });
+    const int exitCode = run->task->GetExitCode();
+    if (exitCode >= core::Failed)
+        attempt([&] { tellFailure(*run, exitCode == core::FailedOrCancelled); });
+    if (exitCode == core::FailedOrCancelled)
         return finish(run, nullptr);
-    }
     const auto delivery = std::make_shared<Delivery>(*run->definition, run->sending.get_token());
     if (!delivery->hasWork())
         return finish(run, delivery.get());

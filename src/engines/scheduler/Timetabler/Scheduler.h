@@ -62,6 +62,7 @@ private:
     void giveUp(TaskDefinition &definition); // after it left the queue; any thread
     void startQueued();
     void tellHeld();
+    void tellBrokenOff(const QList<int> &jobs);
     int start(const RunRef &run); // the session
     void finishEnded();
     void deliver(const RunRef &run);

@@ -151,7 +151,10 @@ TEST_F(Delivery, TellsWhyNothingWasSent)
     };
     EXPECT_EQ(run(failing, fail), "4 0");
     EXPECT_TRUE(server.commands().isEmpty());
-    ASSERT_EQ(told.size(), 5) << "once for each run";
+    const auto unmailed = add("unmailed");
+    EXPECT_EQ(run(unmailed, [&] { taskOf(unmailed)->end(core::FailedOrCancelled); }), "4 0");
+    EXPECT_EQ(run(unmailed, [&] { taskOf(unmailed)->end(core::Failed); }), "3 0");
+    ASSERT_EQ(told.size(), 7) << "once for each run";
     EXPECT_THAT(told[0].toStdString(), HasSubstr("Nobody has this name"));
     EXPECT_THAT(told[4].toStdString(), HasSubstr("The site is down"));
 }

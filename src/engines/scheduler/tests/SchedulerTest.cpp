@@ -119,11 +119,14 @@ TEST_F(Scheduling, RunsWhatIsDue)
     EXPECT_EQ(rows("SELECT EXIT_CODE, DESCRIPTION FROM JOBSESSIONS WHERE SESSION_ID = " + session), QStringList("0 Toys, daily"));
 
     // Its next start comes while it is still at work.
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     makeDue(job);
     m_scheduler->SetActive(false);
     m_scheduler->SetActive(true);
     events();
     EXPECT_GT(job->NextRunDateTime(), TimeStamp::now());
+    EXPECT_TRUE(told.contains("This start was left out")) << told.toStdString();
 
     std::thread([&] {
         const auto message = core::CreateLogMessage(0x40000, core::withLinks("one <b>page</b>"));
@@ -262,7 +265,11 @@ TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
     const int job = add("killed")->JobId(), today = TimeStamp::now().day();
     execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE) VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2)")
                 .arg(job).arg(today));
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     restart();
+    events();
+    EXPECT_TRUE(told.contains("Please start it again")) << told.toStdString();
     EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_LEVEL, S.END_DATE FROM JOBSESSIONS S LEFT JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"),
               QStringList("4 2 0"));
     EXPECT_EQ(m_jobs->ByJobId(job)->LastExitCode(), core::FailedOrCancelled);

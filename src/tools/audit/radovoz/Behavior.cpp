@@ -25,6 +25,13 @@ void TScheduledBehavior::ShowMessage(const core::LogText &text, int kind)
     jxplugincommon::TellTask(m_task.lock(), text, kind);
 }
 
+void TScheduledBehavior::Alarm(const core::LogText &text)
+{
+    TSiteBehavior::Alarm(text);
+    if (const auto task = m_task.lock())
+        zqVaxoUtils::MessageToMeX(Inspectcfg::PluginName, task->GetSite()->GetId(), text, core::LogWarning);
+}
+
 void TScheduledBehavior::SignalProgress(int percent)
 {
     const auto task = m_task.lock();

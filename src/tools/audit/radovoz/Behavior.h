@@ -35,6 +35,7 @@ public:
 
     // Any thread.
     virtual void ShowMessage(const core::LogText &text, int kind) = 0; // a core::LogKind
+    virtual void Alarm(const core::LogText &text) { ShowMessage(text, core::LogWarning); } // of what keeps visitors away
     virtual void SignalProgress(int /*percent*/) {}
     virtual bool MayAskForLogins() const { return false; }
 
@@ -61,12 +62,13 @@ private:
     QDeadlineTimer m_quiet; // one save of the settings dialog tells of several changes
 };
 
-// Messages and progress go to the scheduler.
+// Messages and progress go to the scheduler. An alarm is a notification as well, since few open the scheduler's history.
 class TScheduledBehavior : public TSiteBehavior
 {
 public:
     explicit TScheduledBehavior(const Ref<core::ITask> &task) : m_task(task) {}
     void ShowMessage(const core::LogText &text, int kind) override;
+    void Alarm(const core::LogText &text) override;
     void SignalProgress(int percent) override;
 
 private:

@@ -58,6 +58,7 @@ public:
     const TConfig &Config() const { return m_config; }
     IScanner &Scanner() const { return *m_scanner; }
     void ShowMessage(const core::LogText &text, int kind) const { m_behavior.ShowMessage(text, kind); }
+    void Alarm(const core::LogText &text) const { m_behavior.Alarm(text); }
     // An address as people read it: decoded, and within the site without its beginning unless "Show Full Path" is on.
     QString URLPresentation(const QString &url) const;
 

@@ -418,6 +418,18 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     EXPECT_EQ(audit->Notice(), "");
 }
 
+TEST(Scan, AStartPageThatIsAskedAgainHasItsLinksOnce)
+{
+    WebServer server;
+    server.set("/", {.status = 302, .lines = {"Location: /en/"}});
+    server.set("/en/", SampleSite::html({SampleSite::links({"/home"})}));
+    server.set("/home", {.status = 301, .lines = {"Location: /"}});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Storage().GetOutLinks(audit.page("/").ID).size(), 1);
+    EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/en/").ID).size(), 1);
+}
+
 // Many small sites link to nobody else but social networks and some friends.
 TEST(Scan, SitesThatRefuseProgramsProveTheConnection)
 {
@@ -810,6 +822,7 @@ TEST(Scan, FollowsTheSiteToItsNameWithWww)
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenInternal, 1);
         EXPECT_EQ(audit->Counts().redirects, reportsRedirects);
+        EXPECT_EQ(audit->Counts().externalChecked, 0);
         EXPECT_EQ(audit->URLPresentation(www + "/a%20b"), "/a b");
         EXPECT_EQ(audit->URLPresentation("http://localhost:" + port + "/"), "http://localhost:" + port + "/") << "it is another address";
         audit.open();

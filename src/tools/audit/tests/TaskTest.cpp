@@ -2,6 +2,7 @@
 #include "Audit.h"
 #include "AuditWindow.h"
 #include "SampleSite.h"
+#include "TlsServer.h"
 #include "core/Dashboard.h"
 #include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
@@ -208,6 +209,17 @@ TEST(AuditTask, FailsWithoutASite)
     EXPECT_TRUE(block.value(0).startsWith("No page of the site was loaded.") && block.filter("|+").isEmpty()) << qPrintable(block.join(u'\n'));
     EXPECT_FALSE(unreachable.feed()->GetDataTime(unreachable.newReport("dash_a10")).isValid()) << "so that a smart rescan tries again";
     EXPECT_EQ(Task("gopher://a.test/").run(), core::FailedOrCancelled);
+}
+
+TEST(AuditTask, NotifiesOfWhatKeepsVisitorsAway)
+{
+    QStringList told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; },
+                                 core::MainThread);
+    TlsServer server;
+    Task audit("https://127.0.0.1:" + QString::number(server.serve({"-www"})));
+    EXPECT_EQ(audit.run(), core::Fine);
+    EXPECT_EQ(told.filter("certificate").size(), 1) << qPrintable(audit.messages.join(u'\n'));
 }
 
 TEST(AuditTask, PausesAndGoesOn)

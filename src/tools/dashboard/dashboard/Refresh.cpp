@@ -162,11 +162,17 @@ std::shared_ptr<TRefresh> TRefresh::Start(const Block &block, TRescan mode, TEve
                 step(*self);
         });
     };
-    const auto fail = [onMain] { onMain([reason = platform::currentExceptionText()](TRefresh &self) { self.end({core::FailedOrCancelled, reason}); }); };
+    const auto fail = [onMain](int exitCode = core::FailedOrCancelled) {
+        onMain([=, reason = platform::currentExceptionText()](TRefresh &self) { self.end({exitCode, reason}); });
+    };
     try {
         RunOnWorker([=, parent = std::weak_ptr(parent)] {
             try {
                 onMain([settings = block->PrepareRescan(mode), parent](TRefresh &self) { settings ? self.run(*settings, parent.lock()) : self.end({}); });
+            } catch (const core::EProfileDeleted &) {
+                fail();
+            } catch (const core::ENotConfigured &) { // nothing was tried, each day again
+                fail(core::WithRemarks);
             } catch (...) {
                 fail();
             }

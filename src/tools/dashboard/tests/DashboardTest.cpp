@@ -584,6 +584,12 @@ TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
     EXPECT_EQ(exitCodeOf(job), core::Fine);
     EXPECT_THAT(toys::calls.filter("start"), testing::IsEmpty());
 
+    meter->daysOld = 1;
+    meter->notSetUp = 12;
+    m_scheduler->RunNow(job, false);
+    EXPECT_EQ(exitCodeOf(job), core::WithRemarks) << "a failure would be told each day";
+    meter->daysOld = meter->notSetUp = 0;
+
     TDataBase().DeleteProfile(profile.Id());
     m_scheduler->RunNow(job, false);
     EXPECT_EQ(exitCodeOf(job), core::FailedOrCancelled);

@@ -80,11 +80,12 @@ void TAutoMailEngine::sendLetters()
     TZQEMailSendConfig config{.Interactive = m_interactive};
     m_outcome = ConfigureSendEmailConfig(m_project, config);
     const QList<int> failed = send(sender, config, 50);
+    m_failed = int(failed.size());
     if (failed.isEmpty() || !Sleep(1s))
         return;
     ConfigureSendEmailConfig(m_project, config);
     config.Letters.removeIf([&](const TLetter &letter) { return !failed.contains(letter.SiteId); }); // past midnight others may be due again
-    send(sender, config, 75);
+    m_failed = int(send(sender, config, 75).size());
 }
 
 QList<int> TAutoMailEngine::send(TZQEMailSend &sender, const TZQEMailSendConfig &config, int percentBefore)

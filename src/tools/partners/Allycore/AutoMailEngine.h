@@ -16,6 +16,7 @@ public:
 
     TMailingStatus Outcome() const { return m_outcome; } // msNotDue and msNoAccount: there was nothing to send
     int SentCount() const { return m_sent; }
+    int FailedCount() const { return m_failed; }
     void ShowError() override;
 
 Q_SIGNALS:
@@ -33,7 +34,7 @@ private:
     const int m_project;
     const bool m_interactive;
     std::atomic<TMailingStatus> m_outcome = msDue;
-    std::atomic<int> m_sent = 0;
+    std::atomic<int> m_sent = 0, m_failed = 0;
     TPartnerShowMailErrorForm m_errorsForm; // of the main thread
 };
 

@@ -25,6 +25,11 @@ bool hasAnswered(const TFetchedPage &page)
     return page.Code >= 200 && page.Code < 1000;
 }
 
+bool isViolated(const TjxPartnerAgreement &agreement)
+{
+    return agreement.Worst() >= rViolation;
+}
+
 // Scheme, "www.", case, a last slash, "index.html" and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
@@ -84,6 +89,8 @@ void TCheckAgreement::initialize(size_t place)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const TAgreement &terms = agreement.Terms;
+    if (isViolated(agreement))
+        m_violatedBefore.insert(agreement.Id);
     agreement.ResetCheckResults();
     if (terms.HasMyLink() && !terms.MyFrom.isEmpty())
         addRow(m_pages, {TRow::MyPage, place}, {terms.MyFrom});
@@ -271,7 +278,18 @@ void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimePro
 
 qsizetype TCheckAgreement::ViolatedCount() const
 {
-    return std::ranges::count_if(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Worst() >= rViolation; });
+    return std::ranges::count_if(m_agreements, isViolated);
+}
+
+QStringList TCheckAgreement::NewlyViolated() const
+{
+    QStringList domains;
+    for (const TjxPartnerAgreement &agreement : m_agreements) {
+        if (isViolated(agreement) && !m_violatedBefore.contains(agreement.Id))
+            domains += agreement.PartnerDomain;
+    }
+    domains.removeDuplicates();
+    return domains;
 }
 
 void TCheckAgreement::ShowError()

@@ -18,7 +18,8 @@ public:
 
     void SetAgreementId(const QList<int> &ids); // only those; before the start
     void ShowError() override;
-    qsizetype ViolatedCount() const; // after the end
+    qsizetype ViolatedCount() const; // this and the next after the end
+    QStringList NewlyViolated() const; // the partners' domains
 
 private:
     using TFetchedPage = Allyfetch::TFetchedPage;
@@ -50,6 +51,7 @@ private:
     const int m_projectId;
     QString m_projectUrl;
     std::vector<TjxPartnerAgreement> m_agreements;
+    std::set<int> m_violatedBefore;
     std::vector<TRow> m_rows;
     std::mutex m_results; // for the agreements and the progress, which each part's thread writes
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;

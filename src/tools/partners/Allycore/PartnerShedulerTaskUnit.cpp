@@ -2,6 +2,7 @@
 #include "Allycore/AutoMailEngine.h"
 #include "Allycore/CheckAgreement.h"
 #include "Allycore/KernelProfiles.h"
+#include "Allycore/PartnerToolsUnit.h"
 #include "Allycore/ScanDetailsJob.h"
 #include "Allycore/SearchEngine.h"
 #include "core/Logmessages.h"
@@ -98,8 +99,11 @@ void TPartnerTask::contact(int project)
     run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
         if (code != fcStopped && engine->Outcome() == msNoAccount) {
             tell(Information, Error, tr("Mail transfer parameters required to send emails are missing"));
+            notify(m_lastError);
             return finish(fcErrors);
         }
+        if (code != fcStopped && engine->FailedCount() && !engine->SentCount())
+            notify(tr("None of the letters to your partners could be sent.") + u'\n' + m_lastError);
         if (code != fcStopped) // a daily task has nothing to send on most days
             tell(Information, Information, engine->Outcome() == msNotDue ? tr("No sites for mailing") : tr("Letters sent: %1.").arg(engine->SentCount()));
         finish(code);
@@ -115,6 +119,11 @@ void TPartnerTask::checkLinks(int project)
     run(check, 0, 100, [this, check = check.get()](TFinishCode code) {
         if (const auto violated = check->ViolatedCount()) // nobody is there to see the list
             tell(Error, Error, tr("Agreements violated: %1. Partners lists them under \"Track partner links\".").arg(violated));
+        constexpr int most = 10;
+        if (const QStringList partners = check->NewlyViolated(); !partners.isEmpty()) {
+            notify(tr("These partners' agreements are violated now: %1. Partners lists them under \"Track partner links\".")
+                       .arg(partners.mid(0, most).join(", ") + (partners.size() > most ? tr(" and %1 more").arg(partners.size() - most) : QString())));
+        }
         finish(code);
     });
 }
@@ -141,6 +150,7 @@ void TPartnerTask::refuse(const QString &missing)
 {
     tell(Error, Error, !missing.isEmpty() ? missing : tr("The task cannot be scheduled as the search profile is not configured properly. "
                           "Please go to 'Partners' > 'Search for partners' tab and configure the profile."));
+    notify(m_lastError);
     finish(fcErrors);
 }
 
@@ -154,7 +164,14 @@ void TPartnerTask::finish(TFinishCode code)
 
 void TPartnerTask::tell(int code, int kind, const QString &text)
 {
+    if (kind == Error)
+        m_lastError = text;
     EventChannelNotify("task::message", self(), code, toVariant(core::CreateLogMessage(kind, text)));
+}
+
+void TPartnerTask::notify(const QString &text)
+{
+    LogWarning(text, GetSite() ? GetSite()->GetId() : -1);
 }
 
 void TPartnerTask::TaskStop()

@@ -49,8 +49,10 @@ private:
     void refuse(const QString &missing = {});
     void finish(TFinishCode code);
     void tell(int code, int kind, const QString &text);
+    void notify(const QString &text); // also whoever doesn't open the scheduler's history
 
     std::shared_ptr<TPartnerWorker> m_worker;
+    QString m_lastError;
 };
 
 } // namespace Allycore

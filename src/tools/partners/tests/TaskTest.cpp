@@ -49,6 +49,10 @@ struct Task : testing::Test, PartnerPages
     const core::Subscription messages{"task::message", [this](const auto &, int, const QVariant &item) {
         log += fromVariant<core::ILogItem>(item)->Record().text.toStdString() + '\n';
     }, core::MainThread, task};
+    std::string told; // in the notification
+    const core::Subscription notifications{"log::messages", [this](const auto &, int, const QVariant &item) {
+        told += fromVariant<core::ILogItem>(item)->Record().text.toStdString() + '\n';
+    }, core::MainThread};
 };
 
 } // namespace
@@ -88,6 +92,9 @@ TEST_F(Task, SendsTheLettersThatAreDue)
     addAddressee(projectId, "b.test", "unknown@b.test");
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_THAT(log, HasSubstr("unknown@b.test, Message: Can't send email"));
+    EXPECT_THAT(told, testing::Not(HasSubstr("None of the letters")));
+    EXPECT_EQ(run(ttContact), core::Failed);
+    EXPECT_THAT(told, HasSubstr("None of the letters to your partners could be sent.")) << log;
     EXPECT_EQ(post.all("subject"), (QStringList{"A link between our sites?", "My question about a link"}));
 }
 
@@ -95,9 +102,13 @@ TEST_F(Task, ReviewsTheAgreements)
 {
     EXPECT_EQ(run(ttLinksCheck), core::Failed);
     EXPECT_THAT(log, HasSubstr("add partnership agreements"));
-    agree("first", pageWith("No link"));
+    agree("first", pageWith("<a href='/'>Home</a>"));
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
     EXPECT_THAT(log, HasSubstr("Agreements violated: 1."));
+    EXPECT_THAT(told, HasSubstr("These partners' agreements are violated now: first"));
+    told.clear();
+    EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
+    EXPECT_EQ(told, "") << "not every night";
     const auto cases = agreeOnAllCases();
     EXPECT_EQ(run(ttLinksCheck), core::Failed); // some servers don't tell
     for (const Case &each : cases)

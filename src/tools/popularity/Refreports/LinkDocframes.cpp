@@ -75,7 +75,7 @@ protected:
         UseFilters(filters, std::bind_front(EditFilter, analysis));
         SetHistoryCaption(tr("Details"));
         View().OnGetURL = [this] { return focusedUrl(); };
-        AddNotice(m_cut);
+        AddNotice(m_notice);
     }
 
     void addScanPanel() { SetScanPanel(m_panel = new TScanPanel(Scan())); }
@@ -111,7 +111,17 @@ private:
         return std::make_shared<TDezariBuildLinksReportThread>(Scan(), Shown() ? report() : TLinkReport(), Filter().Data);
     }
 
-    void ReportShown() override { m_cut->setVisible(report().IsCut()); }
+    void ReportShown() override
+    {
+        using zqStSkinCtrls::Notice;
+        m_notice->hide();
+        if (report().IsCut())
+            m_notice->tell(Notice::Information, tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
+        else if (const QString engines = report().NotScanned(); !engines.isEmpty())
+            m_notice->tell(Notice::Warning, tr("The last scan lacks answers from %1. Sites that link to your competitors may be missing.").arg(engines));
+    }
+
+    QString NotScanned() const override { return report().NotScanned(); }
     QString FilterName() const override { return report().View->IsFiltered ? Filter().Name : QString(); }
 
     void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task) override
@@ -127,8 +137,7 @@ private:
             enable ? m_panel->End() : m_panel->Begin();
     }
 
-    QWidget *const m_cut = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Information,
-        tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
+    zqStSkinCtrls::NoticeBar *const m_notice = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Information, {});
     TScanPanel *m_panel = nullptr; // without it the report's own cells tell how far the scan is
 };
 

@@ -291,6 +291,19 @@ private:
 
 } // namespace
 
+QString TLinkReport::NotScanned() const
+{
+    const TLinks &links = *View->Links;
+    QStringList names;
+    if (Scan || !links.Days.Last.isValid() || links.Record.ReportCode != scanLinkingSites)
+        return {};
+    for (const TJXSEDescription &engine : ShownEngines(links.Record)) {
+        if (!SeIsRank(engine.Id) && std::ranges::any_of(links.Record.PhraseIds, [&](int phrase) { return !links.IsScanned({engine.Id}, {phrase}); }))
+            names += engine.Name;
+    }
+    return names.join(", ");
+}
+
 Ref<zqTreeTable::ITreeTable> TLinkReport::BuildTable() const
 {
     return TTableMaker(*this).make();

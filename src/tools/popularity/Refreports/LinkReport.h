@@ -17,6 +17,9 @@ struct TLinkReport
     static constexpr size_t MostRowsWhileScanning = 20'000;
     bool IsCut() const { return Scan && View->Rows.size() > MostRowsWhileScanning; }
 
+    // The engines that left a query of the last scan without an answer, where no column of theirs says so: sites may be missing.
+    QString NotScanned() const;
+
     Ref<zqTreeTable::ITreeTable> BuildTable() const; // a row's key is its place in the view; a column's id that of its engine or competitor
 };
 

@@ -22,6 +22,7 @@ struct TShown
     TComparedDays days;
     Ref<zqTreeTable::ITreeTable> table;
     JXSEIntf::TChangeSummary summary;
+    QString notScanned{};
 };
 
 TShown counts(const TReportRequest &request)
@@ -36,7 +37,7 @@ TShown links(const TReportRequest &request)
     const TComparedDays days = DatesCheck(ScanDays(request.Record), request.Comparison);
     const Refreports::TLinkReport report{std::make_shared<TLinkView>(std::make_shared<TLinks>(request.Record, days), request.View,
                                                                      TFilterRec::FromData(request.Record.ReportCode, request.FilterData))};
-    return {days, report.BuildTable(), report.View->Summary};
+    return {days, report.BuildTable(), report.View->Summary, report.NotScanned()};
 }
 
 void validateProfile(const TDezariScanRecord &record)
@@ -66,7 +67,7 @@ void FillReport(jxReport::IjxReport &report, const TReportRequest &request)
     if (!shown.days.Last.isValid())
         throw Exception(tr("No data available for this report."));
     const auto data = report.GetData();
-    SetCompareRepInfo(*data->Params(), request.ProfileName, shown.days);
+    SetCompareRepInfo(*data->Params(), request.ProfileName, shown.days, {}, shown.notScanned);
     data->Params()->SetValue("report::summary_title", "Links change summary");
     data->Params()->SetValue("report::summary_nonzero", "1"); // no view counts every kind of change
 

@@ -1,7 +1,9 @@
 // The tabs of linking pages, link texts and linking sites, on the three days of LinkShop.
+#include "JXSEBaseDlg/ReportOutput.h"
 #include "LinkShop.h"
 #include "LinksWindow.h"
 #include "Refcore/LinkViews.h"
+#include "platform/system/Files.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
 
@@ -108,6 +110,8 @@ TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
                                                   "d.test", " /1|1|Added"));
     EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Removed", "c.test|1|Found", "d.test|1|Added"));
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
+    const QByteArray printed = platform::readFile(JXSEBaseDlg::TReportFiles(*tool.window, tool.window->GetMainReportData()).WritePage());
+    EXPECT_TRUE(printed.contains("Not scanned:</strong> Beta")) << "which may know more sites";
 
     inDialog("Link details for competition", [](QDialog &dialog) {
         EXPECT_THAT(rows(dialog), ElementsAre("/1|Found|Not scanned", "/3|Found|Not scanned")) << "without a chosen row, the first one's competitor";

@@ -77,6 +77,7 @@ TEST_F(LinkReports, HaveTheFiguresOfTheWindow)
     for (const auto &c : cases)
         EXPECT_THAT(csv(c.scan, c.view), HasSubstr(c.text)) << c.scan << ' ' << c.view;
     EXPECT_THAT(csv(scanLinkingSites, 0, {.Mode = rcNone}), Not(HasSubstr("b.test")));
+    EXPECT_THAT(rendered<jxReport::IreportRendererHTML>({shop.record(scanLinkingSites), "Teas"}, "htm"), HasSubstr("Not scanned:</td><td class=\"value\">Beta<"));
 
     TLinkStore(LinkShop::Day3).StoreLinks({LinkShop::Beta, shop.home}, {{"http://a.test/1", ltText, "<script>"}});
     const TReportRequest texts{shop.record(scanLinkTexts), "Teas", {}, 2};

@@ -108,8 +108,11 @@ bool TSubJob::plan()
             notice(core::FailedOrCancelled, error.text());
         }
     }
-    if (!m_total)
+    if (!m_total) {
+        if (!m_lanes.empty() && m_exitCode < core::Failed) // on most days no page is due: neither an alarm nor a report
+            m_task.lock()->SetNeedToStop(true);
         notice(core::FailedOrCancelled, NotPassByRules());
+    }
     return m_total;
 }
 

@@ -78,6 +78,7 @@ struct SubmittedShop
     {
         int exitCode;
         QString log;
+        bool isQuiet; // no report, and no alarm
     };
     Run run(const std::function<void(core::ITask &)> &meanwhile = {})
     {
@@ -95,7 +96,7 @@ struct SubmittedShop
         if (meanwhile)
             meanwhile(*task);
         running.exec();
-        return {task->GetExitCode(), log};
+        return {task->GetExitCode(), log, task->GetNeedToStop()};
     }
 
     void letDaysPass(double days) const

@@ -29,6 +29,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
     shop.letDaysPass(1000);
     const SubmittedShop::Run again = shop.run(); // it takes a page only once
     EXPECT_EQ(again.exitCode, core::FailedOrCancelled);
+    EXPECT_TRUE(again.isQuiet) << "so it ends on most days";
     EXPECT_EQ(shop.engines.requests().size(), 2);
 
     RemoveProjectData(shop.project->GetId());
@@ -128,7 +129,7 @@ TEST(Submission, EndsWhereTheNetworkLetsNobodyOut)
     shop.engines.set("/A", {.raw = "\r\n"});
     const SubmittedShop::Run run = shop.run();
     EXPECT_EQ(run.exitCode, core::FailedOrCancelled);
-    EXPECT_TRUE(run.log.contains("left for later: ")) << run.log.toStdString();
+    EXPECT_TRUE(run.log.contains("left for later: ") && !run.isQuiet) << run.log.toStdString();
     const auto history = shop.data().History().All();
     EXPECT_LT(history["A"].size(), 10) << "each may take a minute";
     EXPECT_EQ(history["B"].size(), 20);

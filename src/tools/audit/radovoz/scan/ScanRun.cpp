@@ -200,6 +200,13 @@ void TScanRun::requeue(const QList<int> &pages, TCheckState state)
     m_storage.DeleteLinksOfUncheckedPages();
 }
 
+void TScanRun::OnAddPagesToScan(IScanner &, QList<int> &pages, int foundOn)
+{
+    if (foundOn == -1) // start pages, which the crawler may ask again
+        m_storage.DeleteLinksOfUncheckedPages();
+    tell(pages);
+}
+
 void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &load)
 {
     tell({request.page});
@@ -516,7 +523,7 @@ void TScanRun::warnOfCertificate()
     options->longest = 10s;
     const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
     if (answer.state == Fetchmgr::rsCertificate)
-        m_site.ShowMessage(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text, core::LogWarning);
+        m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
 }
 
 void TScanRun::finish()

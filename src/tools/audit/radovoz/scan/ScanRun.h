@@ -23,7 +23,7 @@ private:
     void OnControlJobTimeCount(IScanner &, TBaseThread &) override { count(); }
     void OnControlJobEnded(IScanner &, TBaseThread &thread) override;
     void OnControlJobAfterRun(IScanner &, TBaseThread &thread) override;
-    void OnAddPagesToScan(IScanner &, QList<int> &pages, int) override { tell(pages); }
+    void OnAddPagesToScan(IScanner &, QList<int> &pages, int foundOn) override;
     void OnBeforeLoadExecute(IScanner &, scanner::TLoadRequest &request, bool &) override;
     void OnFinishJob(IScanner &, int page, TBaseThread &thread) override;
 
