@@ -192,6 +192,8 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
+        if (row.IsDetour && found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl))
+            agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
         agreement.CheckData.first().CloakRobots = found == Yes ? TFact(BlockedByRobotsTxt(row.Page, page.Html)) : found;
@@ -256,7 +258,29 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
+    if (count == 0 && !like.MyLink)
+        addDetours(place, page, like.AgentId);
     return count > 0;
+}
+
+bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) const
+{
+    return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
+}
+
+// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells.
+void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId)
+{
+    constexpr int most = 5;
+    const QString name = GetSiteDomain(WithScheme(m_projectUrl)).section(u'.', 0, 0);
+    auto &links = m_agreements[place].Links;
+    for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
+        if (!ref.IsInbound || !GetSiteUrlAfterDomain(ref.Url).contains(name, Qt::CaseInsensitive) || ++count > most)
+            continue;
+        addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .IsDetour = true},
+            {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
+        links += {agentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow)};
+    }
 }
 
 void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimeProgress &progress)

@@ -96,6 +96,10 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
             "<span class='sr-only'>(opens in a new tab)</span></a>")), "000011000111111"},
         {"a counter that names my page", agree("n", pageWith("<a href='/out?to=SHOP/'>Good tea</a>")), "000011000111111"},
         {"the same through any page", agree("o", pageWith("<a href='/out?to=SHOP/'>Good tea</a>"), to("")), "000011000111111"},
+        {"a detour that doesn't name it", agree("r", pageWith("<a href='/go/shop'>Good tea</a>")), "000011000111111"},
+        {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
+        {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
+        {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
@@ -103,6 +107,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},
     };
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/about-shop", {});
     server.set("/index.html?from=blog", {});
     review();
     for (const Case &each : cases)
