@@ -268,6 +268,20 @@ TEST_F(Listings, ResultsOfAnEarlierScanNameTheirDay)
     EXPECT_EQ(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}).rows().value(1), " /|3|3 (" + shownDay(shop.first) + ')');
 }
 
+TEST_F(Listings, ASiteOnANewDomainHasNotLostThePagesOfTheFormerOne)
+{
+    const QList<TListedPage> former{{.Url = "https://former.test/a", .Number = 3, .Ordinary = 3, .Page = 1}};
+    StoreListings(shop.store, repIndexed, shop.first, {{.Engine = Alpha, .Listed = former}});
+    StoreListings(shop.store, repSnippets, shop.first, {{.Engine = Alpha, .Keyword = TeaShop::Green, .Listed = former}});
+    EXPECT_EQ(summary(repIndexed), (Counts{1, 0, 0, 0, 0}));
+    storePages(shop.second, Alpha, {"/a", "/b"});
+    StoreListings(shop.store, repSnippets, shop.second, {{.Engine = Alpha, .Keyword = TeaShop::Green}});
+    EXPECT_EQ(summary(repIndexed), (Counts{2, 0, 0, 0, 0}));
+    EXPECT_EQ(summary(repSnippets), Counts{});
+    storePages(shop.third, Alpha, {"/a"});
+    EXPECT_EQ(summary(repIndexed), (Counts{1, 0, 0, 0, 1}));
+}
+
 TEST_F(Listings, AnEngineThatRefusedKeepsItsIndexedPagesUnderTheirDay)
 {
     storePages(shop.first, Alpha, {"/a"});
