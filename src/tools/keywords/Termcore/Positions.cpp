@@ -63,8 +63,12 @@ void TPositionValue::Add(const TScan &scan)
 
 bool TPositionValue::IsComparable(JXSECmn::TKindMask counted) const
 {
-    const int now = Last.FirstOwnResult(counted).Position, before = Previous.FirstOwnResult(counted).Position;
-    return (now && before) || (now ? Previous : Last).NthResultPosition(counted, now + before);
+    const TOwnResult now = Last.FirstOwnResult(counted), before = Previous.FirstOwnResult(counted);
+    if (now.Position && before.Position)
+        return true;
+    const TOwnResult &found = now.Position ? now : before;
+    const TScan &other = now.Position ? Previous : Last;
+    return other.Kinds.count(u'.') >= found.Page || other.NthResultPosition(counted, found.Position); // a page may have a result less
 }
 
 TPositionValue TPositionValue::FromText(const QString &text)

@@ -93,7 +93,10 @@ TEST(Positions, CompareOnlyWhereBothScansHaveLooked)
         {"new", "nn!n.", "nnn.", true},
         {"the last scan ends before the earlier position", "nn.", "nn.nn!.", false},
         {"the earlier scan ended before the new position", "nn.nn!.", "nn.", false},
-        {"advertisements don't count", "aan.", "nn!.", false},
+        {"dropped from a page that has fewer results now", "aan.", "nn!.", true},
+        {"new there", "nn!.", "n.", true},
+        {"looked as far on fewer pages", "nnn.", "nn.n!.", true},
+        {"advertisements don't count", "aan.", "n.n!.", false},
         {"no earlier scan", "n!.", "", false},
     };
     for (const auto &c : cases)
