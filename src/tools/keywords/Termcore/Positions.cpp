@@ -61,6 +61,16 @@ void TPositionValue::Add(const TScan &scan)
     Last = scan;
 }
 
+bool TPositionValue::IsComparable(JXSECmn::TKindMask counted) const
+{
+    const TOwnResult now = Last.FirstOwnResult(counted), before = Previous.FirstOwnResult(counted);
+    if (now.Position && before.Position)
+        return true;
+    const TOwnResult &found = now.Position ? now : before;
+    const TScan &other = now.Position ? Previous : Last;
+    return other.Kinds.count(u'.') >= found.Page || other.NthResultPosition(counted, found.Position); // a page may have a result less
+}
+
 TPositionValue TPositionValue::FromText(const QString &text)
 {
     const QStringList items = zqUtils::SplitCommaText(text);

@@ -4,6 +4,7 @@
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QRegularExpression>
+#include <QUrl>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -29,10 +30,18 @@ bool isViolated(const TjxPartnerAgreement &agreement)
     return agreement.Worst() >= rViolation;
 }
 
-// Scheme, "www.", case, a last slash and the marks of blogs and advertisements make no other page.
+// Scheme, "www.", case, a last slash, "index.html" and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
-    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+    static const QRegularExpression startPage("/index\\.\\w+$");
+    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower().remove(startPage);
+}
+
+// Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F".
+QString behindCounter(const QString &url)
+{
+    static const QRegularExpression next("[?&]\\w+=(https?(?::|%3A)[^&#]*)", QRegularExpression::CaseInsensitiveOption);
+    return QUrl::fromPercentEncoding(next.match(url).captured(1).toUtf8());
 }
 
 } // namespace
@@ -183,6 +192,8 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
+        if (row.IsDetour && found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl))
+            agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
         agreement.CheckData.first().CloakRobots = found == Yes ? TFact(BlockedByRobotsTxt(row.Page, page.Html)) : found;
@@ -197,7 +208,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
+    QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
+    if (analysis.Refs.isEmpty() && reason.isEmpty())
+        reason = tr("It has no links at all, as during maintenance.");
     if (reason.isEmpty())
         return analysis;
     isThere = Unknown;
@@ -232,17 +245,42 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
-    static const QRegularExpression partnersName("(?<=[?&]ref=)[^&#]*"); // "blog24", which for a shop would be a product
+    static const QRegularExpression partnersName("(?<=[?&])(?:ref|from|source|src|via|partner)=[^&#]*"); // "ref=blog24" could be a product, too
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).remove(partnersName)) == wanted;
-        if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
+        const bool mayLeadThere = !target.isEmpty() || !ref.IsInbound;
+        const QString next = behindCounter(ref.Url);
+        const bool leadsThere = (mayLeadThere && (keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted))
+            || (!next.isEmpty() && keyOf(next) == wanted);
+        if (!leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
+    if (count == 0 && !like.MyLink)
+        addDetours(place, page, like.AgentId);
     return count > 0;
+}
+
+bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) const
+{
+    return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
+}
+
+// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells.
+void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId)
+{
+    constexpr int most = 5;
+    const QString name = GetSiteDomain(WithScheme(m_projectUrl)).section(u'.', 0, 0);
+    auto &links = m_agreements[place].Links;
+    for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
+        if (!ref.IsInbound || !GetSiteUrlAfterDomain(ref.Url).contains(name, Qt::CaseInsensitive) || ++count > most)
+            continue;
+        addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .IsDetour = true},
+            {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
+        links += {agentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow)};
+    }
 }
 
 void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimeProgress &progress)

@@ -31,6 +31,7 @@ private:
         size_t Agreement;
         qsizetype Index = 0; // PartnerPage: of the check data; LinkTarget: of the link
         QString Page{};      // RobotsTxt: the address that it may forbid
+        bool IsDetour = false; // LinkTarget: counts only if it ends where it should
     };
 
     void Execute() override;
@@ -44,6 +45,8 @@ private:
     void checkMyUrl(size_t place, const TFetchedPage &page);
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     bool addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like);
+    bool leadsToMe(const TAgreement &terms, const QString &url) const;
+    void addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
     std::array<Allyfetch::jxIPartnerProcess *, 4> parts() { return {&m_rank, &m_index, &m_pages, &m_scanner}; }
