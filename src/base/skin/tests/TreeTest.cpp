@@ -115,6 +115,23 @@ TEST_F(Tree, SortsBySeveralColumns)
     EXPECT_THAT(tree.Header().getSortTypes(), ElementsAre(stDesc, stDesc));
 }
 
+TEST_F(Tree, ItsHeadersMenuKeepsTheColumnThatNamesTheRows)
+{
+    for (const char *first : {"Page", "*"}) {
+        tree.setColumns({{.caption = first}, {.caption = "Name"}, {.caption = "Size"}});
+        tree.show();
+        QStringList offered;
+        QTimer::singleShot(0, [&] {
+            for (const QAction *action : QApplication::activePopupWidget()->actions())
+                offered << action->text();
+            QApplication::activePopupWidget()->close();
+        });
+        QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, tree.Header().mapToGlobal(QPoint(5, 5)));
+        QApplication::sendEvent(tree.Header().viewport(), &event);
+        EXPECT_EQ(offered, *first == '*' ? QStringList("Size") : QStringList({"Name", "Size"}));
+    }
+}
+
 TEST_F(Tree, SortsByClickAndByKey)
 {
     fill();

@@ -181,8 +181,13 @@ QSize TCustomHeader::sectionSizeFromContents(int column) const
 
 void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
 {
+    int naming = 0; // the first column tells what the rows are, unless it only holds a mark
+    while (naming + 1 < count() && column(naming).caption.size() < 2)
+        ++naming;
     QMenu menu;
     for (int i = 1; i < count(); ++i) {
+        if (i <= naming && !isSectionHidden(i))
+            continue;
         QAction *const action = menu.addAction(QString(column(i).caption).replace(u'&', "&&"));
         action->setCheckable(true);
         action->setChecked(!isSectionHidden(i));

@@ -157,11 +157,13 @@ void TjxWideFormattedRefs::log() const
 
 LinkContent::LinkContent(const TjxWideTagNode &link)
 {
+    QString drawn; // an icon's title, or all that a logo says
     for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
-        if (node->NodeType == ntPCData) {
+        if (node->NodeType == ntPCData && !node->InScript && !node->GetParent()->Is(u"style")) {
             const TjxWideTagNode *next = node->Next(); // React puts a comment between "Teas" and "!"
-            text += node->Text;
-            text += next && next->NodeType == ntComment ? u"" : u" ";
+            QString &words = node->InDrawing ? drawn : text;
+            words += node->Text;
+            words += next && next->NodeType == ntComment ? u"" : u" ";
         }
         for (const auto &[name, first] : {std::pair(u"img", &image), {u"object", &object}, {u"applet", &applet}, {u"svg", &drawing}}) {
             if (!*first && node->Is(name))
@@ -169,6 +171,8 @@ LinkContent::LinkContent(const TjxWideTagNode &link)
         }
     }
     text = OptimizeStr(text);
+    if (text.isEmpty())
+        text = OptimizeStr(drawn);
 }
 
 QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl)

@@ -94,6 +94,8 @@ bool TScanTask::FillReport(const Ref<IInterface> &report, int)
         filled->GetData()->Params()->SetValue("report::localize", ReportsLocalization());
         DoFillReport(*filled);
         QStringList reasons = Failures(); // who gets the mail has no window that tells them
+        for (QString &reason : reasons)
+            reason = reason.section(" Please ", 0, 0); // what to do about it is for who scans
         reasons.removeDuplicates();
         if (!reasons.isEmpty()) {
             filled->GetData()->Params()->SetValue("report::info_name_10", "Not scanned:"); // the last line

@@ -346,7 +346,7 @@ QString RemoveHttpSlash(const QString &url)
 QString WithoutSource(QString url)
 {
     // Shops name a product by its number: "?ref=A12".
-    static const QRegularExpression sources(uR"(([?&])(?:(?:(?:utm_\w+|srsltid|gclid|gad_\w+|[gw]braid|fbclid|msclkid)=[^&#]*)"
+    static const QRegularExpression sources(uR"(([?&])(?:(?:(?:utm_\w+|srsltid|gclid|gad_\w+|[gw]braid|fbclid|msclkid|yclid|mc_[ce]id|(?:pk|mtm)_\w+)=[^&#]*)"
                                             uR"(|ref=(?:[^&#\d]*|[^&#]*\.[^&#]*))(?:&|(?=#|$)))+)"_qs);
     static const QRegularExpression empty(u"[?&](?=#|$)"_qs);
     return url.replace(sources, u"\\1"_qs).remove(empty);

@@ -98,7 +98,13 @@ void TjxReportMessage::Send(const Letter &letter)
         if (!failures.isEmpty())
             throw jxEMail::EEMailSendException(failures.join(u'\n'));
     } else {
-        sendOne(about(m_reports.first()), letter.interactive ? Results() : renderAll(letter.format), false);
+        Letter whole = about(m_reports.first());
+        if (QStringList names; whole.body.isEmpty() && !letter.interactive) { // a letter of nothing but files looks like spam
+            for (const auto &report : std::as_const(m_reports))
+                names << param(report, "report::fullname");
+            whole.body = names.join(u'\n');
+        }
+        sendOne(whole, letter.interactive ? Results() : renderAll(letter.format), false);
     }
 }
 

@@ -140,6 +140,7 @@ TEST_F(ReportMessage, TakesSeveralReports)
     ASSERT_EQ(post.sent.size(), 1);
     EXPECT_EQ(post.sent[0].files, QStringList({"Ссылки__a_7.mht", "Ссылки__a_1_7.mht"}));
     EXPECT_EQ(post.sent[0].params["to"], "a@a.test");
+    EXPECT_EQ(post.sent[0].params["body"], "Ссылки: a\nСсылки: a") << "without a text, it tells what is attached";
     EXPECT_EQ(post.sent[0].params["callerplugin"], "radovoz");
     EXPECT_EQ(post.sent[0].params["JXReport"], false) << "has no Excel form";
     EXPECT_FALSE(QFileInfo(post.sent[0].paths[0]).dir().exists()) << "sent, its files are gone";

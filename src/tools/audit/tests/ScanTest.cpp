@@ -822,6 +822,7 @@ TEST(Scan, FollowsTheSiteToItsNameWithWww)
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenInternal, 1);
         EXPECT_EQ(audit->Counts().redirects, reportsRedirects);
+        EXPECT_EQ(audit->Counts().externalChecked, 0);
         EXPECT_EQ(audit->URLPresentation(www + "/a%20b"), "/a b");
         EXPECT_EQ(audit->URLPresentation("http://localhost:" + port + "/"), "http://localhost:" + port + "/") << "it is another address";
         audit.open();

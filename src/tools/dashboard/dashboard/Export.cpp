@@ -91,9 +91,10 @@ void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, bool is
     TXmlNode place = object.GetParent();
     object.Free();
     const auto say = [&](const char *kind, const QString &text) {
+        const QString facts = QString(u' ' + text).section(" Please ", 0, 0).trimmed(); // what to do about it is for who has this program
         TXmlNode line = place.AppendElement("p");
         line.SetAttrValue("class", kind);
-        line.SetText(text);
+        line.SetText(facts.isEmpty() ? BlockText("nodata") : facts);
     };
     const TBlockContent &content = block.Content;
     if (content.Chart) {

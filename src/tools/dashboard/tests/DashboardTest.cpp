@@ -549,9 +549,12 @@ TEST_F(Dashboard, ARefreshThatOnlyWaitsForSettingsHasNotFailed)
     show();
     rescanRow(0);
     settle();
-    EXPECT_EQ(block(0).LastRefresh.Reason, "Set it up.");
-    EXPECT_EQ(said(0), "Set it up.");
+    EXPECT_EQ(block(0).LastRefresh.Reason, "Please set it up.");
+    EXPECT_EQ(said(0), "Please set it up.");
     EXPECT_EQ(status(0), "");
+    zqExport::TExportPage exported(zqExport::TExportPage::Folder, "export.htm");
+    Export("One", page().Projects(), queue().Blocks(), {}, exported);
+    EXPECT_THAT(exported.Html.toStdString(), HasSubstr(">There is no data for this report yet.<")) << "its reader can't set it up";
 }
 
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)

@@ -97,7 +97,7 @@ private:
     static void requireSetUp(const Ref<IInterface> &report)
     {
         if (param(report, "project::localid") == meter->notSetUp.load())
-            throw core::ENotConfigured("Set it up.");
+            throw core::ENotConfigured("Please set it up.");
     }
     platform::Event m_cancelled{platform::Event::Manual};
 };

@@ -61,6 +61,12 @@ void TPositionValue::Add(const TScan &scan)
     Last = scan;
 }
 
+bool TPositionValue::IsComparable(JXSECmn::TKindMask counted) const
+{
+    const int now = Last.FirstOwnResult(counted).Position, before = Previous.FirstOwnResult(counted).Position;
+    return (now && before) || (now ? Previous : Last).NthResultPosition(counted, now + before);
+}
+
 TPositionValue TPositionValue::FromText(const QString &text)
 {
     const QStringList items = zqUtils::SplitCommaText(text);

@@ -26,6 +26,8 @@ struct TPositionValue
     TScan Last{}, Previous{}; // of different days
 
     void Add(const TScan &scan);
+    // False when one scan has found the site where the other, less deep, hasn't looked: that is no drop, nor a new position.
+    bool IsComparable(JXSECmn::TKindMask counted) const;
     static TPositionValue FromText(const QString &text);
     static QString LastKinds(QStringView text); // only that: fast enough for sorting; empty: there was no scan
     QString ToText() const;

@@ -158,7 +158,8 @@ void TCells::highlight(size_t range, TCell &cell) const
 
 void TCells::fillRanking(int keyword, TCell &cell) const
 {
-    const auto [last, previous] = m_view->Position(keyword);
+    const TPositionValue position = m_view->Position(keyword);
+    const auto &[last, previous] = position;
     if (!last.Time.isValid())
         return;
     const TOwnResult now = last.FirstOwnResult(m_view->CountedKinds), before = previous.FirstOwnResult(m_view->CountedKinds);
@@ -168,7 +169,8 @@ void TCells::fillRanking(int keyword, TCell &cell) const
     cell.toolTip = now.Position || before.Position ? LastScanText(last.Time.date(), now.Position, now.Page)
                                                    : tr("Not found. Result pages searched: %1").arg(last.Kinds.count(u'.'));
     if (previous.Time.isValid() && (now.Position || before.Position)) {
-        cell.change = PositionChange(now.Position, before.Position);
+        if (position.IsComparable(m_view->CountedKinds))
+            cell.change = PositionChange(now.Position, before.Position);
         cell.toolTip.prepend(PreviousScanText(previous.Time.date(), before.Position, before.Page) + u'\n');
     }
 }

@@ -85,6 +85,21 @@ TEST(Positions, CompareWithAnEarlierDay)
     EXPECT_FALSE(TPositionValue::FromText("x,y,nan").Last.Time.isValid());
 }
 
+TEST(Positions, CompareOnlyWhereBothScansHaveLooked)
+{
+    const struct { const char *what, *last, *previous; bool isComparable; } cases[] = {
+        {"moved", "n!n.", "nnn!.", true},
+        {"dropped", "nnn.", "nn!n.", true},
+        {"new", "nn!n.", "nnn.", true},
+        {"the last scan ends before the earlier position", "nn.", "nn.nn!.", false},
+        {"the earlier scan ended before the new position", "nn.nn!.", "nn.", false},
+        {"advertisements don't count", "aan.", "nn!.", false},
+        {"no earlier scan", "n!.", "", false},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ((TPositionValue{{{}, c.last}, {{}, c.previous}}.IsComparable(JXSECmn::NaturalResults)), c.isComparable) << c.what;
+}
+
 TEST(Texts, BecomeKeywords)
 {
     const QString longest(80, u'x');

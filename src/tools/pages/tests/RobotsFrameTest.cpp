@@ -187,6 +187,17 @@ TEST_F(RobotsEditor, SavesAndUploadsRulesWhoseFileWasNeverWritten)
     EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).contains("/admin/"));
 }
 
+TEST_F(RobotsEditor, SavesAFileThatAllowsEverything)
+{
+    auto &save = control<QAbstractButton>("btnSave");
+    EXPECT_FALSE(save.isEnabled()) << "without a folder";
+    open();
+    EXPECT_FALSE(m_frame.Dirty());
+    save.click();
+    EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).contains("Disallow:\r\n"));
+    EXPECT_FALSE(save.isEnabled());
+}
+
 TEST_F(RobotsEditor, TakesAFileThatIsThere)
 {
     platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop");

@@ -241,7 +241,9 @@ bool TFrameRobots::isDeclined() const
 // Rules are stored at once, the file by "Save" alone: a program that was killed, or a "No" when leaving, parts them.
 bool TFrameRobots::isBehind() const
 {
-    return !isDeclined() && (m_data->params.crc32 ? !IsSaved(*m_data, m_robots.text) : !m_data->Rules().isEmpty());
+    if (m_data->params.crc32)
+        return !isDeclined() && !IsSaved(*m_data, m_robots.text);
+    return m_pages->currentIndex() == 0 || !m_data->Rules().isEmpty(); // never written: without a rule it allows everything
 }
 
 bool TFrameRobots::Dirty() const

@@ -4,6 +4,7 @@
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QRegularExpression>
+#include <QUrl>
 
 using namespace Allyfetch;
 using namespace zqScanUtils;
@@ -29,10 +30,18 @@ bool isViolated(const TjxPartnerAgreement &agreement)
     return agreement.Worst() >= rViolation;
 }
 
-// Scheme, "www.", case, a last slash and the marks of blogs and advertisements make no other page.
+// Scheme, "www.", case, a last slash, "index.html" and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
-    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+    static const QRegularExpression startPage("/index\\.\\w+$");
+    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower().remove(startPage);
+}
+
+// Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F".
+QString behindCounter(const QString &url)
+{
+    static const QRegularExpression next("[?&]\\w+=(https?(?::|%3A)[^&#]*)", QRegularExpression::CaseInsensitiveOption);
+    return QUrl::fromPercentEncoding(next.match(url).captured(1).toUtf8());
 }
 
 } // namespace
@@ -197,7 +206,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
+    QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
+    if (analysis.Refs.isEmpty() && reason.isEmpty())
+        reason = tr("It has no links at all, as during maintenance.");
     if (reason.isEmpty())
         return analysis;
     isThere = Unknown;
@@ -232,11 +243,14 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
-    static const QRegularExpression partnersName("(?<=[?&]ref=)[^&#]*"); // "blog24", which for a shop would be a product
+    static const QRegularExpression partnersName("(?<=[?&])(?:ref|from|source|src|via|partner)=[^&#]*"); // "ref=blog24" could be a product, too
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool leadsThere = keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).remove(partnersName)) == wanted;
-        if ((target.isEmpty() && ref.IsInbound) || !leadsThere || ++count > MostLinks)
+        const bool mayLeadThere = !target.isEmpty() || !ref.IsInbound;
+        const QString next = behindCounter(ref.Url);
+        const bool leadsThere = (mayLeadThere && (keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted))
+            || (!next.isEmpty() && keyOf(next) == wanted);
+        if (!leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});

@@ -17,18 +17,24 @@ TFact opposite(TFact fact)
     return fact == Unknown ? Unknown : TFact(fact == No);
 }
 
-// Of what the partner has pasted, WordPress and others make long dashes and the quotes of their language, the French ones with blanks.
+// To what the partner has pasted, his site gives long dashes, the quotes of its language, icons and blanks.
 QString asPasted(const QString &text)
 {
-    static const QRegularExpression quotes(QStringLiteral(R"(['"\p{Pi}\p{Pf}\x{201A}\x{201E}])")), dashes(QStringLiteral(R"(\p{Pd}+)"));
-    QString plain = zqwtool::Folded(zqwtool::PrepareText(text));
-    return plain.remove(quotes).replace(dashes, QStringLiteral("-")).replace(u'\u2026', QStringLiteral("...")).simplified();
+    static const QRegularExpression decoration(QStringLiteral(R"([^\p{L}\p{M}\p{N}\p{Sc}+#%&@]|\x{FE0F})"));
+    return zqwtool::Folded(zqwtool::PrepareText(text)).remove(decoration);
+}
+
+// "Good tea (opens in a new tab)", "Good tea (advertisement)": the law may ask for such remarks.
+QString withoutRemark(QString text)
+{
+    static const QRegularExpression remark(QStringLiteral(R"(\([^()]*\)\s*$)"));
+    return text.remove(remark);
 }
 
 bool textFits(TTextCheck mode, const QString &found, const QString &exact, const QString &keywords)
 {
     if (mode == tcExact)
-        return asPasted(found) == asPasted(exact);
+        return asPasted(found) == asPasted(exact) || asPasted(withoutRemark(found)) == asPasted(exact);
     return mode != tcKeywords || KeywordsExistsInStr(found, keywords);
 }
 

@@ -82,7 +82,7 @@ bool BlockedByRobotsTxt(const QString &url, const QString &robotsTxt)
 {
     const Graderobots::TRobotsRules rules(robotsTxt.toUtf8());
     const QString address = WithScheme(url);
-    return !rules.Allows(address) || !rules.Allows(address, u"Googlebot") || !rules.Allows(address, u"Bingbot");
+    return !rules.Allows(address, u"Googlebot") || !rules.Allows(address, u"Bingbot");
 }
 
 // ---- texts

@@ -17,7 +17,7 @@ QString GetUrlWithoutDomain(const QString &url); // at least "/"
 QString WithScheme(const QString &url);          // "http://" where it has none
 bool DomainMatches(const QString &domain, const QString &entry); // itself or a subdomain
 bool IsIgnoredDomain(const QString &domain);     // on the list of search engines, social networks and the like
-bool BlockedByRobotsTxt(const QString &url, const QString &robotsTxt); // for all robots, or for one of the shipped spiders
+bool BlockedByRobotsTxt(const QString &url, const QString &robotsTxt); // for Googlebot or Bingbot; many sites shut out all others
 
 // ---- texts
 

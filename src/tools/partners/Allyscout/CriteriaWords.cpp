@@ -31,7 +31,9 @@ QString aboutPartnerLink(const TjxPartnerAgreement &agreement, TCriterion criter
     const TRating rating = agreement.Criteria[criterion];
     const TjxPartnerLink *link = agreement.BestPartnerLink(0);
     if (!link)
-        return rating == rUnknown ? tr("Can't be told without the partner's page.") : tr("The partner's page has no working link to you.");
+        return rating == rUnknown        ? tr("Can't be told without the partner's page.")
+            : terms.PartnerTo.isEmpty() ? tr("The partner's page has no working link to you.")
+                                        : tr("The partner's page has no working link to %1.").arg(zqUTF::ReadableUrl(terms.PartnerTo));
     const QString type = LinkTypeToText(link->LinkType).toLower();
     switch (criterion) {
     case cLinkType:

@@ -92,10 +92,18 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
                                     [](auto &terms) { terms.LinkText = "'Tee' ... \"gut\""; }), "000011000111111"},
         {"a French one does", agree("l", pageWith("<a href='SHOP/'>L&rsquo;heure du th&eacute;&nbsp;: &laquo;&nbsp;bon&nbsp;&raquo;</a>"),
                                     [](auto &terms) { terms.LinkText = "L'heure du thé : \"bon\""; }), "000011000111111"},
+        {"an icon, a place to break, and what the blind are told", agree("m", pageWith("<a href='SHOP/'><svg><title>Leaf</title></svg>Good t<wbr>ea &#8599; "
+            "<span class='sr-only'>(opens in a new tab)</span></a>")), "000011000111111"},
+        {"a counter that names my page", agree("n", pageWith("<a href='/out?to=SHOP/'>Good tea</a>")), "000011000111111"},
+        {"the same through any page", agree("o", pageWith("<a href='/out?to=SHOP/'>Good tea</a>"), to("")), "000011000111111"},
+        {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
+        {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
         {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
         {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},
     };
+    server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/index.html?from=blog", {});
     review();
     for (const Case &each : cases)
         EXPECT_EQ(ratings(each.id), each.ratings) << each.host;
@@ -205,7 +213,7 @@ TEST_F(Agreements, KeepTheirResultWithoutAConnection)
 {
     const int ids[] = {agree("a", goodPage()), agree("b", goodPage())};
     review();
-    server.set("/log-in", pageWith("Welcome to our hotel")); // whose network sends everybody there
+    server.set("/log-in", pageWith("Welcome to <a href='/'>our hotel</a>")); // whose network sends everybody there
     const QString nowhere = "http://gone.invalid/", hotel = url("hotel", "/log-in");
     for (const auto &[a, b] : {std::pair(nowhere, nowhere), {hotel, nowhere}, {hotel, hotel}}) {
         server.set("/a", {.status = 302, .lines = {"Location: " + a.toUtf8()}});
@@ -214,7 +222,7 @@ TEST_F(Agreements, KeepTheirResultWithoutAConnection)
         for (const int id : ids)
             EXPECT_EQ(stored(id).Worst(), rNotApplicable) << a << ' ' << b;
     }
-    server.set("/b", pageWith(""));
+    server.set("/b", pageWith("<a href='/'>Home</a>"));
     review();
     for (const int id : ids)
         EXPECT_EQ(stored(id).Worst(), rGrossViolation) << "others are reached";

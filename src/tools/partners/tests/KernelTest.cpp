@@ -57,7 +57,8 @@ TEST(Addresses, AreIgnoredAndMasked)
 TEST(Addresses, AreBlockedOnlyByRulesForSpiders)
 {
     const std::pair<QString, bool> cases[] = {{"User-agent: *\nDISALLOW: /links", true}, {"User-agent: *\nDisallow: /Links", false},
-        {"User-agent: Badbot\nDisallow: /", false}, {"User-agent: bingbot\nDisallow: /", true}, {"User-agent: *\nDisallow: /\nAllow: /links", false}};
+        {"User-agent: Badbot\nDisallow: /", false}, {"User-agent: bingbot\nDisallow: /", true}, {"User-agent: *\nDisallow: /\nAllow: /links", false},
+        {"User-agent: *\nDisallow: /\n\nUser-agent: Googlebot\nUser-agent: bingbot\nAllow: /", false}};
     for (const auto &[robots, blocked] : cases)
         EXPECT_EQ(BlockedByRobotsTxt("a.test/links.html", robots), blocked) << qPrintable(robots);
 }

@@ -15,7 +15,7 @@ class PartnerPages
 public:
     PartnerPages()
     {
-        server.set("/", {.body = "<title>Home</title>"});
+        server.set("/", {.body = "<title>Home</title><a href='/'>Home</a>"});
         server.serve("/robots.txt", [this](const WebRequest &request) {
             const std::lock_guard lock(m_guard);
             return m_robots.value(QString::fromUtf8(request.value("Host")).section('.', 0, 0), {.status = 404});
@@ -85,7 +85,7 @@ public:
             {"picture", agree("picture", pageWith("<a href='SHOP/'><img alt='Good tea'></a>")), "003011003"},
             {"shut", agree("shut", goodPage()), "000011030"},
             {"busy", agree("busy", goodPage()), "000011020"},
-            {"hidden", forSpiders("hidden", pageWith("")), "000011003"},
+            {"hidden", forSpiders("hidden", pageWith("<a href='/'>Home</a>")), "000011003"},
             {"denied", forSpiders("denied", {.status = 404}), "000011004"},
             {"guarded", forSpiders("guarded", {.status = 429}), "000011002"},
             {"forbidden", agree("forbidden", {.status = 403}), "222211202"},

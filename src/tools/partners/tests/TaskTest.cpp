@@ -102,7 +102,7 @@ TEST_F(Task, ReviewsTheAgreements)
 {
     EXPECT_EQ(run(ttLinksCheck), core::Failed);
     EXPECT_THAT(log, HasSubstr("add partnership agreements"));
-    agree("first", pageWith("No link"));
+    agree("first", pageWith("<a href='/'>Home</a>"));
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
     EXPECT_THAT(log, HasSubstr("Agreements violated: 1."));
     EXPECT_THAT(told, HasSubstr("These partners' agreements are violated now: first"));

@@ -90,7 +90,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
         "mute | Unknown | The partner's page was not read.",
         "nofollow | Violation | The link or its whole page is marked nofollow, sponsored or ugc.",
         "picture | Violation | The link is of the type image instead of text.",
-        "removed | Gross violation | The partner's page has no working link to you.",
+        "removed | Gross violation | The partner's page has no working link to http://shop",
         "secure | OK | All terms are kept.",
         "shut | Violation | robots.txt shuts spiders out of the page.",
         "text | Violation | The link says \"A shop\" instead of \"good TEA\"."));

@@ -90,7 +90,7 @@ TEST_F(LinkTask, IsNoSuccessWhileAnythingHasFailed)
     const auto report = JXSECmn::NewJXReport("tree");
     ASSERT_TRUE(task->FillReport(report, 0));
     EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_10").toString(),
-              "Beta: The search engine refuses to answer for now. Please scan it again later, with fewer phrases.");
+              "Beta: The search engine refuses to answer for now.");
 
     web.list(Alpha, shop.site, {});
     EXPECT_EQ(run(scanLinkTexts), core::FailedOrCancelled);

@@ -268,6 +268,20 @@ TEST_F(Listings, ResultsOfAnEarlierScanNameTheirDay)
     EXPECT_EQ(ToolWindow(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}}).rows().value(1), " /|3|3 (" + shownDay(shop.first) + ')');
 }
 
+TEST_F(Listings, ASiteOnANewDomainHasNotLostThePagesOfTheFormerOne)
+{
+    const QList<TListedPage> former{{.Url = "https://former.test/a", .Number = 3, .Ordinary = 3, .Page = 1}};
+    StoreListings(shop.store, repIndexed, shop.first, {{.Engine = Alpha, .Listed = former}});
+    StoreListings(shop.store, repSnippets, shop.first, {{.Engine = Alpha, .Keyword = TeaShop::Green, .Listed = former}});
+    EXPECT_EQ(summary(repIndexed), (Counts{1, 0, 0, 0, 0}));
+    storePages(shop.second, Alpha, {"/a", "/b"});
+    StoreListings(shop.store, repSnippets, shop.second, {{.Engine = Alpha, .Keyword = TeaShop::Green}});
+    EXPECT_EQ(summary(repIndexed), (Counts{2, 0, 0, 0, 0}));
+    EXPECT_EQ(summary(repSnippets), Counts{});
+    storePages(shop.third, Alpha, {"/a"});
+    EXPECT_EQ(summary(repIndexed), (Counts{1, 0, 0, 0, 1}));
+}
+
 TEST_F(Listings, AnEngineThatRefusedKeepsItsIndexedPagesUnderTheirDay)
 {
     storePages(shop.first, Alpha, {"/a"});
@@ -320,6 +334,20 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     shop.changeProfile(repSnippets, [](TNamedProfile &profile) { profile.SnippetOption = true, profile.Subdomains = false, profile.Engines = {Alpha}; });
     control(*tool.window, "Tab").findChildren<QAbstractButton *>().last()->click();
     EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows() == QStringList{"black tea", "green tea", " /gone|-", " /green|4", " /offer|1", "white tea"}; }));
+}
+
+TEST_F(Listings, SnippetsThatMovedOrStandBeyondTheEndOfAScanAreNeitherNewNorGone)
+{
+    const auto scanTo = [this](int results, QDate day) {
+        shop.changeProfile(repSnippets, [=](TNamedProfile &profile) { profile.ByPages = false, profile.Results = results, profile.Engines = {Alpha}; });
+        EXPECT_EQ(scan(repSnippets, day), soDone);
+        return summary(repSnippets);
+    };
+    engines.show(Alpha, "green tea", {{3, "http://shop.test/green"}, {5, "https://shop.test/old"}, {15, "https://shop.test/deep"}});
+    scanTo(20, shop.first);
+    engines.show(Alpha, "green tea", {{4, "https://www.shop.test/green"}, {15, "https://shop.test/deep"}});
+    EXPECT_EQ(scanTo(10, shop.second), (Counts{1, 0, 1, 0, 1}));
+    EXPECT_EQ(scanTo(20, shop.third), (Counts{2, 0, 0, 0, 0}));
 }
 
 TEST_F(Listings, ReportsOnManyKeywordsHaveNoColumnForEach)

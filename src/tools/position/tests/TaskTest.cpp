@@ -114,7 +114,7 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
     const auto report = JXSECmn::NewJXReport("RK12");
     EXPECT_TRUE(task->FillReport(report, 0));
     EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_10").toString(),
-              "Beta: The search engine refuses to answer for now. Please scan it again later, with fewer phrases.");
+              "Beta: The search engine refuses to answer for now.");
     engines.refuse(FakeEngines::Alpha, 1);
     engines.show(FakeEngines::Alpha, "green tea", {}); // empties the cache
     EXPECT_EQ(run(), core::FailedOrCancelled) << "no query was answered";

@@ -308,7 +308,8 @@ QStringList TfrmTaskConfig::problems() const
 void TfrmTaskConfig::applyAndValidate()
 {
     const TimeStamp next = nextRun();
-    m_nextRun->setText(next.isNull() || !m_active ? tr("Never") : TimeStampToStr(next));
+    m_nextRun->setText(next.isNull() || !m_active ? tr("Never")
+        : engine()->GetActive() ? TimeStampToStr(next) : tr("%1 (the Scheduler is off)").arg(TimeStampToStr(next)));
     m_recurringText->setText(SchedulerDescription(m_repeating, Wording::Long));
     m_recurringText->setEnabled(m_recurring);
     const QStringList reasons = problems();

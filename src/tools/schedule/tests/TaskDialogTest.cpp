@@ -185,7 +185,7 @@ TEST_F(TaskDialog, TellsWhyATaskCannotRun)
         click(dialog, "rbRecurring");
         EXPECT_EQ(in<QLineEdit>(dialog, "memRecurring").text(), "Daily, every 1 day(s)");
         EXPECT_THAT(problems(dialog), Not(HasSubstr("unavailable")));
-        EXPECT_NE(in<QLabel>(dialog, "lbEstimatedNextRunTimeValue").text(), "Never");
+        EXPECT_THAT(in<QLabel>(dialog, "lbEstimatedNextRunTimeValue").text().toStdString(), HasSubstr("(the Scheduler is off)"));
         click(dialog, "cbActiveTask");
         EXPECT_EQ(in<QLabel>(dialog, "lbEstimatedNextRunTimeValue").text(), "Never");
     });

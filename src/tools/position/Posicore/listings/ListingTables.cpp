@@ -132,25 +132,31 @@ struct TSnippet // one page for one query
     int positionBefore() const { return before.Day.isValid() ? before.Position : -1; }
 };
 
+// What only one scan has found may have stood beyond the end of the other: then it is neither new nor gone.
 QList<TSnippet> snippetsOf(const TListingData &data, int query)
 {
     QList<TSnippet> snippets;
-    const auto take = [&](const TListing &listing, TPlace TSnippet::*side) {
+    const auto take = [&](const TListing &listing, const TListing &other, TPlace TSnippet::*side) {
+        const int end = other.Pages.isEmpty() || !other.Pages.first().Url.isEmpty() ? INT_MAX : other.Pages.first().Page;
         for (const TListedPage &page : listing.Pages) { // best first
             const int position = SnippetPosition(page, data.Selection().Profile);
             if (!position)
                 continue;
             auto snippet = std::ranges::find(snippets, page.Url, [](const TSnippet &each) { return each.shown.Url; });
-            if (snippet == snippets.end())
-                snippet = snippets.insert(snippet, {query, page, {data.Last(query).Day}, {data.Before(query).Day}});
+            if (snippet == snippets.end()) {
+                const bool isSeen = page.Number <= end;
+                if (!isSeen && side == &TSnippet::before)
+                    continue;
+                snippet = snippets.insert(snippet, {query, page, {data.Last(query).Day}, {isSeen ? data.Before(query).Day : QDate()}});
+            }
             if (((*snippet).*side).Position)
                 continue;
             (*snippet).*side = {listing.Day, position, page.Page};
             snippet->isReworded = page.Title != snippet->shown.Title || page.Text != snippet->shown.Text;
         }
     };
-    take(data.Last(query), &TSnippet::last);
-    take(data.Before(query), &TSnippet::before);
+    take(data.Last(query), data.Before(query), &TSnippet::last);
+    take(data.Before(query), data.Last(query), &TSnippet::before);
     return snippets;
 }
 

@@ -1,5 +1,5 @@
 #include "Posicore/listings/Listings.h"
-#include "zqScanUtils/UrlParse.h"
+#include "zqScanUtils/SiteTest.h"
 #include <set>
 
 using namespace JXSECmn;
@@ -71,7 +71,15 @@ void TListingData::offerBest(int query, QDate day, const TQueryResult &result)
 void TListingData::build()
 {
     const TListedPage end;
-    for (int query = 0; query < (Selection().Report == repIndexed ? m_last.size() : 0); ++query) {
+    const zqScanUtils::TSiteTest site({Store().SiteUrl()}, true);
+    const auto isOfFormerAddress = [&](const TListing &listing) {
+        const auto page = std::ranges::find_if(listing.Pages, [](const TListedPage &each) { return !each.Url.isEmpty(); });
+        zqScanUtils::TUrlParse url;
+        return page != listing.Pages.end() && UrlParse(url, page->Url, zqScanUtils::uoResult) && !site.SharesHost(url);
+    };
+    for (int query = 0; query < m_last.size(); ++query) {
+        if (isOfFormerAddress(m_before[query]) && !isOfFormerAddress(m_last[query])) // nobody has looked there since
+            m_before[query] = {};
         const QList<TListedPage> &last = m_last[query].Pages;
         QList<TListedPage> &before = m_before[query].Pages;
         const QSet<QString> now = UrlsOf(m_last[query]);
@@ -79,6 +87,8 @@ void TListingData::build()
         const auto moved = zqScanUtils::FindMovedPages((then - now).values(), (now - then).values());
         for (TListedPage &page : before)
             page.Url = moved.value(page.Url, page.Url);
+        if (Selection().Report != repIndexed) // for snippets, how far each scan has looked counts when they are shown
+            continue;
         then = UrlsOf(m_before[query]);
         if (then.contains(end.Url))
             std::ranges::copy_if(last, std::back_inserter(before), [&](const TListedPage &page) { return !then.contains(page.Url); });

@@ -38,6 +38,8 @@ TPartialQuery TResultReader::Begin(int engine, int keyword) const
         if (site.id)
             query.Result.Sites += site.id;
     }
+    if (m_report == repSnippets)
+        query.Result.Listed.append({.Page = m_reach.Depth(0)});
     return query;
 }
 
@@ -119,6 +121,8 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             return true;
         }
     }
+    if (m_report == repSnippets)
+        query.Result.Listed.first().Page = m_reach.Depth(query.Seen);
     if (m_report == repIndexed && query.Seen >= mostIndexedPages)
         query.Result.Listed.append(TListedPage());
     if (ReportToPluginId(m_report) == toolRankings)
