@@ -121,6 +121,8 @@ QString ResultRules::unwrapped(const QString &link, const Page &page) const
             return false;
         });
     }
+    static const QRegularExpression inPath(u"^(https?)/(?=\\w)"_qs);
+    url.replace(inPath, u"\\1://"_qs);
     if (m_hidden && m_hidden->matches(url, page.deadline))
         return {};
     // Google marks the links to shops, each time in another way, and the words to be highlighted: the page would be a new one in every scan.

@@ -206,8 +206,8 @@ QMap<QString, TDepth> TReach::Depths(int seen, bool hasStopped) const
 {
     const TNamedProfile &profile = m_selection.Profile;
     QMap<QString, TDepth> depths;
-    for (const QString &target : m_targets)
-        depths[target] = hasStopped ? TDepth{seen} : TDepth{Depth(seen), profile.ByPages ? profile.Pages : 0};
+    for (const QString &target : m_targets) // the engine may have had no more
+        depths[target] = hasStopped ? TDepth{seen} : TDepth{std::max(seen, m_depth), profile.ByPages ? profile.Pages : 0};
     return depths;
 }
 

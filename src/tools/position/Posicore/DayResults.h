@@ -18,7 +18,7 @@ struct THit
 };
 
 // Of the own site, as an engine presents it; of indexed pages only the address is kept. An empty one ends a list of indexed pages that was
-// cut, and begins a list of snippets: its `Page` tells how many results were looked through.
+// cut, and begins a list of snippets: its `Page` tells how many result pages were looked through.
 struct TListedPage
 {
     QString Url{}; // a bare host: the engine hides which page it is
@@ -55,7 +55,6 @@ class TReach
 public:
     TReach(const QString &siteUrl, const TSelection &selection);
 
-    int Depth(int seen) const { return std::max(seen, m_depth); } // the engine may have had no more
     QMap<QString, TDepth> Depths(int seen, bool hasStopped) const; // of a scan that has seen so many, and maybe needed no more
     // The result as the profile's own scan would have told it; none: it would have looked further. Depths stay when it would have done
     // so beside the hits that there are.

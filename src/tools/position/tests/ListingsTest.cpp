@@ -350,6 +350,22 @@ TEST_F(Listings, SnippetsThatMovedOrStandBeyondTheEndOfAScanAreNeitherNewNorGone
     EXPECT_EQ(scanTo(20, shop.third), (Counts{2, 0, 0, 0, 0}));
 }
 
+TEST_F(Listings, ASnippetThatDropsOffAPageIsGoneAlsoWhenThatHasFewerResults)
+{
+    shop.changeProfile(repSnippets, [](TNamedProfile &profile) { profile.Pages = 1, profile.Engines = {Alpha}; });
+    const TResultReader reader(shop.url, shop.store.Select(repSnippets));
+    const auto scanOf = [&](QList<JXSEJobCmn::TSEResult> results, QDate day) {
+        TPartialQuery query = reader.Begin(Alpha, TeaShop::Green);
+        reader.Read(query, {.Results = results});
+        StoreListings(shop.store, repSnippets, day, {query.Result});
+        return summary(repSnippets);
+    };
+    const QList<JXSEJobCmn::TSEResult> others(10, {.Url = "http://other.test/"});
+    const Counts before = scanOf(others + QList<JXSEJobCmn::TSEResult>{{.Url = "https://shop.test/green"}}, shop.first);
+    EXPECT_EQ(before, (Counts{1, 0, 0, 0, 0}));
+    EXPECT_EQ(scanOf(others, shop.second), (Counts{0, 0, 0, 0, 1}));
+}
+
 TEST_F(Listings, ReportsOnManyKeywordsHaveNoColumnForEach)
 {
     shop.store.ProfileChange([](TProfileDocument &document) {

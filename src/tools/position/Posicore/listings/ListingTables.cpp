@@ -137,14 +137,19 @@ QList<TSnippet> snippetsOf(const TListingData &data, int query)
 {
     QList<TSnippet> snippets;
     const auto take = [&](const TListing &listing, const TListing &other, TPlace TSnippet::*side) {
-        const int end = other.Pages.isEmpty() || !other.Pages.first().Url.isEmpty() ? INT_MAX : other.Pages.first().Page;
+        const auto hasReached = [&](const TListedPage &page) {
+            if (other.Pages.isEmpty() || !other.Pages.first().Url.isEmpty()) // an older scan's list doesn't tell
+                return true;
+            const int pages = other.Pages.first().Page;
+            return page.Page <= pages || page.Number <= pages * 10; // one may have a result more or less each day
+        };
         for (const TListedPage &page : listing.Pages) { // best first
             const int position = SnippetPosition(page, data.Selection().Profile);
             if (!position)
                 continue;
             auto snippet = std::ranges::find(snippets, page.Url, [](const TSnippet &each) { return each.shown.Url; });
             if (snippet == snippets.end()) {
-                const bool isSeen = page.Number <= end;
+                const bool isSeen = hasReached(page);
                 if (!isSeen && side == &TSnippet::before)
                     continue;
                 snippet = snippets.insert(snippet, {query, page, {data.Last(query).Day}, {isSeen ? data.Before(query).Day : QDate()}});

@@ -7,7 +7,7 @@ using namespace zqScanUtils;
 namespace Posicore {
 
 TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection)
-    : m_reach(siteUrl, selection), m_report(selection.Report), m_counted(selection.Profile.SpecShow()),
+    : m_reach(siteUrl, selection), m_report(selection.Report), m_pages(selection.Profile.PagesPerQuery()), m_counted(selection.Profile.SpecShow()),
       m_stopsWhenFound(selection.Profile.FirstOnly || m_report == repCompetitors)
 {
     if (m_report == repMySite)
@@ -39,7 +39,7 @@ TPartialQuery TResultReader::Begin(int engine, int keyword) const
             query.Result.Sites += site.id;
     }
     if (m_report == repSnippets)
-        query.Result.Listed.append({.Page = m_reach.Depth(0)});
+        query.Result.Listed.append({.Page = m_pages});
     return query;
 }
 
@@ -121,8 +121,6 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             return true;
         }
     }
-    if (m_report == repSnippets)
-        query.Result.Listed.first().Page = m_reach.Depth(query.Seen);
     if (m_report == repIndexed && query.Seen >= mostIndexedPages)
         query.Result.Listed.append(TListedPage());
     if (ReportToPluginId(m_report) == toolRankings)

@@ -35,7 +35,7 @@ private:
 
     QList<Site> m_sites;
     const TReach m_reach;
-    const int m_report;
+    const int m_report, m_pages;
     const TKindMask m_counted;
     const bool m_stopsWhenFound;
 };
