@@ -848,6 +848,19 @@ TEST(Scan, SaysThatBrowsersWarnOfTheSite)
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
 }
 
+TEST(Scan, ARedirectThatACookieEndsIsNotBroken)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"members"})}));
+    server.serve("/members", [](const WebRequest &request) {
+        return request.value("Cookie").isEmpty() ? SampleSite::redirect(302, "/welcome") : SampleSite::html({});
+    });
+    server.set("/welcome", {.status = 302, .lines = {"Location: /members", "Set-Cookie: seen=1"}});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+}
+
 TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
 {
     WebServer server;
