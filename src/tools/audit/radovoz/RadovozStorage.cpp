@@ -78,6 +78,16 @@ QList<int> IRadovozStorage::GetParents(int page) const
     return distinct(GetInLinks(page), &TLinkInfo::Parent);
 }
 
+const TPage *IRadovozStorage::BehindRedirects(const TPage *page) const
+{
+    constexpr int most = 20;
+    for (int steps = 0; page && IsRedirected(*page) && steps < most; ++steps) {
+        const QList<TLinkInfo> links = GetOutLinks(page->ID);
+        page = links.isEmpty() ? nullptr : Store().Find(links.first().Target);
+    }
+    return page;
+}
+
 QList<int> IRadovozStorage::GetComponents(int page) const
 {
     const auto lock = Store().Lock();

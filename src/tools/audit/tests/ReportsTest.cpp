@@ -83,11 +83,11 @@ TEST(AuditReports, ShowWhatTheScanFound)
     ASSERT_TRUE(buildAll(audit));
     const QString other = sample.externalUrl("");
     const struct { int id; QStringList rows; } reports[] = { // that follow each other
-        {10, {"Broken links|7", ">Internal|4", ">External|3", "Broken anchors|2", "Slow pages (download size > 2048 Kb)|1"}},
-        {10, {"Pages with images missing attribute ALT|1", "Pages with images missing Width/Height attributes|1", "Redirects|6"}},
+        {10, {"Broken links|9", ">Internal|6", ">External|3", "Broken anchors|2", "Slow pages (download size > 2048 Kb)|1"}},
+        {10, {"Pages with images missing attribute ALT|1", "Pages with images missing Width/Height attributes|1", "Redirects|4"}},
         {15, {"/about|Missing META Keywords; Missing META Description; Missing Title", "/anchors.html", ">/good.html#nowhere|Broken anchor"}},
         {15, {"/images.html", ">/a.png|ALT attribute missing", ">/b.png|HEIGHT/WIDTH attributes missing"}},
-        {25, {"Missing Metadata|2", ">META Keywords|1", ">META Description|1", "Total:|16"}},
+        {25, {"Missing Metadata|2", ">META Keywords|1", ">META Description|1", "Total:|18"}},
         {30, {"HTML|24|2|26|51.0", "Images|7|-|7|13.7", "Audio|1|-|1|2.0", "Video|1|-|1|2.0", "Other|12|4|16|31.4", "Total:|45|6|51|100.0"}},
         {35, {"Links checked|51", ">Internal|45", ">External|6", "Scans in History|0"}},
         {40, {"Use saved data|Yes", "Consider as forms only <FORM> tags with input fields|No"}},
@@ -95,6 +95,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         {55, {"File Not Found Errors|2|1|-|-|-|-|3", "Authentication Required|-|-|-|-|-|-|-", "Internal Server Error|1|-|-|-|-|-|1"}},
         {55, {"Internal Server Error", ">/error.html|500", ">>/broken.html"}},
         {55, {">/secret/|403", ">>/broken.html"}},
+        {55, {"Other Errors", ">/loop-a|302", ">>/redirects.html", ">>/loop-b"}},
         {60, {"Incorrect Syntax", ">mailto:nobody", ">>/outside.html"}},
         {60, {"Total:|2|0|0|0|1|0|3"}},
         {65, {"/good.html#nowhere", ">/anchors.html", other + "/fine.html#nowhere", ">/anchors.html", "Total: 2"}},
@@ -103,7 +104,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         {75, {"Total: 24"}},
         {80, {">/huge.jpg|3,145,728|12 m 11 sec|7 m 18 sec|3 m 12 sec"}},
         {85, {"/deep/6.html|6", "Total: 1"}},
-        {95, {"Temporary Redirect|2|-|-|1|3", "Permanent Redirect|2|-|-|-|2", "Other Redirect|1|-|-|-|1", "Total|5|0|0|1|6"}},
+        {95, {"Temporary Redirect|1|-|-|-|1", "Permanent Redirect|2|-|-|-|2", "Other Redirect|1|-|-|-|1", "Total|4|0|0|0|4"}},
         {95, {"/moved-for-good||+"}},
         {100, {"/about", ">Title|Missing", ">META Description|Missing", ">META Keywords|Missing", "/long.html",
                ">Title|Too long|=1+1 <script>alert(1)</script> " + QString(40, u't')}},

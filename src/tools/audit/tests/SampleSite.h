@@ -133,9 +133,10 @@ public:
             {"/slow.html", page | qpSlow}, {"/huge.jpg", file},
             {"/deep/1.html", page}, {"/deep/2.html", page}, {"/deep/3.html", page}, {"/deep/4.html", page}, {"/deep/5.html", page},
             {"/deep/6.html", page | qpDeep},
-            {"/redirects.html", page},
+            {"/redirects.html", page | qpHoldsBroken | qpHoldsBrokenInternal},
             {"/moved", file | qpRedirect}, {"/moved-for-good", file | qpRedirect}, {"/away", file | qpRedirect},
-            {"/loop-a", file | qpRedirect}, {"/loop-b", file | qpRedirect}, {"/refresh.html", page | qpRedirect},
+            {"/loop-a", file | qpBroken | qpHoldsBroken | qpHoldsBrokenInternal}, {"/loop-b", file | qpBroken | qpHoldsBroken | qpHoldsBrokenInternal},
+            {"/refresh.html", page | qpRedirect},
             {"/login.html", page | qpForm},
             {"/caf%C3%A9%20menu.html", page},
         };
@@ -143,13 +144,13 @@ public:
 
     static radovoz::TAuditCounts counts()
     {
-        return {.objects = 51, .checked = 51, .pages = 24, .errors = 9, .internalChecked = 45, .externalChecked = 6,
+        return {.objects = 51, .checked = 51, .pages = 24, .errors = 11, .internalChecked = 45, .externalChecked = 6,
                 .html = {24, 2}, .images = {7, 0}, .audio = {1, 0}, .video = {1, 0}, .other = {12, 4},
-                .brokenLinks = 7, .brokenInternal = 4, .brokenExternal = 3, .brokenAnchors = 2, .brokenInternalAnchors = 1, .brokenExternalAnchors = 1,
+                .brokenLinks = 9, .brokenInternal = 6, .brokenExternal = 3, .brokenAnchors = 2, .brokenInternalAnchors = 1, .brokenExternalAnchors = 1,
                 .slow = 1, .small = 1, .deep = 1, .old = 1,
                 .missingTitles = 1, .longTitles = 1, .missingDescriptions = 1, .longDescriptions = 1, .missingKeywords = 1, .longKeywords = 1,
                 .missingAlt = 1, .missingSizes = 1, .missingImageAttributes = 1,
-                .redirects = 6, .redirectsByKind = {3, 2, 1}};
+                .redirects = 4, .redirectsByKind = {1, 2, 1}};
     }
 
     std::atomic<bool> silent = false; // "ext:/silent" never answers, in place of 503

@@ -95,7 +95,7 @@ TEST(Scan, FindsEveryKindOfProblemAndKeepsIt)
             errors += totals.errors;
             warnings += totals.warnings;
         }
-        EXPECT_EQ(errors, 12) << "10 links, and 2 pages that are broken themselves";
+        EXPECT_EQ(errors, 13) << "11 links, and 2 pages that are broken themselves";
         EXPECT_EQ(warnings, 13) << "6 of titles and META, 3 images, slow, old, deep, the page that refreshes";
         audit.open();
     }
@@ -189,7 +189,7 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     sample.server.set("/en/", {.status = 502});
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
-        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
+        {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, "/"), "too many redirects"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
         {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
         {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"},
         {SampleSite::html({.body = "The requested URL was rejected. Your support ID is: 1", .title = "Request Rejected", .padding = 0}), "firewall"}};

@@ -120,8 +120,8 @@ TEST(AuditTask, ScansReportsArchivesAndFeedsTheDashboard)
     const QList<THistoryRow> history = TDatas(audit.project).LoadHistory();
     ASSERT_EQ(history.size(), 1);
     EXPECT_EQ(audit.feed()->GetDataTime(audit.newReport("dash_a10")), history[0].Scan.Date);
-    EXPECT_EQ(audit.block(), QStringList({"Broken links|7|-", ">Internal|4|-", ">External|3|-", "Broken anchors|2|-", "Pages missing Title tags|1|?",
-                                          "Pages missing META Description tag|1|?", "Temporary redirects|3|?", "Other redirects|1|?"}));
+    EXPECT_EQ(audit.block(), QStringList({"Broken links|9|-", ">Internal|6|-", ">External|3|-", "Broken anchors|2|-", "Pages missing Title tags|1|?",
+                                          "Pages missing META Description tag|1|?", "Temporary redirects|1|?", "Other redirects|1|?"}));
 }
 
 TEST(AuditTask, TellsTheDashboardWhatIsFineAndWhatIsUnknown)

@@ -122,7 +122,7 @@ TEST_F(Window, ShowsWhatAScanFoundAndKeepsIt)
     EXPECT_TRUE(label("lbTime").contains(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
     for (int visit = 0; visit < 2; ++visit) {
         EXPECT_THAT((QStringList{label("lbPages"), label("lbObjects"), label("lbChecked"), label("lbErrors")}),
-                    ElementsAre("pages 24", "objects 51", "checked 51", "errors 9"));
+                    ElementsAre("pages 24", "objects 51", "checked 51", "errors 11"));
         EXPECT_TRUE(m_audit.tree("LeftTree").isVisible());
         EXPECT_EQ(rows("LeftTree").value(0), "All warnings");
         EXPECT_EQ(rows("ProblemsTree", 3).value(0), "/broken.html|4|");
@@ -156,7 +156,7 @@ TEST_F(Window, FiltersLinksAndLeadsToTheirPages)
     click("bxChildren");
     const struct { const char *filter; int rows, columns; } cases[] = {
         {"tbbFilterPages", 24, 8}, {"tbbFilterImages", 6, 5}, {"tbbFilterApp", 1, 5}, {"tbbFilterMedia", 2, 5},
-        {"tbbFilterWarn", 12, 8}, {"tbbFilterExt", 4, 8}};
+        {"tbbFilterWarn", 10, 8}, {"tbbFilterExt", 4, 8}};
     for (const auto &c : cases) {
         click(c.filter);
         EXPECT_EQ(label("lbStatus"), QString("Filtered links: %1").arg(c.rows)) << c.filter;
@@ -182,13 +182,13 @@ TEST_F(Window, ScansOnlyWhatIsMarkedOrBroken)
     QTest::keyClick(&m_audit.tree("LeftTree"), Qt::Key_Space);
     EXPECT_EQ(runText(), "Scan selected");
     scan();
-    EXPECT_EQ(label("lbErrors"), "errors 8");
+    EXPECT_EQ(label("lbErrors"), "errors 10");
     EXPECT_THAT(rows("LeftTree"), Not(Contains("/gone.html")));
 
     m_sample.server.set("/old.html", SampleSite::html({}));
     click("cbScanBad");
     scan();
-    EXPECT_EQ(label("lbErrors"), "errors 7");
+    EXPECT_EQ(label("lbErrors"), "errors 9");
     EXPECT_THAT(rows("LeftTree"), Contains("/old.html"));
     EXPECT_FALSE(m_audit.get<QCheckBox>("cbScanBad").isChecked());
 }

@@ -53,8 +53,9 @@ public:
         const QString anchor = GetAnchor(anchored.URL);
         if (anchor.isEmpty())
             return;
-        const TPage *page = behindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page) && !IsFilledByScript(*page);
+        const TPage *page = m_storage.BehindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
+        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && page->RespCode < 300 && !isBroken(*page)
+            && !IsFilledByScript(*page);
         const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
         const QString phrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
         if (phrase == anchored.CondPhrase)
@@ -66,15 +67,6 @@ public:
     }
 
 private:
-    const TPage *behindRedirects(const TPage *page) const
-    {
-        constexpr int most = 20;
-        for (int steps = 0; page && page->QP & qpRedirect && page->RespCode >= 300; ++steps) {
-            const QList<TLinkInfo> links = m_storage.GetOutLinks(page->ID);
-            page = links.isEmpty() || steps == most ? nullptr : m_store.Find(links.first().Target);
-        }
-        return page;
-    }
     bool has(const TPage &page, const QString &anchor)
     {
         auto known = m_anchors.find(page.ID);

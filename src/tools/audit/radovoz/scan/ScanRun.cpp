@@ -308,6 +308,8 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { scanUnaskedPages(thread); });
     if (!m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
+    if (!m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
+        attempt([&] { findEndlessRedirects(thread); });
 }
 
 void TScanRun::scanAgain(const QList<int> &pages, TBaseThread &thread)
@@ -352,6 +354,15 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
         platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
+// Follows redirects, as a browser does.
+Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread) const
+{
+    auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
+    options->cache.clear();
+    options->redirects = Fetchmgr::TLoadOptions().redirects;
+    return Fetchmgr::LoadManager()->Load({.url = url, .cookies = cookies, .thread = &thread, .options = options});
+}
+
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
 // So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
@@ -367,12 +378,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     });
     if ((pages + away).isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
         return;
-    auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
-    options->cache.clear();
-    options->redirects = Fetchmgr::TLoadOptions().redirects;
-    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) {
-        return Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = cookies, .thread = &thread, .options = options});
-    };
+    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
     auto start = ask(m_site.m_cookies);
     if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
         bePatient(start.head);
@@ -395,6 +401,29 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
             away += id; // other sites lead there as well
     }
     requeue(isSentAway ? pages + away : pages, csNotChecked);
+}
+
+// No visitor sees a page whose redirects lead back to it, unless a cookie that he got on the way lets him through.
+void TScanRun::findEndlessRedirects(TBaseThread &thread)
+{
+    std::unique_lock lock = m_storage.Store().Lock();
+    const QList<int> pages = m_storage.Select({.all = qpInternal | qpRedirect, .none = qpBroken, .checked = true, .condition = [this](const TPage &page) {
+        const TPage *end = IsRedirected(page) && page.Body.isNull() ? m_storage.BehindRedirects(&page) : nullptr;
+        return end && IsRedirected(*end);
+    }});
+    lock.unlock();
+    for (const TPage &page : m_storage.Pages(pages)) {
+        if (thread.GetStopped())
+            return;
+        const auto answer = visit(page.URL, m_site.m_cookies, thread);
+        if (answer.state != Fetchmgr::rsAnswered || answer.code < 300 || answer.code > 399)
+            continue;
+        m_storage.Store().ChangePage(page.ID, [](TPage &changed) {
+            changed.QP &= ~qpRedirect;
+            changed.ErrorSource = esLoader;
+            changed.CondPhrase += tr(" (too many redirects)");
+        });
+    }
 }
 
 void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)

@@ -42,7 +42,9 @@ private:
     void rescanBadPages(TBaseThread &thread);
     void bePatient(const Fetchmgr::HttpHead &refusal);
     void waitForServers(const TBaseThread &thread) const;
+    Fetchmgr::TLoadResult visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread) const;
     void leaveUnanswered(TBaseThread &thread);
+    void findEndlessRedirects(TBaseThread &thread);
     void leaveRefused();
     void leaveOtherSites();
     void judge(bool isStopped);
