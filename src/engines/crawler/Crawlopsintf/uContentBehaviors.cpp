@@ -180,6 +180,13 @@ bool isHiddenMailAddress(QStringView address)
     return address.contains(u"/cdn-cgi/l/email-protection");
 }
 
+// "matomo.php?idsite=1&rec=1" counts those visitors who run no scripts. It shows nothing, and a crawl is no visit.
+bool isCounter(const TjxWideTagNode &node, QStringView address)
+{
+    static const QRegularExpression picture(QStringLiteral(R"(\.(?:png|jpe?g|gif|svg|webp|avif)\b)"), QRegularExpression::CaseInsensitiveOption);
+    return node.InNoscript && node.Is(u"img") && address.contains(u'?') && !address.contains(picture);
+}
+
 bool isQuote(QChar c)
 {
     return c == u'"' || c == u'\'';
@@ -439,7 +446,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         return;
     if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
-    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || (node.Is(u"link") && leadsNobody(node)))
+    if (raw.isEmpty() || isInlineData(raw) || isHiddenMailAddress(raw) || isCounter(node, raw) || (node.Is(u"link") && leadsNobody(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {

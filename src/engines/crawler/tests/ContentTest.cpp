@@ -67,6 +67,8 @@ TEST(Content, LinksOfPages)
         {"<style>p { background: image-set('a' 1x, \"b\" type('image/png') 2x, url('c') 3x, 'd' 4x) } q { content: 'x' }</style>",
             "STYLE.URL a|STYLE.URL b|STYLE.URL c|STYLE.URL d"},
         {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},
+        {"<noscript><img src='//a.test/matomo.php?idsite=1&amp;rec=1' alt=''><img src='/image?url=b.png&amp;w=640'></noscript><img src='c.php?id=1'>",
+            "IMG.SRC /image?url=b.png&w=640|IMG.SRC c.php?id=1"},
         {"<template><a href='{{a}}'></a></template><textarea><a href='{{b}}'></a></textarea><a href=c.html>c</a>", "A.HREF c.html"},
         {"<x-y><template shadowrootmode=open><a href=a.html>shown</a></template></x-y>", "A.HREF a.html"},
         {"<style>p { background: url(a.png) } <style></style><a href=b.html>b</a>", "STYLE.URL a.png|A.HREF b.html"},
