@@ -122,6 +122,10 @@ next = <a rel="next" href="(?<url>[^"]+)")~");
     const TSERules packed("url = http://a.test/\nresult n = <a (?<url>[^>]+)>\ntarget = u=a1(?<base64>[^&]+)");
     const TSEPage unpacked = packed.parse("<a /ck?u=a1aHR0cHM6Ly9hLnRlc3QvP3E9w6Q&amp;n=1>", {}, {});
     EXPECT_EQ(unpacked.data.Results.value(0).Url, "https://a.test/?q=ä");
+
+    const TSERules pairs("url = http://a.test/\nsize = 2\nresult n = <a (?<url>[^>]+)>\ntotal = of (\\d+)\nnext = further");
+    EXPECT_TRUE(pairs.parse("<a 1><a 2> of 5000", {}, {}).next) << "whatever the link is called now";
+    EXPECT_FALSE(pairs.parse("<a 1><a 2> of 2", {}, {}).next);
 }
 
 const QString listed = R"~(url = http://a.test/

@@ -3,6 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -89,8 +90,6 @@ void TCheckAgreement::initialize(size_t place)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const TAgreement &terms = agreement.Terms;
-    if (isViolated(agreement))
-        m_violatedBefore.insert(agreement.Id);
     agreement.ResetCheckResults();
     if (terms.HasMyLink() && !terms.MyFrom.isEmpty())
         addRow(m_pages, {TRow::MyPage, place}, {terms.MyFrom});
@@ -305,13 +304,21 @@ qsizetype TCheckAgreement::ViolatedCount() const
     return std::ranges::count_if(m_agreements, isViolated);
 }
 
-QStringList TCheckAgreement::NewlyViolated() const
+QStringList TCheckAgreement::TakeNewlyViolated()
 {
-    QStringList domains;
+    const QString group = QStringLiteral("Partners"), name = QStringLiteral("violations.told");
+    zqVaxoUtils::TZQStorage storage;
+    QStringList told = storage.ReadVariant(m_projectId, group, name).toString().split(u',', Qt::SkipEmptyParts), domains;
     for (const TjxPartnerAgreement &agreement : m_agreements) {
-        if (isViolated(agreement) && !m_violatedBefore.contains(agreement.Id))
+        const QString id = QString::number(agreement.Id);
+        if (isViolated(agreement) && !told.contains(id)) {
+            told += id;
             domains += agreement.PartnerDomain;
+        } else if (agreement.Worst() < rUnknown) { // a page that didn't answer has mended nothing
+            told.removeOne(id);
+        }
     }
+    storage.WriteVariant(m_projectId, group, name, told.join(u','));
     domains.removeDuplicates();
     return domains;
 }

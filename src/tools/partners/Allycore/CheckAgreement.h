@@ -19,7 +19,7 @@ public:
     void SetAgreementId(const QList<int> &ids); // only those; before the start
     void ShowError() override;
     qsizetype ViolatedCount() const; // this and the next after the end
-    QStringList NewlyViolated() const; // the partners' domains
+    QStringList TakeNewlyViolated(); // the partners' domains, each once until it keeps its agreement again
 
 private:
     using TFetchedPage = Allyfetch::TFetchedPage;
@@ -54,7 +54,6 @@ private:
     const int m_projectId;
     QString m_projectUrl;
     std::vector<TjxPartnerAgreement> m_agreements;
-    std::set<int> m_violatedBefore;
     std::vector<TRow> m_rows;
     std::mutex m_results; // for the agreements and the progress, which each part's thread writes
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;

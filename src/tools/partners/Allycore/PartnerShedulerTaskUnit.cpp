@@ -120,7 +120,7 @@ void TPartnerTask::checkLinks(int project)
         if (const auto violated = check->ViolatedCount()) // nobody is there to see the list
             tell(Error, Error, tr("Agreements violated: %1. Partners lists them under \"Track partner links\".").arg(violated));
         constexpr int most = 10;
-        if (const QStringList partners = check->NewlyViolated(); !partners.isEmpty()) {
+        if (const QStringList partners = check->TakeNewlyViolated(); !partners.isEmpty()) {
             notify(tr("These partners' agreements are violated now: %1. Partners lists them under \"Track partner links\".")
                        .arg(partners.mid(0, most).join(", ") + (partners.size() > most ? tr(" and %1 more").arg(partners.size() - most) : QString())));
         }

@@ -109,6 +109,11 @@ TEST_F(Task, ReviewsTheAgreements)
     told.clear();
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
     EXPECT_EQ(told, "") << "not every night";
+    server.set("/first", {.status = 503});
+    run(ttLinksCheck);
+    server.set("/first", pageWith("<a href='/'>Home</a>"));
+    EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
+    EXPECT_EQ(told, "") << "nor after one without an answer";
     const auto cases = agreeOnAllCases();
     EXPECT_EQ(run(ttLinksCheck), core::Failed); // some servers don't tell
     for (const Case &each : cases)
