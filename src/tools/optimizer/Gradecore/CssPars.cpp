@@ -143,6 +143,9 @@ void readDeclaration(const QString &name, const QString &value, const auto &add)
             add(Outline, true);
     } else if (name == u"position") {
         add(Lifted, value == u"absolute" || value == u"fixed");
+    } else if (name == u"grid-area") {
+        if (!value.isEmpty() && value[0].isDigit()) // two elements in one cell lie on each other
+            add(Lifted, true);
     } else if (name == u"font-size") {
         add(Tiny, isTiny(value));
     } else if (name == u"font") {
