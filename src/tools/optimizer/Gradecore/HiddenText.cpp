@@ -126,12 +126,13 @@ Style Search::styleOf(const TjxWideTagNode &node) const
     return style;
 }
 
-// Scripts fetch backgrounds late, from "data-bg", "data-background", "data-image-src" and others.
-static bool hasLatePicture(const TjxWideTagNode &node)
+// Scripts show what is hidden, and fetch backgrounds late: from "data-bg", "data-background", "data-image-src" and others.
+static bool waitsForScript(const TjxWideTagNode &node)
 {
     static const QRegularExpression picture(uR"(\.(jpe?g|png|webp|avif|gif|svg)\b)"_s, QRegularExpression::CaseInsensitiveOption);
     return std::ranges::any_of(node.Params, [](const TjxWideParam &param) {
-        return param.Name.startsWith(u"data-", Qt::CaseInsensitive) && picture.match(param.Value).hasMatch();
+        return param.Name.compare(u"hidden", Qt::CaseInsensitive) == 0
+            || (param.Name.startsWith(u"data-", Qt::CaseInsensitive) && picture.match(param.Value).hasMatch());
     });
 }
 
@@ -147,7 +148,7 @@ Colors Search::colorsOf(const TjxWideTagNode &node, const Style &style, Colors a
         around.text = style[Color];
     if (style[Background].rule && style[Background].value != InheritedColor)
         around.background = style[Background];
-    if (style[BackgroundImage].value || style[Outline].value || hasLatePicture(node))
+    if (style[BackgroundImage].value || style[Outline].value || waitsForScript(node))
         around.background = {UnknownColor};
     return around;
 }

@@ -130,6 +130,8 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"on a film behind the page", "video { position: fixed } h1 { color: #fff }", "<video src=a></video><h1>x</h1>", false},
         {"below a fixed bar", "nav { position: fixed } h1 { color: #fff }", "<nav></nav><h1>x</h1>", true},
         {"on a picture that loads late", "div { background: #fff; color: #fff }", "<div data-bg=a.jpg>x</div>", false},
+        {"in a menu for telephones", "nav { display: none; color: #fff } .open { display: block; background: #000 }", "<nav><b>x</b></nav>", false},
+        {"in a notice that waits", "", "<p hidden style=color:#fff>x</p>", false},
         {"a background by an unknown selector", "[data-dark] { background: #000 } p { color: #fff }", "<p data-dark>x</p>", false},
         {"a background by the screen", "@media (min-width: 1px) { p { background: #000 } } p { color: #fff }", "<p>x</p>", false},
         {"a sheet that is missing", "@import 'gone.css'; p { color: #fff }", "<p>x</p>", false},
