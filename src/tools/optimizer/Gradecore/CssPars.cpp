@@ -146,8 +146,9 @@ void readDeclaration(const QString &name, const QString &value, const auto &add)
             add(Outline, true);
     } else if (name == u"position") {
         add(Lifted, value == u"absolute" || value == u"fixed");
-    } else if (name == u"grid-area") {
-        if (!value.isEmpty() && value[0].isDigit()) // two elements in one cell lie on each other
+    } else if (name == u"grid-area" || name == u"grid-row" || name == u"margin-top") {
+        // Two elements in one cell lie on each other, and so does what is drawn up.
+        if (name == u"margin-top" ? value.startsWith(u'-') : !value.isEmpty() && value[0].isDigit())
             add(Lifted, true);
     } else if (name == u"font-size") {
         add(Tiny, isTiny(value));

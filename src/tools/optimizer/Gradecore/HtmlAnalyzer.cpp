@@ -49,18 +49,18 @@ bool isWithinLine(const Node &node)
                           u"strike", u"bdi", u"bdo", u"data", u"wbr", u"nobr"});
 }
 
-// Links side by side are a menu; spans are the lines of a heading, or a brand and its product, though only the style sheet parts them.
-// Single words without a blank between them make up one, as in a logo.
+// Links side by side are a menu; other elements are a brand and its product, or the lines of a heading, though only the style sheet
+// parts them. Single words without a blank between them make up one, as in a logo.
 bool followsLikeBox(const Node &node)
 {
-    const auto isBox = [](const Node &box) { return isLink(box) || isOneOf(box, {u"span"}); };
-    const auto isPhrase = [](const Node &box) { return box.FirstChild() && box.FirstChild()->Text.trimmed().contains(Blank); };
     const Node *before = node.Previous();
     const bool isParted = before && before->NodeType == ntPCData && before->Text.trimmed().isEmpty();
     if (isParted)
         before = before->Previous();
-    return before && isBox(node) && isBox(*before)
-        && (isParted || (isLink(node) && isLink(*before)) || isPhrase(node) || isPhrase(*before));
+    if (!before || before->NodeType != ntElement || node.NodeType != ntElement)
+        return false;
+    const auto isPhrase = [](const Node &box) { return box.FirstChild() && box.FirstChild()->Text.trimmed().contains(Blank); };
+    return isParted || (isLink(node) && isLink(*before)) || (node.Is(u"span") && before->Is(u"span") && (isPhrase(node) || isPhrase(*before)));
 }
 
 // The text as the page writes it, references and all. An element whose end tag is missing ends where `ends` says.

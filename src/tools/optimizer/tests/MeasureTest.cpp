@@ -85,11 +85,12 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
     }
 }
 
-TEST(Figures, TakeSpansSideBySideForBoxes)
+TEST(Figures, TakeElementsSideBySideForBoxes)
 {
     const struct { const char *heading, *found, *repeats; } cases[] = {
         {"<span>Green tea</span><span>from Uji</span>", "1", "TI2_NO"},
         {"<span>Green tea</span> <span>Green tea from Uji</span>", "2", "TI2_NO"},
+        {"<em>Green tea</em> <b>Green tea from Uji</b>", "2", "TI2_NO"},
         {"<span>Green tea green tea</span>", "2", "TI2_YES<small>Body, Headings</small>"},
         {"<span>G</span><span>reen</span> <span>te</span><span>a</span>", "1", "TI2_NO"},
     };
@@ -127,6 +128,8 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"on a tint", "div { background: rgba(255,255,255,.1); color: #fff }", "<div>x</div>", false},
         {"above a picture", "img { position: absolute } h1 { color: #fff }", "<div><img src=a><h1>x</h1></div>", false},
         {"in one cell with a picture", ".a > * { grid-area: 1/1 } h1 { color: #fff }", "<div class=a><img src=a><h1>x</h1></div>", false},
+        {"the same by its row", "img, h1 { grid-row: 1; grid-column: 1 } h1 { color: #fff }", "<div><img src=a><h1>x</h1></div>", false},
+        {"drawn up onto a picture", "h1 { color: #fff; margin-top: -3em }", "<div><img src=a><h1>x</h1></div>", false},
         {"on a film behind the page", "video { position: fixed } h1 { color: #fff }", "<video src=a></video><h1>x</h1>", false},
         {"below a fixed bar", "nav { position: fixed } h1 { color: #fff }", "<nav></nav><h1>x</h1>", true},
         {"on a picture that loads late", "div { background: #fff; color: #fff }", "<div data-bg=a.jpg>x</div>", false},
