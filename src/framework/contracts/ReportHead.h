@@ -26,4 +26,10 @@ inline void AddFact(core::InamedValues &params, const QString &caption, const QV
     }
 }
 
+// A message for those who read a report: its last sentences, from "Please" on, tell what to do about it to who has this program.
+inline QString WithoutAdvice(const QString &message)
+{
+    return QString(u' ' + message).section(" Please ", 0, 0).trimmed();
+}
+
 } // namespace jxReport

@@ -1,5 +1,6 @@
 #include "JXSEBaseDlg/ScanTask.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxFactory/Data.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Exception.h"
@@ -95,7 +96,7 @@ bool TScanTask::FillReport(const Ref<IInterface> &report, int)
         DoFillReport(*filled);
         QStringList reasons = Failures(); // who gets the mail has no window that tells them
         for (QString &reason : reasons)
-            reason = reason.section(" Please ", 0, 0); // what to do about it is for who scans
+            reason = jxReport::WithoutAdvice(reason);
         reasons.removeDuplicates();
         if (!reasons.isEmpty()) {
             filled->GetData()->Params()->SetValue("report::info_name_10", "Not scanned:"); // the last line

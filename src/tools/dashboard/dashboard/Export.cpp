@@ -1,5 +1,6 @@
 #include "dashboard/Export.h"
 #include "dashboard/Catalogue.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxReport/Branding.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -91,7 +92,7 @@ void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, bool is
     TXmlNode place = object.GetParent();
     object.Free();
     const auto say = [&](const char *kind, const QString &text) {
-        const QString facts = QString(u' ' + text).section(" Please ", 0, 0).trimmed(); // what to do about it is for who has this program
+        const QString facts = jxReport::WithoutAdvice(text);
         TXmlNode line = place.AppendElement("p");
         line.SetAttrValue("class", kind);
         line.SetText(facts.isEmpty() ? BlockText("nodata") : facts);
