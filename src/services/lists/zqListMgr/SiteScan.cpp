@@ -104,7 +104,7 @@ public:
 
 private:
     static constexpr const char *Canonical = "LINK.CANONICAL"; // source of a link
-    static inline const QString SearchEngine = u"googlebot"_s;  // many sites shut out all robots but those of search engines
+    static inline const QString SearchEngine = u"googlebot"_s; // many sites shut out all robots but those of search engines
 
     void add(const Crawlopsintf::TPage &page)
     {
