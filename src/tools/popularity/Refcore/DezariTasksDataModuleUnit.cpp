@@ -331,10 +331,19 @@ void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls, bool i
         }
         return;
     }
+    // Engines name other pages each time. Whether those of the last scan still link shows only when they are read.
+    QStringList earlier;
+    for (const int phrase : isCut ? QList<int>() : phrasesOf(query))
+        earlier += m_store.EarlierLinkingPages({query.SeId, phrase});
+    const QHash<QString, QString> named = zqScanUtils::FindMovedPages(earlier, urls);
+    earlier.removeIf([&](const QString &url) { return named.contains(url); });
     std::unique_lock lock(m_guard);
     if (isCut)
         m_cut.insert(query);
-    const bool hasPages = std::ranges::count_if(urls, [&](const QString &url) { return m_urlMap.Add(url, query); }) > 0;
+    const auto add = [&](const QStringList &pages, bool isEarlier) {
+        return std::ranges::count_if(pages, [&](const QString &url) { return m_urlMap.Add(url, query, isEarlier); }) > 0;
+    };
+    const bool isNamed = add(urls, false), hasPages = add(earlier, true) || isNamed;
     lock.unlock();
     for (const int phrase : hasPages ? QList<int>() : phrasesOf(query))
         m_store.StoreLinks({query.SeId, phrase}, {});

@@ -5,7 +5,13 @@ using namespace zqScanUtils;
 
 namespace Refcore {
 
-bool TUrlMap::Add(const QString &url, TQueryKey query)
+static bool isGone(const TReadPage &page)
+{
+    constexpr int notFound = 404, removed = 410, noSuchHost = 11001;
+    return page.Code == notFound || page.Code == removed || page.Code == noSuchHost;
+}
+
+bool TUrlMap::Add(const QString &url, TQueryKey query, bool isEarlier)
 {
     TUrlParse address;
     if (!UrlParse(address, url, uoAddress) || (address.Scheme != u"http" && address.Scheme != u"https"))
@@ -13,8 +19,11 @@ bool TUrlMap::Add(const QString &url, TQueryKey query)
     TUrlRec &page = m_pages[UrlToAnsi(address, upAll & ~upFragment)];
     if (page.Url.isEmpty())
         page.Url = UrlToUnicode(address, upAll);
-    if (!page.Queries.contains(query))
+    if (!page.Queries.contains(query)) {
         page.Queries += query;
+        if (isEarlier)
+            page.Earlier += query;
+    }
     return true;
 }
 
@@ -74,10 +83,11 @@ QList<TStoredLink> TLinkingPages::Links(TQueryKey query, int phraseId) const
     QList<TStoredLink> links;
     for (const int page : m_queries.at(query).pages) {
         const TReadPage &read = m_read[page];
-        if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; !reason.isEmpty())
+        const bool isNamed = !m_pages[page].Earlier.contains(query);
+        if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; reason.isEmpty())
+            links += read.Links.value(phraseId, isNamed && query.PhraseId ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
+        else if (isNamed || !isGone(read))
             links.append({Url(page), ltUnread, reason});
-        else
-            links += read.Links.value(phraseId, query.PhraseId ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
     }
     return links;
 }

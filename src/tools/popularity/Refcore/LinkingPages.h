@@ -12,8 +12,9 @@ public:
     {
         QString Url; // readable
         QList<TQueryKey> Queries;
+        QList<TQueryKey> Earlier; // those of them that have named it for an earlier scan only
     };
-    bool Add(const QString &url, TQueryKey query); // false: no web address
+    bool Add(const QString &url, TQueryKey query, bool isEarlier = false); // false: no web address
     int Count() const { return int(m_pages.size()); }
     QList<TUrlRec> Pages() const { return m_pages.values(); }
 

@@ -263,6 +263,31 @@ TEST_F(LinkScan, ReadsTheTextsOfLinks)
     EXPECT_THAT(scan->Errors(), IsEmpty());
 }
 
+TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLost)
+{
+    const QString named = linking("a", "/named", "Tea"), kept = linking("a", "/kept", "Tea"), dropped = web.page("a", "/dropped", "No more"),
+                  gone = web.page("b", "/gone", {.status = 404}), busy = web.page("c", "/busy", {.status = 503}),
+                  moved = linking("d", "/moved", "Tea");
+    QList<TStoredLink> before;
+    for (const QString &url : {named, kept, dropped, gone, busy, QString(moved).replace("//d", "//www.d")})
+        before.append({url, ltText, "Tea"});
+    before.append({web.url("e", "/without"), ltNoLink});
+    TLinkStore(QDate::currentDate().addDays(-7)).StoreLinks({Alpha, shop.home}, before);
+    web.list(Alpha, shop.site, {named, moved});
+    run(scanLinkTexts, {Alpha});
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea",
+        "c/busy -1 The server answered: 503 Service Unavailable"));
+    const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
+    const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+    QStringList lost;
+    for (const TLink &link : links.Queries.at({Alpha, shop.home}).Links) {
+        EXPECT_NE(link.Presence, lpNew);
+        if (link.Presence == lpGone && link.Type == ltText)
+            lost += links.Urls[link.Url];
+    }
+    EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone));
+}
+
 TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
 {
     QStringList urls{linking("a", "/read", "Tea"), linking("a", "/later", "Earlier today")};
