@@ -407,7 +407,9 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     const auto set = [&](const char *path, const char *title, const char *own, const QByteArray &body = {}) {
         server.set(path, page(QByteArray("<title>") + title + "</title><link rel=canonical href='" + own + "'>" + body));
     };
-    set("/", "Shop", "/", "<a href=/tea/assam>1</a><a href='/tea?sort=price'>2</a><a href=/about>3</a><a href=/team>4</a><a href=/contact>5</a><a href=/index.html>6</a>");
+    set("/", "Shop", "/", "<a href=/tea/assam>1</a><a href='/tea?sort=price'>2</a><a href=/about>3</a><a href=/team>4</a><a href=/contact>5</a><a href=/index.html>6</a>"
+                      "<a href='/offers?utm_source=banner'>7</a>");
+    server.set("/offers", page("<title>Offers</title>"));
     set("/tea/assam", "Assam", "/assam");
     set("/assam", "Assam", "/assam");
     set("/tea?sort=price", "Tea", "/tea");
@@ -420,8 +422,9 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
         QStringList found;
         TSiteList().RunSiteScan({.url = server.url("/"), .level = 1, .obeyRobots = obeyRobots}, [&](const QString &url) { found << url.mid(server.url("").size()); });
         found.sort();
-        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/contact"_s, u"/tea"_s, u"/team"_s}
-                                     : QStringList{u"/"_s, u"/about"_s, u"/contact"_s, u"/index.html"_s, u"/tea/assam"_s, u"/tea?sort=price"_s, u"/team"_s}));
+        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/contact"_s, u"/offers"_s, u"/tea"_s, u"/team"_s}
+                                     : QStringList{u"/"_s, u"/about"_s, u"/contact"_s, u"/index.html"_s, u"/offers?utm_source=banner"_s,
+                                                 u"/tea/assam"_s, u"/tea?sort=price"_s, u"/team"_s}));
     }
 }
 
@@ -488,7 +491,7 @@ TEST(SiteScans, FindThePagesThatAreThere)
     server.set("/old", {.status = 301, .lines = {"Location: /new"}});
     server.set("/new", page("x"));
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = "x"});
-    server.set("/robots.txt", {.body = "User-agent: GPTBot\nDisallow: /1\n\nUser-agent: *\nDisallow: /secret/"});
+    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /\n\nUser-agent: Googlebot\nUser-agent: Bingbot\nDisallow: /secret/"});
     const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
         {"one level", 1, false, {u"/"_s, u"/1"_s, u"/hidden"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
         {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},

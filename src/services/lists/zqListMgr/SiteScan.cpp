@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "scanner/uScanner.h"
+#include "zqScanUtils/UrlParse.h"
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -42,15 +43,18 @@ public:
         if (m_settings.obeyRobots && page && page->URL.contains(u'&')
             && ordersOf(content.Meta, result.head).contains(u"nofollow"))
             content.Links.clear();
-        const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, content.Canonical).value_or(QString()));
-        if (!m_settings.obeyRobots || !page || content.Canonical.isEmpty() || !scanner.IsSiteURL(own))
+        if (!m_settings.obeyRobots || !page)
+            return;
+        const QString named = content.Canonical.isEmpty() ? zqScanUtils::WithoutSource(page->URL) : content.Canonical; // a banner's "?utm_source=home"
+        const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, named).value_or(QString()));
+        if (named == page->URL || !scanner.IsSiteURL(own))
             return;
         const int target = scanner.GetStorage()->InvokeUrlToScan(platform::withoutFragment(own).toString());
         if (target == id)
             return;
         if (isLinked(scanner, id)) {
             QList<int> found;
-            scanner.AddLink({.Parent = id, .URL = own, .OrgURL = content.Canonical, .Source = Canonical}, true, true, &found);
+            scanner.AddLink({.Parent = id, .URL = own, .OrgURL = named, .Source = Canonical}, true, true, &found);
             scanner.AddPagesToScan(found, nullptr);
         }
         const std::lock_guard lock(m_guard);
@@ -100,6 +104,7 @@ public:
 
 private:
     static constexpr const char *Canonical = "LINK.CANONICAL"; // source of a link
+    static inline const QString SearchEngine = u"googlebot"_s; // many sites shut out all robots but those of search engines
 
     void add(const Crawlopsintf::TPage &page)
     {
@@ -130,9 +135,9 @@ private:
     // WordPress writes a robots tag for previews on each page, and some plug-ins a further one with their "noindex".
     static QStringList ordersOf(const QStringList &metas, const platform::HttpHead &answer)
     {
-        QStringList orders = JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), u"googlebot"_s);
+        QStringList orders = JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), SearchEngine);
         for (const QString &meta : metas) {
-            if (const QString robot = meta.section(u'=', 0, 0).toLower(); robot == u"robots" || robot == u"googlebot")
+            if (const QString robot = meta.section(u'=', 0, 0).toLower(); robot == u"robots" || robot == SearchEngine)
                 orders += JXHtmlLib::ReadRobots(meta.section(u'=', 1));
         }
         return orders;
@@ -143,7 +148,7 @@ private:
         if (!m_settings.obeyRobots)
             return true;
         const QStringList orders = ordersOf(Crawlcommon::SplitCommaText(page.Meta), answer);
-        return m_robots.Allows(page.URL) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
+        return m_robots.Allows(page.URL, SearchEngine) && !orders.contains(u"noindex") && !orders.contains(u"nofollow") && !orders.contains(u"none");
     }
 
     const TScanSettings m_settings;

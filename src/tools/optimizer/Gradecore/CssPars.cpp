@@ -141,8 +141,14 @@ void readDeclaration(const QString &name, const QString &value, const auto &add)
     } else if (name == u"text-shadow" || name == u"box-shadow" || name == u"mix-blend-mode" || name.startsWith(u"-webkit-text-stroke")) {
         if (!isNone)
             add(Outline, true);
+    } else if (name == u"display") {
+        if (value == u"none") // a script that shows it may set its colors as well
+            add(Outline, true);
     } else if (name == u"position") {
         add(Lifted, value == u"absolute" || value == u"fixed");
+    } else if (name == u"grid-area") {
+        if (!value.isEmpty() && value[0].isDigit()) // two elements in one cell lie on each other
+            add(Lifted, true);
     } else if (name == u"font-size") {
         add(Tiny, isTiny(value));
     } else if (name == u"font") {

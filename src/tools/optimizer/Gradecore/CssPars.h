@@ -19,7 +19,7 @@ struct TCSSDeclaration
     enum Property {
         Color, Background,
         BackgroundImage, // 1: there is one
-        Outline,         // 1: a shadow or stroke sets the letters off
+        Outline,         // 1: a shadow or stroke sets the letters off, or nothing shows as yet
         Lifted,          // 1: it lies above or below other elements
         Tiny,            // 1: the font is smaller than 4 pixels or points
         PropertyCount

@@ -1,6 +1,7 @@
 #include "Gradecore/HiddenText.h"
 #include "Gradecore/CssPars.h"
 #include "zqwtool/Uwordtool.h"
+#include <QRegularExpression>
 
 using namespace JXHtmlLib;
 using namespace Qt::StringLiterals;
@@ -125,6 +126,16 @@ Style Search::styleOf(const TjxWideTagNode &node) const
     return style;
 }
 
+// Scripts show what is hidden, and fetch backgrounds late: from "data-bg", "data-background", "data-image-src" and others.
+static bool waitsForScript(const TjxWideTagNode &node)
+{
+    static const QRegularExpression picture(uR"(\.(jpe?g|png|webp|avif|gif|svg)\b)"_s, QRegularExpression::CaseInsensitiveOption);
+    return std::ranges::any_of(node.Params, [](const TjxWideParam &param) {
+        return param.Name.compare(u"hidden", Qt::CaseInsensitive) == 0
+            || (param.Name.startsWith(u"data-", Qt::CaseInsensitive) && picture.match(param.Value).hasMatch());
+    });
+}
+
 Colors Search::colorsOf(const TjxWideTagNode &node, const Style &style, Colors around)
 {
     // Browsers give some elements colors of their own, and a lifted one lies on who knows what.
@@ -137,7 +148,7 @@ Colors Search::colorsOf(const TjxWideTagNode &node, const Style &style, Colors a
         around.text = style[Color];
     if (style[Background].rule && style[Background].value != InheritedColor)
         around.background = style[Background];
-    if (style[BackgroundImage].value || style[Outline].value)
+    if (style[BackgroundImage].value || style[Outline].value || waitsForScript(node))
         around.background = {UnknownColor};
     return around;
 }
@@ -171,7 +182,8 @@ void Search::visitChildren(const TjxWideTagNode &node, Colors colors, const Styl
         m_path.emplace_back(*child);
         styles.push_back(styleOf(*child));
         m_path.pop_back();
-        hasLayer |= styles.back()[Lifted].value && !node.Is(u"body");
+        const bool isPicture = child->Is(u"img") || child->Is(u"video") || child->Is(u"canvas") || child->Is(u"picture");
+        hasLayer |= styles.back()[Lifted].value && (isPicture || !node.Is(u"body")); // there it is a bar or a notice
     }
     if (hasLayer) // most often a picture behind the others
         colors.background = {UnknownColor};

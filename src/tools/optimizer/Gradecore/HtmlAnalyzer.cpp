@@ -49,6 +49,20 @@ bool isWithinLine(const Node &node)
                           u"strike", u"bdi", u"bdo", u"data", u"wbr", u"nobr"});
 }
 
+// Links side by side are a menu; spans are the lines of a heading, or a brand and its product, though only the style sheet parts them.
+// Single words without a blank between them make up one, as in a logo.
+bool followsLikeBox(const Node &node)
+{
+    const auto isBox = [](const Node &box) { return isLink(box) || isOneOf(box, {u"span"}); };
+    const auto isPhrase = [](const Node &box) { return box.FirstChild() && box.FirstChild()->Text.trimmed().contains(Blank); };
+    const Node *before = node.Previous();
+    const bool isParted = before && before->NodeType == ntPCData && before->Text.trimmed().isEmpty();
+    if (isParted)
+        before = before->Previous();
+    return before && isBox(node) && isBox(*before)
+        && (isParted || (isLink(node) && isLink(*before)) || isPhrase(node) || isPhrase(*before));
+}
+
 // The text as the page writes it, references and all. An element whose end tag is missing ends where `ends` says.
 QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool withCode = true)
 {
@@ -59,8 +73,7 @@ QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool wit
     };
     for (const Node *node = root.FirstChild(); node && !(ends && ends(*node));) {
         const bool isLeftOut = !withCode && isOneOf(*node, {u"pre", u"code", u"kbd", u"samp", u"tt"});
-        // Links side by side are a menu, whether or not a blank parts them.
-        if (isLeftOut || (isLink(*node) && node->Previous() && isLink(*node->Previous())) || (!withCode && isLink(*node)))
+        if (isLeftOut || followsLikeBox(*node) || (!withCode && isLink(*node)))
             text += Border;
         separate(*node);
         if (node->NodeType == ntPCData)

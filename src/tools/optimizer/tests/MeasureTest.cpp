@@ -85,6 +85,21 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
     }
 }
 
+TEST(Figures, TakeSpansSideBySideForBoxes)
+{
+    const struct { const char *heading, *found, *repeats; } cases[] = {
+        {"<span>Green tea</span><span>from Uji</span>", "1", "TI2_NO"},
+        {"<span>Green tea</span> <span>Green tea from Uji</span>", "2", "TI2_NO"},
+        {"<span>Green tea green tea</span>", "2", "TI2_YES<small>Body, Headings</small>"},
+        {"<span>G</span><span>reen</span> <span>te</span><span>a</span>", "1", "TI2_NO"},
+    };
+    for (const auto &c : cases) {
+        const auto values = measured(QString("<h1>%1</h1>").arg(c.heading), "green tea");
+        EXPECT_EQ(values["HE2_KWFRQ"], c.found) << c.heading;
+        EXPECT_EQ(values["GEN_KWREPETIT"], c.repeats) << c.heading;
+    }
+}
+
 TEST(Figures, CountPicturesOnceThatLoadLate)
 {
     const auto values = measured("<img alt=Tea src=data:,><noscript><img alt=Tea src=tea.jpg></noscript><img alt=Tea src=pot.jpg>", "tea");
@@ -111,6 +126,12 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"on a variable", "div { background: var(--dark); color: #fff }", "<div>x</div>", false},
         {"on a tint", "div { background: rgba(255,255,255,.1); color: #fff }", "<div>x</div>", false},
         {"above a picture", "img { position: absolute } h1 { color: #fff }", "<div><img src=a><h1>x</h1></div>", false},
+        {"in one cell with a picture", ".a > * { grid-area: 1/1 } h1 { color: #fff }", "<div class=a><img src=a><h1>x</h1></div>", false},
+        {"on a film behind the page", "video { position: fixed } h1 { color: #fff }", "<video src=a></video><h1>x</h1>", false},
+        {"below a fixed bar", "nav { position: fixed } h1 { color: #fff }", "<nav></nav><h1>x</h1>", true},
+        {"on a picture that loads late", "div { background: #fff; color: #fff }", "<div data-bg=a.jpg>x</div>", false},
+        {"in a menu for telephones", "nav { display: none; color: #fff } .open { display: block; background: #000 }", "<nav><b>x</b></nav>", false},
+        {"in a notice that waits", "", "<p hidden style=color:#fff>x</p>", false},
         {"a background by an unknown selector", "[data-dark] { background: #000 } p { color: #fff }", "<p data-dark>x</p>", false},
         {"a background by the screen", "@media (min-width: 1px) { p { background: #000 } } p { color: #fff }", "<p>x</p>", false},
         {"a sheet that is missing", "@import 'gone.css'; p { color: #fff }", "<p>x</p>", false},
