@@ -7,8 +7,7 @@ namespace Refcore {
 
 static bool isGone(const TReadPage &page)
 {
-    constexpr int notFound = 404, removed = 410, noSuchHost = 11001;
-    return page.Code == notFound || page.Code == removed || page.Code == noSuchHost;
+    return page.Code == 404 || page.Code == 410;
 }
 
 bool TUrlMap::Add(const QString &url, TQueryKey query, bool isEarlier)
@@ -83,11 +82,11 @@ QList<TStoredLink> TLinkingPages::Links(TQueryKey query, int phraseId) const
     QList<TStoredLink> links;
     for (const int page : m_queries.at(query).pages) {
         const TReadPage &read = m_read[page];
-        const bool isNamed = !m_pages[page].Earlier.contains(query);
-        if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; reason.isEmpty())
-            links += read.Links.value(phraseId, isNamed && query.PhraseId ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
-        else if (isNamed || !isGone(read))
+        const bool isNamed = query.PhraseId && !m_pages[page].Earlier.contains(query);
+        if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; !reason.isEmpty() && !isGone(read))
             links.append({Url(page), ltUnread, reason});
+        else
+            links += read.Links.value(phraseId, isNamed ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
     }
     return links;
 }

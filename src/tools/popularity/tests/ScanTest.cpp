@@ -265,27 +265,27 @@ TEST_F(LinkScan, ReadsTheTextsOfLinks)
 
 TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLost)
 {
-    const QString named = linking("a", "/named", "Tea"), kept = linking("a", "/kept", "Tea"), dropped = web.page("a", "/dropped", "No more"),
-                  gone = web.page("b", "/gone", {.status = 404}), busy = web.page("c", "/busy", {.status = 503}),
-                  moved = linking("d", "/moved", "Tea");
+    const QString named = linking("a", "/named", "Tea"), kept = linking("a", "/kept", "Tea"), moved = linking("d", "/moved", "Tea");
+    const QString dropped = web.page("a", "/dropped", "No more"), busy = web.page("c", "/busy", {.status = 503});
+    const QString gone = web.page("b", "/gone", {.status = 404}), deleted = web.page("b", "/deleted", {.status = 410});
     QList<TStoredLink> before;
-    for (const QString &url : {named, kept, dropped, gone, busy, QString(moved).replace("//d", "//www.d")})
+    for (const QString &url : {named, kept, dropped, gone, deleted, busy, QString(moved).replace("//d", "//www.d")})
         before.append({url, ltText, "Tea"});
     before.append({web.url("e", "/without"), ltNoLink});
     TLinkStore(QDate::currentDate().addDays(-7)).StoreLinks({Alpha, shop.home}, before);
-    web.list(Alpha, shop.site, {named, moved});
+    web.list(Alpha, shop.site, {named, moved, deleted});
     run(scanLinkTexts, {Alpha});
-    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea",
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea", "b/deleted - -",
         "c/busy -1 The server answered: 503 Service Unavailable"));
     const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
     const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
     QStringList lost;
     for (const TLink &link : links.Queries.at({Alpha, shop.home}).Links) {
-        EXPECT_NE(link.Presence, lpNew);
+        EXPECT_FALSE(link.Presence == lpNew && link.Type == ltText);
         if (link.Presence == lpGone && link.Type == ltText)
             lost += links.Urls[link.Url];
     }
-    EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone));
+    EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone, deleted));
 }
 
 TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
@@ -298,7 +298,7 @@ TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
         urls += web.url("b", QString("/gone%1").arg(i));
     web.list(Alpha, shop.site, urls);
     run(scanLinkTexts, {Alpha});
-    EXPECT_THAT(texts(Alpha, shop.home), testing::IsSupersetOf({"a/later 0 Earlier today", "b/gone7 -1 The server answered: 404 Not Found"}));
+    EXPECT_THAT(texts(Alpha, shop.home), testing::IsSupersetOf({"a/later 0 Earlier today", "b/gone7 - -"}));
     inDialog("Links", [](QDialog &dialog) {
         EXPECT_EQ(control<zqStSkinTree::TTree>(dialog, "Errors").Root()->children().size(), 61u);
         shoot(dialog, "page-errors");
