@@ -467,6 +467,18 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
 }
 
+TEST(SiteScans, SayThatRobotsTxtIsUnknown)
+{
+    for (const int status : {503, 403, 404}) {
+        WebServer server;
+        server.set("/", page("x"));
+        server.set("/robots.txt", {.status = status});
+        const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});
+        EXPECT_EQ(counts.found, 1);
+        EXPECT_EQ(counts.warning().contains(u"robots.txt could not be read"), status == 503) << status;
+    }
+}
+
 TEST(SiteScans, SayThatAScriptHidesTheLinks)
 {
     WebServer server;

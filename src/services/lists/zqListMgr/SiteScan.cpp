@@ -33,6 +33,8 @@ public:
         const auto file = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(m_settings.url) + u"/robots.txt"_s, .thread = &thread});
         if (file.ok())
             m_robots = Graderobots::TRobotsRules(file.body);
+        else if (file.code != 403 && mayBeThere(file)) // some stores answer 403 for a file that they lack
+            m_counts.robotsFailure = file.text;
     }
 
     // Wikis and shops have hundreds of tools and filters behind each page, told apart by several parameters, whose links no robot should
@@ -64,13 +66,11 @@ public:
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
         if (!result.ok()) {
-            // 403 is also what a wall against robots answers.
-            const bool mayBeThere = result.state == Fetchmgr::rsFailed
-                || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || result.code == 429 || result.code >= 500));
+            const bool isUnread = mayBeThere(result);
             const std::lock_guard lock(m_guard);
-            if (m_counts.failure.isEmpty() || (mayBeThere && !m_counts.unread))
+            if (m_counts.failure.isEmpty() || (isUnread && !m_counts.unread))
                 m_counts.failure = (result.text + u' ' + result.head.location()).trimmed(); // the site may have moved there
-            m_counts.unread += mayBeThere;
+            m_counts.unread += isUnread;
             return;
         }
         const auto page = scanner.GetStorage()->Page(id);
@@ -105,6 +105,13 @@ public:
 private:
     static constexpr const char *Canonical = "LINK.CANONICAL"; // source of a link
     static inline const QString SearchEngine = u"googlebot"_s; // many sites shut out all robots but those of search engines
+
+    // 403 is also what a wall against robots answers.
+    static bool mayBeThere(const Fetchmgr::TLoadResult &result)
+    {
+        return result.state == Fetchmgr::rsFailed
+            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || result.code == 429 || result.code >= 500));
+    }
 
     void add(const Crawlopsintf::TPage &page)
     {
@@ -164,9 +171,14 @@ private:
 
 QString TScanCounts::warning() const
 {
+    QStringList warnings;
     if (found && unread)
-        return tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure);
-    return filledByScript ? tr("The list may lack pages: a script fills %1 of the site's, and where their links lead is unknown.").arg(filledByScript) : QString();
+        warnings += tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure);
+    else if (filledByScript)
+        warnings += tr("The list may lack pages: a script fills %1 of the site's, and where their links lead is unknown.").arg(filledByScript);
+    if (found && !robotsFailure.isEmpty())
+        warnings += tr("The list may name pages that search engines may not read: the site's robots.txt could not be read. %1").arg(robotsFailure);
+    return warnings.join(u'\n');
 }
 
 TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)

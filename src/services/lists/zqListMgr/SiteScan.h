@@ -21,8 +21,9 @@ struct TScanCounts
     int unread = 0;     // pages that may be there: the server was busy, or out of reach
     int filledByScript = 0; // pages whose links can't be seen
     QString failure{};  // of the first of them, else of the first that isn't there
+    QString robotsFailure{}; // why the site's robots.txt is unknown
 
-    QString warning() const; // when the list may lack pages
+    QString warning() const; // when the list may lack pages, or name too many
 };
 
 class TSiteList
