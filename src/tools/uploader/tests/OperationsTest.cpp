@@ -83,6 +83,17 @@ TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
     EXPECT_EQ(contents(remote), (Files{{".htaccess", "older"}}));
 }
 
+TEST_F(Operations, ResumeNoPageWhoseSizeTheServerKeepsToItself)
+{
+    put(local, {{"page", "whole"}});
+    put(remote, {{"page", "WH"}}); // an old one
+    server.intercept([](Session &s) { return s.verb == "SIZE" && s.say("502 Not implemented"); });
+    open();
+    answers = {"Resume"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), (Files{{"page", "whole"}}));
+}
+
 TEST_F(Operations, AskAboutFilesOfAServerThatTakesOptionsForNames)
 {
     put(local, {{"page", "new"}});

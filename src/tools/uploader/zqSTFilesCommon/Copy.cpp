@@ -166,10 +166,11 @@ private:
     // The dates don't tell a broken-off page from an old one where the new pages came out of an archive, with its dates.
     bool endsAlike(const QString &target, const QString &source)
     {
-        const qint64 size = m_server.Size(target).value_or(0), from = std::max(qint64(0), size - (1 << 16));
+        const std::optional<qint64> size = m_server.Size(target);
         QTemporaryFile end;
-        if (!end.open())
+        if (!size || !end.open())
             return false;
+        const qint64 from = std::max(qint64(0), *size - (1 << 16));
         TFTPThread::TTransfer file{.Remote = target, .Local = end.fileName(), .Offset = from};
         try {
             m_server.Get(file);
@@ -178,7 +179,7 @@ private:
         }
         const auto read = [&](const QString &path) {
             QFile part(path);
-            return part.open(QIODevice::ReadOnly) && part.seek(from) ? part.read(size - from) : QByteArray();
+            return part.open(QIODevice::ReadOnly) && part.seek(from) ? part.read(*size - from) : QByteArray();
         };
         return read(file.Local) == read(source);
     }
