@@ -29,6 +29,7 @@ TEST(Speed, TellsWhyThereIsNone)
         {{.body = "late", .delay = 60s}, "(Timeout)"},
         {{.body = QByteArray(9000, 'x'), .breakAfter = 100}, "Can't connect to"},
         {{}, "The page is empty"},
+        {{.status = 301, .lines = {"Location: /"}, .body = "<h1>301 Moved Permanently</h1>"}, "one redirect to the next"}, // as https behind some CDNs
     };
     for (const auto &c : cases) {
         WebServer web;

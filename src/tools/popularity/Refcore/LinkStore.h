@@ -48,7 +48,8 @@ public:
     QStringList LastPages(TScanCode scan, TQueryKey query) const; // as stored last, up to this day
     // A page that is ltUnread keeps what an earlier scan of this day has read there.
     void StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut = false) const;
-    QStringList EarlierLinkingPages(TQueryKey query) const; // that had a link in the last scan before this day
+    // Of the last scan before this day: that had a link then, or shortly before, as a busy server may not have let it in.
+    QStringList EarlierLinkingPages(TQueryKey query) const;
     void StoreDomainRank(int seId, const QString &domain, qint64 rank) const;
     void StoreUrlRank(int seId, const QString &url, qint64 rank) const;
 

@@ -272,10 +272,13 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
     for (const QString &url : {named, kept, dropped, gone, deleted, busy, QString(moved).replace("//d", "//www.d")})
         before.append({url, ltText, "Tea"});
     before.append({web.url("e", "/without"), ltNoLink});
+    const QString unread = linking("e", "/unread", "Tea"), older = linking("e", "/older", "Tea");
+    TLinkStore(QDate::currentDate().addDays(-14)).StoreLinks({Alpha, shop.home}, {{unread, ltText, "Tea"}, {older, ltText, "Tea"}});
+    before.append({unread, ltUnread, "Timeout"});
     TLinkStore(QDate::currentDate().addDays(-7)).StoreLinks({Alpha, shop.home}, before);
     web.list(Alpha, shop.site, {named, moved, deleted});
     run(scanLinkTexts, {Alpha});
-    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea", "b/deleted - -",
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea", "b/deleted - -", "e/unread 0 Tea",
         "c/busy -1 The server answered: 503 Service Unavailable"));
     const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
     const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
