@@ -333,8 +333,10 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     const bool holdsAll = question.page == 1 && !read.next && natural < size;
     data.Total = total >= 0 ? total : holdsAll ? natural : 0;
     data.Total = d->calculated(data).value_or(data.Total);
-    // Thousands of results don't end with a full first page: the way on is written anew. What lies there mustn't read as "not found".
-    read.next |= question.page == 1 && natural >= size && data.Total > 1000;
+    // Thousands of results don't end with a full first page: the way on is written anew, and so it is on the pages behind it. What lies
+    // there mustn't read as "not found".
+    read.nextPage.isGuess = !read.next && natural >= size && (question.page == 1 ? data.Total > 1000 : question.next.isGuess);
+    read.next |= read.nextPage.isGuess;
     read.next = read.next && (pages <= 0 || question.page < pages);
     return read;
 }

@@ -124,7 +124,10 @@ next = <a rel="next" href="(?<url>[^"]+)")~");
     EXPECT_EQ(unpacked.data.Results.value(0).Url, "https://a.test/?q=ä");
 
     const TSERules pairs("url = http://a.test/\nsize = 2\nresult n = <a (?<url>[^>]+)>\ntotal = of (\\d+)\nnext = further");
-    EXPECT_TRUE(pairs.parse("<a 1><a 2> of 5000", {}, {}).next) << "whatever the link is called now";
+    const TSEPage first = pairs.parse("<a 1><a 2> of 5000", {}, {}), second = pairs.parse("<a 3><a 4>", {.page = 2, .next = first.nextPage}, {});
+    EXPECT_TRUE(first.next && second.next) << "whatever the link is called now";
+    EXPECT_FALSE(pairs.parse("<a 5>", {.page = 3, .next = second.nextPage}, {}).next);
+    EXPECT_FALSE(pairs.parse("<a 3><a 4> of 5000", {.page = 2}, {}).next);
     EXPECT_FALSE(pairs.parse("<a 1><a 2> of 2", {}, {}).next);
 }
 
