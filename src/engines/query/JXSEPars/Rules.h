@@ -18,6 +18,7 @@ struct TSENextPage // as a page tells it
 {
     QString url{};     // empty: it doesn't, so the rules make the address
     QByteArray post{}; // the fields of a form that is posted
+    bool isGuess = false; // nothing on the page leads there
 };
 
 struct TSEQuestion

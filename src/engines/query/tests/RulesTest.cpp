@@ -124,7 +124,10 @@ next = <a rel="next" href="(?<url>[^"]+)")~");
     EXPECT_EQ(unpacked.data.Results.value(0).Url, "https://a.test/?q=ä");
 
     const TSERules pairs("url = http://a.test/\nsize = 2\nresult n = <a (?<url>[^>]+)>\ntotal = of (\\d+)\nnext = further");
-    EXPECT_TRUE(pairs.parse("<a 1><a 2> of 5000", {}, {}).next) << "whatever the link is called now";
+    const TSEPage first = pairs.parse("<a 1><a 2> of 5000", {}, {}), second = pairs.parse("<a 3><a 4>", {.page = 2, .next = first.nextPage}, {});
+    EXPECT_TRUE(first.next && second.next) << "whatever the link is called now";
+    EXPECT_FALSE(pairs.parse("<a 5>", {.page = 3, .next = second.nextPage}, {}).next);
+    EXPECT_FALSE(pairs.parse("<a 3><a 4> of 5000", {.page = 2}, {}).next);
     EXPECT_FALSE(pairs.parse("<a 1><a 2> of 2", {}, {}).next);
 }
 
@@ -185,6 +188,21 @@ TEST(Rules, SendFormsAsABrowserDoes)
     EXPECT_EQ(second("POST").post, "q=a%26%C3%A4&p=2");
     EXPECT_EQ(second("get").url, "http://a.test/find?q=a%26%C3%A4&p=2");
     EXPECT_FALSE(second("get").post);
+}
+
+TEST(Rules, FindTheWayOnByItsNumberWhenItsNameHasChanged)
+{
+    const struct { const char *what, *pager, *next; int page = 1; } cases[] = {
+        {"a link", "<a href='/find?p=1'>1</a> <a href='/find?p=2'><b>2</b></a> <a href='/find?p=2'>Onward</a>", "http://a.test/find?p=2"},
+        {"a button", "<form action=/find;s=1><input name=q value=a><button name=p value=2>2</button></form>", "http://a.test/find;s=1?q=a&p=2"},
+        {"a footnote", "<a href='http://b.test/find'>2</a> <a href='/go?u=b'>2</a>", ""},
+        {"the last page", "<a href='/find?p=1'>1</a> <b>2</b>", "", 2},
+    };
+    for (const auto &c : cases) {
+        const TSEPage read = TSERules(listed).parse(items({"a"}) + c.pager, {.page = c.page}, "http://a.test/find?q=a");
+        EXPECT_EQ(read.nextPage.url, c.next) << c.what;
+        EXPECT_EQ(read.next, *c.next != 0) << c.what;
+    }
 }
 
 TEST(Rules, RefuseTheResultsOfAnotherQuery)

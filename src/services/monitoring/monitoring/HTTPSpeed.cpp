@@ -18,18 +18,19 @@ static QString madeUnique(const QString &address)
 TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
 {
     qint64 received = 0;
+    QElapsedTimer clock;
     const platform::HttpRequest request{
         .url = madeUnique(Address),
         .lines = {"Range: bytes=0-" + QByteArray::number(SizeLimit - 1), "Accept-Encoding: identity"},
         .connection = Connection,
+        .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
         .total = Timeout,
         .decode = false,
         .askLogin = false, // the time of typing would count
         .stopped = [&] { return stop.stop_requested(); },
+        .onSend = [&](platform::HttpHead &) { clock.isValid() ? void() : clock.start(); }, // finding the proxy isn't the site's time
         .onData = [&](QByteArrayView data) { return (received += data.size()) <= SizeLimit; }, // some servers send all
     };
-    QElapsedTimer clock;
-    clock.start();
     platform::HttpAnswer answer;
     try {
         answer = platform::fetch(request);
@@ -43,9 +44,11 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
     if (answer.status >= 400)
         return {.Error = tr("Error %1. %2 URL: %3").arg(QString::number(answer.status), answer.text, Address)};
     if (answer.outcome == HttpOutcome::TimedOut)
-        return {.Error = tr("Error 500. Can't connect to %1 (Timeout)").arg(Address)};
+        return {.Error = tr("No complete answer came from %1 (Timeout)").arg(Address)};
     if (answer.outcome != HttpOutcome::Answered && received <= SizeLimit)
-        return {.Error = tr("Error 500. Can't connect to %1 (%2)").arg(Address, answer.text)};
+        return {.Error = tr("Can't connect to %1 (%2)").arg(Address, answer.text)};
+    if (answer.status / 100 == 3) // what it sent along is no page
+        return {.Error = tr("The address only leads from one redirect to the next, so there is no page to measure. URL: %1").arg(Address)};
     if (!received)
         return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(Address)};
     return {received, double(received) / seconds};

@@ -146,9 +146,11 @@ void readDeclaration(const QString &name, const QString &value, const auto &add)
             add(Outline, true);
     } else if (name == u"position") {
         add(Lifted, value == u"absolute" || value == u"fixed");
-    } else if (name == u"grid-area" || name == u"grid-row" || name == u"margin-top") {
-        // Two elements in one cell lie on each other, and so does what is drawn up.
-        if (name == u"margin-top" ? value.startsWith(u'-') : !value.isEmpty() && value[0].isDigit())
+    } else if (name == u"grid-area" || name == u"grid-row") {
+        if (!value.isEmpty() && value[0].isDigit()) // two elements in one cell lie on each other
+            add(Lifted, true);
+    } else if (name == u"margin-top" || name == u"margin") {
+        if (value.startsWith(u'-')) // drawn up, onto what stands before
             add(Lifted, true);
     } else if (name == u"font-size") {
         add(Tiny, isTiny(value));

@@ -130,6 +130,7 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"in one cell with a picture", ".a > * { grid-area: 1/1 } h1 { color: #fff }", "<div class=a><img src=a><h1>x</h1></div>", false},
         {"the same by its row", "img, h1 { grid-row: 1; grid-column: 1 } h1 { color: #fff }", "<div><img src=a><h1>x</h1></div>", false},
         {"drawn up onto a picture", "h1 { color: #fff; margin-top: -3em }", "<div><img src=a><h1>x</h1></div>", false},
+        {"the same in short", "h1 { color: #fff; margin: -3em auto 0 }", "<div><img src=a><h1>x</h1></div>", false},
         {"on a film behind the page", "video { position: fixed } h1 { color: #fff }", "<video src=a></video><h1>x</h1>", false},
         {"below a fixed bar", "nav { position: fixed } h1 { color: #fff }", "<nav></nav><h1>x</h1>", true},
         {"on a picture that loads late", "div { background: #fff; color: #fff }", "<div data-bg=a.jpg>x</div>", false},

@@ -203,7 +203,7 @@ private:
                 answer = so_Overwrite;
                 continues = false;
             }
-            file.Offset = continues ? sizeOf(target).value_or(file.Began || !m_uploads ? 0 : oldSize) : 0;
+            file.Offset = continues ? sizeOf(target).value_or(0) : 0;
             if (item.FileSize && file.Offset > item.FileSize)
                 file.Offset = 0;
             // A retry goes on where a new file broke off. Under the name of an old one the server may still keep that.
