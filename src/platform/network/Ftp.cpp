@@ -62,11 +62,13 @@ bool FtpClient::open()
 {
     close();
     m_aborted.reset();
+    m_reply = {};
     if (changeFolder({}))
         return true;
-    static const QRegularExpression secure(QStringLiteral("^534|ssl|tls|encrypt|clear.?text"), QRegularExpression::CaseInsensitiveOption);
-    if (m_replyCode && m_replyText.contains(secure))
-        m_replyText = tr("The server demands an encrypted connection, and only plain FTP is supported. (%1)").arg(m_replyText);
+    static const QRegularExpression secure(QStringLiteral("^534|^SSH|ssl|tls|encrypt|clear.?text|use auth"), QRegularExpression::CaseInsensitiveOption);
+    const QString told = m_replyCode ? m_replyText : QString::fromUtf8(m_reply.text());
+    if ((m_replyCode || told.startsWith(u"SSH")) && told.contains(secure))
+        m_replyText = tr("The server demands an encrypted connection, and only plain FTP is supported. (%1)").arg(told);
     return false;
 }
 
@@ -262,6 +264,8 @@ void FtpClient::heard(const QByteArray &line)
         if (m_upload == Upload::Asked)
             m_upload = code < 400 ? Upload::Accepted : Upload::None;
     }
+    if (line.startsWith("SSH-")) // waits for our side's greeting, as the library does for an FTP server's
+        shutSockets(SHUT_RDWR);
     m_greeted = m_connection->talked = true;
     m_justLoggedIn |= line.startsWith("> USER ");
     if (line.startsWith("> STOR ") || line.startsWith("> APPE "))

@@ -467,6 +467,19 @@ TEST(Scan, ClaimsNothingOfAPageThatAScriptFills)
     }
 }
 
+TEST(Scan, APageInPlaceOfAPictureIsABrokenLink)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"wiki/File:tea.jpg"}) + "<img src=gone.jpg alt=Tea width=1 height=1><img src=script.gif alt=Tea width=1 height=1>"}));
+    server.set("/script.gif", {.lines = {"Content-Type: text/html"}, .body = "GIF89a"}); // browsers show it
+    for (const QByteArray address : {"/wiki/File:tea.jpg", "/gone.jpg"})
+        server.set(address, SampleSite::html({"<h1>Nothing here</h1>"}));
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_THAT(problemsOf(audit, "/"), testing::Contains("/gone.jpg Broken internal link"));
+    EXPECT_EQ(audit->Counts().brokenLinks, 1) << "the other is a page about a picture";
+}
+
 TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
 {
     WebServer server, other;

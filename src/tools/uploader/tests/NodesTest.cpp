@@ -147,15 +147,36 @@ TEST_F(Nodes, OfAServerAreListedAndLinksFollowed)
     EXPECT_EQ(there(), top);
 }
 
+TEST_F(Nodes, OfAServerShowTheirDatesByOurClock)
+{
+    const QDateTime written(QDate::currentDate().addDays(-2), QTime(11, 20));
+    for (const bool tellsTime : {true, false}) {
+        for (const int zone : {-9, 0, 11}) {
+            const QDateTime listed = written.toOffsetFromUtc(zone * 3600);
+            server.intercept([=](Session &s) {
+                if (s.verb == "MDTM")
+                    return s.say(tellsTime ? written.toUTC().toString("'213 'yyyyMMddhhmmss").toLatin1() : "502 No.");
+                return s.verb == "LIST" && s.deliver(QLocale::c().toString(listed, "'-rw-r--r-- 1 a b 1 'MMM d hh:mm' page\r\n'").toLatin1());
+            });
+            ASSERT_TRUE(ftp->Connect(true));
+            EXPECT_EQ(AsFile(FindFromThisNode(there(), "page"))->FileDate.toString("d hh:mm"), (tellsTime ? written : listed).toString("d hh:mm")) << zone;
+            ftp->Disconnect();
+        }
+    }
+}
+
 TEST_F(Nodes, TellTheStateOfTheConnection)
 {
     QList<TSTFTPState> states;
     QStringList log;
     ftp->OnChangeState = [&](TSTFTPState state) { states += state; };
     ftp->FTPLogs.OnLines = [&](const QStringList &lines) { log += lines; };
-    server.intercept([](Session &s) { return s.verb == "USER" && s.say("530 Non-anonymous sessions must use encryption."); });
-    EXPECT_FALSE(ftp->Connect(true));
-    EXPECT_THAT(ftp->GetError_string().toStdString(), HasSubstr("demands an encrypted connection"));
+    for (const char *refusal : {"530 Non-anonymous sessions must use encryption.", "503 Use AUTH first.", "SSH-2.0-OpenSSH_9.2p1"}) {
+        states.clear();
+        server.intercept([=](Session &s) { return s.verb == "USER" && s.say(refusal); });
+        EXPECT_FALSE(ftp->Connect(true));
+        EXPECT_THAT(ftp->GetError_string().toStdString(), HasSubstr("demands an encrypted connection")) << refusal;
+    }
 
     server.intercept({});
     ftp->FTPSettings.SendCommandTime = 1;

@@ -238,6 +238,7 @@ bool TFTPThread::login()
     debugLog("SystemDesc " + QString::fromUtf8(system));
     m_style = system.contains("WIND") ? dsDos : system.contains("UNIX") ? dsUnix : system.contains("VMS") ? dsVms : dsNone;
     m_home = home.isEmpty() ? QStringLiteral("/") : WithoutSlash(home);
+    m_zone.reset();
     return m_alive = true;
 }
 
@@ -326,6 +327,42 @@ QList<TFileEntry> TFTPThread::parse(const QByteArray &listing)
     return entries;
 }
 
+static bool hasTime(const TFileEntry &entry)
+{
+    return entry.FileDate.isValid() && entry.FileDate.time() != QTime(0, 0); // of older files only the day is listed
+}
+
+// Most servers list their dates in GMT, whatever the user's clock shows. They tell the true time of a single file.
+void TFTPThread::learnZone(const QString &folder, const QList<TFileEntry> &entries)
+{
+    const TFileEntry *newest = nullptr;
+    for (const TFileEntry &entry : entries) {
+        if (hasTime(entry) && !(entry.Attributes & faDirectory) && entry.Link == fl_no && (!newest || entry.FileDate > newest->FileDate))
+            newest = &entry;
+    }
+    if (!newest)
+        return;
+    const auto name = operand(WithSlash(folder) + newest->Name);
+    const auto moment = name ? m_client.modified(*name) : std::nullopt;
+    constexpr int quarter = 15 * 60, widest = 14 * 60 * 60;
+    const qint64 ahead = moment ? qRound64(double(newest->FileDate.toSecsSinceEpoch() - *moment) / quarter) * quarter : widest + 1;
+    m_zone = std::abs(ahead) <= widest ? int(ahead) : QDateTime::currentDateTime().offsetFromUtc();
+}
+
+void TFTPThread::showOurTime(QList<TFileEntry> &entries) const
+{
+    if (!m_zone || *m_zone == QDateTime::currentDateTime().offsetFromUtc())
+        return;
+    for (TFileEntry &entry : entries) {
+        if (!hasTime(entry))
+            continue;
+        const time_t moment = entry.FileDate.toSecsSinceEpoch() - *m_zone;
+        tm local{};
+        localtime_r(&moment, &local);
+        entry.FileDate = entry.FileDate.addSecs(local.tm_gmtoff - *m_zone);
+    }
+}
+
 QList<TFileEntry> TFTPThread::List(const QString &folder, bool *isCut)
 {
     QList<TFileEntry> entries;
@@ -333,6 +370,9 @@ QList<TFileEntry> TFTPThread::List(const QString &folder, bool *isCut)
         run("send LIST " + folder, [&] {
             const auto listing = m_client.listOf(folderOperand(folder), m_settings.SendFullList && m_style != dsVms);
             entries = parse(listing.value_or(m_client.cutListing()));
+            if (listing && !m_zone)
+                learnZone(folder, entries);
+            showOurTime(entries);
             return listing.has_value();
         });
     } catch (const EFTPRefusal &error) {

@@ -105,6 +105,8 @@ private:
     void transfer(const QString &what, TTransfer &transfer, bool sends);
     bool login();
     QList<TFileEntry> parse(const QByteArray &listing);
+    void learnZone(const QString &folder, const QList<TFileEntry> &entries);
+    void showOurTime(QList<TFileEntry> &entries) const;
     void execute();
     void perform(Command &command);
     void idle();
@@ -121,6 +123,7 @@ private:
     TFTPSettings m_settings;
     QString m_home;
     bool m_alive = false;
+    std::optional<int> m_zone; // of the dates that the server lists, in seconds
 
     std::mutex m_guard;
     std::deque<std::shared_ptr<Command>> m_commands; // the first one may be running
