@@ -111,14 +111,23 @@ function takeForm() {
 constexpr char FieldFinder[] = R"js((onlyNew, ticket) => {
     const known = window.knownFields = Object.hasOwnProperty.call(window, 'knownFields') ? window.knownFields : {seen: new WeakSet(), offers: new Map()};
     const offered = [];
+    // Forms have fields for robots, mostly in a box that shows nothing. Who fills these is refused without a word.
+    const parentOf = Object.getOwnPropertyDescriptor(Node.prototype, 'parentElement').get; // a field may hide any member of its form
+    const isShut = field => {
+        for (let box = field; box && box !== field.ownerDocument.body; box = parentOf.call(box)) {
+            const place = Element.prototype.getBoundingClientRect.call(box), look = field.ownerDocument.defaultView.getComputedStyle(box);
+            if (look.opacity === '0' || look.clip !== 'auto' || ((box === field || look.overflow !== 'visible') && Math.min(place.width, place.height) < 4))
+                return true;
+        }
+        return false;
+    };
     const search = page => {
         for (const field of Document.prototype.querySelectorAll.call(page, 'input, textarea, select')) {
             if (/^(hidden|checkbox|radio|file|submit|reset|button|image|range|color)$/.test(field.type) || field.disabled || field.readOnly
                 || (onlyNew && known.seen.has(field)))
                 continue;
-            const place = field.getBoundingClientRect(), view = field.ownerDocument.defaultView, look = view.getComputedStyle(field);
-            if (place.width < 4 || place.height < 4 || place.right + view.scrollX <= 0 || place.bottom + view.scrollY <= 0
-                || look.visibility !== 'visible' || look.opacity === '0')
+            const place = field.getBoundingClientRect(), view = field.ownerDocument.defaultView;
+            if (place.right + view.scrollX <= 0 || place.bottom + view.scrollY <= 0 || view.getComputedStyle(field).visibility !== 'visible' || isShut(field))
                 continue;
             if (onlyNew)
                 known.seen.add(field);

@@ -62,7 +62,7 @@ public:
     TjxWideTagNodeList GetTagsByType(QStringView name, std::initializer_list<TjxWideNodeType> types) const;
     TjxWideTagNodeList GetTagsByParam(QStringView name, QStringView param, QStringView value) const;
 
-    QString GetPCData() const; // the text: a line for each br, a blank between blocks
+    QString GetPCData(QChar border = u' ') const; // the text: a line for each br, the border between blocks
     qsizetype GetPCDataLength() const;
     QString Render() const;            // back to markup
 

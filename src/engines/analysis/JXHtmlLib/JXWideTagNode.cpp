@@ -137,24 +137,24 @@ TjxWideTagNodeList TjxWideTagNode::GetTagsByParam(QStringView name, QStringView 
     });
 }
 
-QString TjxWideTagNode::GetPCData() const
+QString TjxWideTagNode::GetPCData(QChar border) const
 {
     static const QLatin1StringView lineBreak("\r\n");
     QString text;
-    bool blankDue = false;
+    bool borderDue = false;
     const auto append = [&](auto part) {
-        if (blankDue)
-            text += u' ';
-        blankDue = false;
+        if (borderDue)
+            text += border;
+        borderDue = false;
         text += part;
     };
     const auto separate = [&](const TjxWideTagNode &node) {
         if (node.NodeType == ntElement && !(node.m_traits & (Inline | LineBreak)))
-            blankDue = blankDue || (!text.isEmpty() && !text.endsWith(lineBreak));
+            borderDue = borderDue || (!text.isEmpty() && !text.endsWith(lineBreak));
     };
     const auto enter = [&](const TjxWideTagNode &node) {
         separate(node);
-        if (node.m_traits & LineBreak && (blankDue || !text.endsWith(lineBreak)))
+        if (node.m_traits & LineBreak && (borderDue || !text.endsWith(lineBreak)))
             append(lineBreak);
         else if (node.NodeType == ntPCData && !node.Text.isEmpty())
             append(node.Text);

@@ -28,6 +28,7 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"any case", u"red shoes"_s, u"Red Shoes and RED-SHOES"_s, 2, 0},
         {"part of a word", u"shoe"_s, u"shoebox horseshoe"_s, 0, 0},
         {"in a row", u"shoes"_s, u"shoes, shoes, shoes"_s, 3, 2},
+        {"in the next sentence", u"shoes"_s, u"Red shoes. Shoes are|Shoes|shoes"_s, 4, 0},
         {"no phrase", u""_s, u"shoes"_s, 0, 0},
         {"two spellings of a letter", u"caf\u00e9"_s, u"Cafe\u0301 caf&eacute;"_s, 2, 1},
         {"after an article", u"h\u00f4tel"_s, u"L'h\u00f4tel, l\u2019H\u00f4tel"_s, 2, 0},

@@ -77,9 +77,14 @@ struct Matches
         };
         for (auto at = next(words.cbegin()); at != words.cend(); at = next(at + length)) {
             const int place = int(at - words.cbegin());
-            repeats += !places.empty() && places.back() + length == place;
+            repeats += !places.empty() && places.back() + length == place && isOneRow(*(at - 1), *at);
             places.push_back(place);
         }
+    }
+    // Only blanks and commas between: "tea. Tea is" is no repetition.
+    static bool isOneRow(QStringView word, QStringView next)
+    {
+        return std::all_of(word.end(), next.begin(), [](QChar c) { return c.isSpace() || c == u','; });
     }
     int count() const { return int(places.size()); }
     double prominence() const

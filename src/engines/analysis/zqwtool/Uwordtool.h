@@ -18,7 +18,7 @@ int GetWordCnt(const QString &text);
 int WordCount(const QString &phrase, const QString &text);
 int WordCountOld(const QString &phrase, const QString &text); // in this very form, and at every place: "a a" is twice in "a a a"
 bool KeyWordPresence(const QString &phrase, const QString &text);
-int CountKeyWordRepeat(const QString &text, const QString &keyword); // how often it directly follows itself
+int CountKeyWordRepeat(const QString &text, const QString &keyword); // how often it follows itself, with nothing but blanks and commas between
 
 // In percent.
 double KeyWordDensity(int words, int occurrences, int phraseWords);

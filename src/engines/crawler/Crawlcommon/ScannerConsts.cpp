@@ -52,8 +52,9 @@ QString GetAnchor(const QString &url)
 
 bool IsForScripts(QStringView anchor)
 {
-    return anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=')
-        || anchor.contains(u"%3D", Qt::CaseInsensitive);
+    const auto has = [anchor](QStringView part) { return anchor.contains(part, Qt::CaseInsensitive); };
+    return anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=') || has(u"%3D")
+        || has(u"consent") || (has(u"cookie") && anchor.size() > 7); // "#cookies" is a chapter
 }
 
 quint64 qpshl(int flag)

@@ -14,7 +14,7 @@ TScheme GetScheme(QStringView url);
 bool IsAnchored(QStringView url);
 QString CutAnchor(const QString &url);
 QString GetAnchor(const QString &url);
-bool IsForScripts(QStringView anchor); // "#/prices", "#!prices", "#popup=prices", "#0": no place, but what a script shows
+bool IsForScripts(QStringView anchor); // "#/prices", "#!prices", "#popup=prices", "#cookie-settings", "#0": if no place, then what a script shows
 
 using zqUtils::AddToCommaText, zqUtils::CommaText, zqUtils::CommaTextValue, zqUtils::SplitCommaText;
 

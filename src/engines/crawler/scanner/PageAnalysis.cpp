@@ -38,6 +38,16 @@ bool isFileOfPages(const QString &url)
     return url.contains(ending);
 }
 
+// A link of a visitor's may well lead to a page about a picture.
+bool isPartOfPages(IPageStorage &store, int page)
+{
+    return std::ranges::any_of(store.GetRecord(page)->GetInLinkIDs(), [&](int id) {
+        const TLink link = store.Link(id).value_or(TLink());
+        return link.Source.startsWith("IMG.SRC") // also "IMG.SRCSET"
+            || link.Source == "SCRIPT.SRC" || CommaTextValue(link.HtmlAttr, u"rel").contains(u"stylesheet", Qt::CaseInsensitive);
+    });
+}
+
 // Calendars lead to the next month for ever. A large site has as many pages of one shape, but not each behind the last.
 bool endsLongChain(IPageStorage &store, int id)
 {
@@ -205,7 +215,9 @@ TExcode PageAnalysis::readBody()
     TPageContent content{.CodePage = zqUTF::GetCodePage(m_result.head.charset())};
     ParseContent(m_page, m_result.body, m_settings->parse, content);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
-    if (content.IsFilledByScript && isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL)) { // such servers send the app for any address
+    // Some servers send the app, or a page that says sorry, for any address; others call their pictures and scripts pages.
+    const bool isSorry = m_result.body.left(100).trimmed().startsWith('<') && isPartOfPages(m_store, m_page.ID);
+    if (isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL) && (content.IsFilledByScript || isSorry)) {
         m_page.RespCode = 404;
         m_page.ContentTypeS.clear();
         m_page.CondPhrase = tr("404 Not Found - The server sends a page in place of the file");

@@ -105,6 +105,19 @@ TSENextPage nextPage(Page &page, TXmlNode element, const QString &address)
     return {action.section(u'?', 0, 0) % u'?' % pairs.join(u'&')};
 }
 
+// The link or button "2" of the first page, and so on: it leads on in any language, whatever its neighbour "Next" is called now.
+std::optional<TSENextPage> numberedPage(Page &page, int number, const QString &address)
+{
+    static const QRegularExpression parameters(u"[?;#].*"_qs);
+    const Path numbered(uR"~(//a[@href][normalize-space() = "%1"] | //form//button[normalize-space() = "%1"])~"_qs.arg(number));
+    for (const TXmlNode &element : page.find(numbered)) {
+        const TSENextPage found = nextPage(page, element, address);
+        if (QString(found.url).remove(parameters) == QString(address).remove(parameters)) // else it's a footnote
+            return found;
+    }
+    return {};
+}
+
 QString textOf(const QString &name, const TSEQuestion &question, int size)
 {
     if (name == u"phrase")
@@ -312,7 +325,9 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
         return read;
     }
     const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
-    const std::optional<TSENextPage> next = d->lead(d->next, page, address);
+    std::optional<TSENextPage> next = d->lead(d->next, page, address);
+    if (!next && !d->next.empty())
+        next = numberedPage(page, question.page + 1, address);
     // A total, advertisements or a further page alone: the results are there, but written in a new way. "Not found" would be a lie.
     const bool resultsMissed = d->results.hasNatural() && !natural && (question.page == 1 ? total != 0 : next && data.Results.isEmpty());
     if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {

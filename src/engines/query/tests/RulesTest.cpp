@@ -190,6 +190,21 @@ TEST(Rules, SendFormsAsABrowserDoes)
     EXPECT_FALSE(second("get").post);
 }
 
+TEST(Rules, FindTheWayOnByItsNumberWhenItsNameHasChanged)
+{
+    const struct { const char *what, *pager, *next; int page = 1; } cases[] = {
+        {"a link", "<a href='/find?p=1'>1</a> <a href='/find?p=2'><b>2</b></a> <a href='/find?p=2'>Onward</a>", "http://a.test/find?p=2"},
+        {"a button", "<form action=/find;s=1><input name=q value=a><button name=p value=2>2</button></form>", "http://a.test/find;s=1?q=a&p=2"},
+        {"a footnote", "<a href='http://b.test/find'>2</a> <a href='/go?u=b'>2</a>", ""},
+        {"the last page", "<a href='/find?p=1'>1</a> <b>2</b>", "", 2},
+    };
+    for (const auto &c : cases) {
+        const TSEPage read = TSERules(listed).parse(items({"a"}) + c.pager, {.page = c.page}, "http://a.test/find?q=a");
+        EXPECT_EQ(read.nextPage.url, c.next) << c.what;
+        EXPECT_EQ(read.next, *c.next != 0) << c.what;
+    }
+}
+
 TEST(Rules, RefuseTheResultsOfAnotherQuery)
 {
     const TSERules rules(listed);

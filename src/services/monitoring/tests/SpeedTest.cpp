@@ -22,6 +22,16 @@ TEST(Speed, ReadsOnlyTheBeginningOfAPage)
     EXPECT_EQ(web.requests()[0].value("Range"), "bytes=0-20479");
 }
 
+TEST(Speed, CountsNoTimeBeforeTheRequest)
+{
+    WebServer web;
+    web.set("/proxy.pac", {.body = "function FindProxyForURL() { return 'DIRECT'; }", .delay = 800ms});
+    web.set("/", {.body = QByteArray(20'000, 'x')});
+    const platform::Connection connection{.proxyMode = platform::Connection::Automatic, .useScript = true, .script = web.url("/proxy.pac")};
+    EXPECT_GT((THTTPSpeed{web.url(), connection}.Run().Speed), 25'000);
+    EXPECT_EQ(web.requests().size(), 2);
+}
+
 TEST(Speed, TellsWhyThereIsNone)
 {
     const struct { WebAnswer answer; const char *error; } cases[] = {

@@ -152,13 +152,10 @@ QString shown(const QString &text)
     return text.isEmpty() ? TAG_MISSING : FindingBegin + BreakableText(shortened(text)) + FindingEnd;
 }
 
-// True when it stands twice with nothing but blanks and commas between: not in "tea. Tea is" or "date.date", nor from a heading to
-// its text.
+// Also not from a heading to its text.
 bool followsItself(const QString &phrase, QString rawText)
 {
-    static const QRegularExpression signs(uR"([^\w\s,'’]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
-    const QString gap = u" 0x0 "_s;
-    return CountKeyWordRepeat(PrepareText(rawText.replace(Border, u'|')).replace(signs, gap), QString(phrase).replace(signs, gap)) > 0;
+    return CountKeyWordRepeat(PrepareText(rawText.replace(Border, u'|')), phrase) > 0;
 }
 
 } // namespace

@@ -201,7 +201,7 @@ void ContentEditor::countKeywords()
     for (const QStringView unseen : {u"title", u"script", u"style", u"template"})
         zqwtool::WideDeleteFromTree(parser.Root, unseen);
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body"); // its tag may be left out
-    const QString text = (body ? body : &parser.Root)->GetPCData();
+    const QString text = (body ? body : &parser.Root)->GetPCData(u'|'); // no phrase repeats from a heading to its text
     m_words->setText(QString::number(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
     m_repeats->setVisible(m_counts->count(m_keywords, text));
 }

@@ -115,14 +115,17 @@ TEST(KeywordCounts, TakeWhatVisitorsRead)
     Downloads downloads;
     ContentEditor editor(&downloads);
     editor.show();
-    const struct { const char *page, *words; } cases[] = {
-        {"<title>Teas</title><body>Tea <b>shop</b><style>.tea { color: red }</style><script>tea()</script><template>tea</template>", "2"},
-        {"<!doctype html><title>Teas</title><meta charset=utf-8><p>Tea shop", "2"},
+    const struct { const char *page, *words; bool repeats; } cases[] = {
+        {"<title>Teas</title><body>Tea <b>shop</b><style>.tea { color: red }</style><script>tea()</script><template>tea</template>", "2", false},
+        {"<!doctype html><title>Teas</title><meta charset=utf-8><p>Tea shop", "2", false},
+        {"<h1>Green tea</h1><p>Tea is good. Tea is green", "8", false},
+        {"<p>Tea, <b>tea</b>", "2", true},
     };
     for (const auto &c : cases) {
         editor.source()->setSource(c.page);
         editor.setKeywords({"tea"});
         EXPECT_EQ(editor.findChild<QLabel *>("lbWordsInBody")->text(), c.words) << c.page;
+        EXPECT_EQ(editor.findChild<QLabel *>("lbcWarnings")->isVisibleTo(&editor), c.repeats) << c.page;
     }
 
     const QString heading = "<h1><span class='tea big-tea'>Tea</span></h1>";

@@ -384,8 +384,10 @@ TEST_F(SitemapTab, AsksBeforeItFillsTheEmptyPlaceOfADisk)
     }
 }
 
-TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksAndReadsTitlesForARorFileAlone)
+TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileAlone)
 {
+    m_server.set("/new", {.lines = {"Content-Type: text/html"},
+                          .body = "<meta name=robots content=max-image-preview:large><meta name=Robots content='NoIndex, follow'><title>New</title>"});
     QString told;
     const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     m_data.SaveSettings(m_site, {.inXML = 0, .inTXT = 0, .inROR = true, .inHTML = false, .folder = m_folder.path()});
@@ -397,7 +399,8 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksAndReadsTitlesForARorFileAlone)
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
     EXPECT_TRUE(file("ror.xml").contains("<title>Home</title>"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("/gone (404"); }));
-    EXPECT_FALSE(told.contains("/new"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("list of pages:<br>" + m_server.url("/new")); }));
+    EXPECT_EQ(told.count("/new"), 1);
 }
 
 TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)

@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "scanner/uScanner.h"
@@ -21,9 +22,18 @@ void takeOver(TPage &page, const Crawlopsintf::TPage &found)
     page.description = Crawlcommon::CommaTextValue(found.Meta, u"Description");
 }
 
+// WordPress writes several such tags.
+bool isClosed(const Crawlopsintf::TPage &found)
+{
+    return std::ranges::any_of(Crawlcommon::SplitCommaText(found.Meta), [](const QString &meta) {
+        const QStringList orders = JXHtmlLib::ReadRobots(meta.section(u'=', 1));
+        return meta.startsWith(u"robots=", Qt::CaseInsensitive) && (orders.contains(u"noindex") || orders.contains(u"none"));
+    });
+}
+
 } // namespace
 
-QStringList ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread)
+TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread)
 {
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = Crawlvstore::CreateVPageStorage(scanner);
@@ -49,17 +59,20 @@ QStringList ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr
             scanner->Stop();
     }
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
-    QStringList missing;
+    TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
         if (!found || found->CheckState != Crawlopsintf::csChecked)
             continue;
-        if (found->RespCode / 100 == 2)
-            takeOver(pages[i], *found);
-        else
-            missing += pages[i].url + " (" + found->CondPhrase + ')';
+        if (found->RespCode / 100 != 2) {
+            doubts.missing += pages[i].url + " (" + found->CondPhrase + ')';
+            continue;
+        }
+        takeOver(pages[i], *found);
+        if (isClosed(*found))
+            doubts.closed += pages[i].url;
     }
-    return missing;
+    return doubts;
 }
 
 } // namespace zqSitemaps

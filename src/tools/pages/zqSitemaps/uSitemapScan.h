@@ -7,9 +7,14 @@ class TBaseThread;
 
 namespace zqSitemaps {
 
-// Asks the site for its pages: dates (where the server's are wanted), titles and descriptions. What it doesn't give stays; the
-// pages that could not be read come back, with the reason. The jobs run in that group of the shared queue; when the thread is stopped,
-// so are they.
-QStringList ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread);
+struct TDoubts // pages that a sitemap had better not name
+{
+    QStringList missing{}; // could not be read; with the reason
+    QStringList closed{};  // tell search engines to leave them out
+};
+
+// Asks the site for its pages: dates (where the server's are wanted), titles and descriptions. What it doesn't give stays.
+// The jobs run in that group of the shared queue; when the thread is stopped, so are they.
+TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread);
 
 } // namespace zqSitemaps

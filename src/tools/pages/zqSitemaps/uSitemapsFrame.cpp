@@ -247,14 +247,18 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
             zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane to connect to the Site (\"Use server's "
                 "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation | core::HidesByItself);
         }
-        const QStringList missing = ReadPages(pages, project.url, jobGroup, thread);
+        const TDoubts doubts = ReadPages(pages, project.url, jobGroup, thread);
         data.SaveResponses(pages, [&] { return thread.GetStopped(); });
-        if (!missing.isEmpty() && !thread.GetStopped()) {
-            QStringList named = missing.mid(0, 20);
+        const auto tell = [&](const QString &text, const QStringList &urls) {
+            if (urls.isEmpty() || thread.GetStopped())
+                return;
+            QStringList named = urls.mid(0, 20);
             std::ranges::transform(named, named.begin(), zqUTF::ReadableUrl);
-            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("These pages could not be read. The sitemaps name them all the same, with what was known "
-                "of them before:\n%1").arg(named.join(u'\n') + (missing.size() > 20 ? "\n..." : "")), core::LogWarning);
-        }
+            zqVaxoUtils::MessageToMeX(plugin, project.id, text.arg(named.join(u'\n') + (urls.size() > 20 ? "\n..." : "")), core::LogWarning);
+        };
+        tell(tr("These pages could not be read. The sitemaps name them all the same, with what was known of them before:\n%1"), doubts.missing);
+        tell(tr("These pages tell search engines to leave them out (\"noindex\"), but the sitemaps name them. If that is right, remove them "
+                "from the list of pages:\n%1"), doubts.closed);
     }
     return !thread.GetStopped();
 }

@@ -191,7 +191,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl))
+        if (row.IsDetour && found != Unknown && (row.Page.isEmpty() ? !leadsToMe(agreement.Terms, page.FinalUrl) : pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
@@ -267,17 +267,20 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
     return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
 }
 
-// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells.
+// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells. Others
+// follow my page when it moves: then its old address leads where their link does.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId)
 {
     constexpr int most = 5;
-    const QString name = GetSiteDomain(WithScheme(m_projectUrl)).section(u'.', 0, 0);
+    const QString &target = m_agreements[place].Terms.PartnerTo, mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        if (!ref.IsInbound || !GetSiteUrlAfterDomain(ref.Url).contains(name, Qt::CaseInsensitive) || ++count > most)
+        const bool isMine = !target.isEmpty() && GetSiteDomain(ref.Url) == mySite;
+        const bool mayLeadToMe = ref.IsInbound && GetSiteUrlAfterDomain(ref.Url).contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive);
+        if ((!isMine && !mayLeadToMe) || ++count > most)
             continue;
-        addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .IsDetour = true},
-            {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
+        addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = isMine ? ref.Url : QString(), .IsDetour = true},
+            {.Url = isMine ? target : ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         links += {agentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow)};
     }
 }

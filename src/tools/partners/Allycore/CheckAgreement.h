@@ -30,7 +30,7 @@ private:
         enum { MyPage, PartnerPage, LinkTarget, RobotsTxt } What;
         size_t Agreement;
         qsizetype Index = 0; // PartnerPage: of the check data; LinkTarget: of the link
-        QString Page{};      // RobotsTxt: the address that it may forbid
+        QString Page{};      // RobotsTxt: the address that it may forbid; a detour: where it has to end, if not at the agreed page
         bool IsDetour = false; // LinkTarget: counts only if it ends where it should
     };
 

@@ -100,6 +100,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
+        {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
+        {"another page of mine", agree("w", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
@@ -109,6 +111,9 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/about-shop", {});
+    server.set("/old-teas", {.status = 301, .lines = {"Location: " + url("shop", "/new-teas").toUtf8()}});
+    for (const QByteArray page : {"/new-teas", "/teas"})
+        server.set(page, {});
     server.set("/index.html?from=blog", {});
     review();
     for (const Case &each : cases)

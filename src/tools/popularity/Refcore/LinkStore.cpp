@@ -57,16 +57,20 @@ void storeLinkingSites(Transaction &transaction, TQueryKey key, QDate day, const
     }
 }
 
-// What has been read on that day, by page.
-QHash<QString, QList<TStoredLink>> linksRead(Transaction &transaction, TQueryKey key, QDate day)
+// What is known of the pages that can't be read now: from an earlier scan of this day, or remembered from the last one before.
+QHash<QString, QList<TStoredLink>> knownLinks(Transaction &transaction, TQueryKey key, QDate day)
 {
-    Query rows = keyed(transaction, "SELECT U.URL, D.LINKTYPE, T.TXT FROM DEZARIRESULTTEXT H "
+    Query rows = keyed(transaction, "SELECT U.URL, D.LINKTYPE, T.TXT, H.DT FROM DEZARIRESULTTEXT H "
         "JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
-        "LEFT JOIN TEXTSTORE T ON T.ID = D.LINKTEXT_ID "
-        "WHERE H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT = :DT AND D.LINKTYPE IS DISTINCT FROM -1", key, day);
+        "LEFT JOIN TEXTSTORE T ON T.ID = D.LINKTEXT_ID WHERE D.LINKTYPE IS DISTINCT FROM -1 AND H.ID = (SELECT FIRST 1 ID "
+        "FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT <= :DT ORDER BY DT DESC)", key, day);
     QHash<QString, QList<TStoredLink>> pages;
-    while (rows.next())
-        pages[rows.text(0)].append({rows.text(0), rows.isNull(1) ? ltNoLink : TLinkType(rows.integer(1)), rows.text(2)});
+    while (rows.next()) {
+        const bool isToday = rows.integer(3) == DtToSmallDt(day);
+        const int type = rows.isNull(1) ? int(ltNoLink) : rows.integer(1) + (isToday ? 0 : ltRemembered);
+        if (isToday || (type >= 0 && type <= MostRemembered + ltFrame))
+            pages[rows.text(0)].append({rows.text(0), TLinkType(type), rows.text(2)});
+    }
     return pages;
 }
 
@@ -117,16 +121,19 @@ QStringList TLinkStore::LastPages(TScanCode scan, TQueryKey query) const
 void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut) const
 {
     write([&](Transaction &transaction) {
-        QHash<QString, QList<TStoredLink>> earlier;
+        QHash<QString, QList<TStoredLink>> known;
         if (std::ranges::count(links, ltUnread, &TStoredLink::Type))
-            earlier = linksRead(transaction, query, m_day);
+            known = knownLinks(transaction, query, m_day);
         const int header = clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTTEXT_PROC (:SE, :PHRASE, :DT)", query, m_day);
         if (isCut)
             transaction.execute("INSERT INTO DEZARIRESULTTEXT_DETAIL VALUES (:ID, 0, :FURTHER, :KIND, 0, NULL)", header, FurtherPages, int(ltUnread));
         Query add(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTTEXT_DETAIL_PROC (:ID, :DOMAIN, :CRC, :URL, :KIND, :TXT, NULL, NULL)");
         add.bind("ID", header);
         for (const TStoredLink &found : links) {
-            for (const TStoredLink &link : found.Type == ltUnread ? earlier.value(CorrectMaxVarCharLength(found.Url), {found}) : QList{found}) {
+            QList<TStoredLink> stored = found.Type == ltUnread ? known.value(CorrectMaxVarCharLength(found.Url)) : QList<TStoredLink>();
+            if (stored.isEmpty() || stored[0].Type >= ltRemembered)
+                stored += found;
+            for (const TStoredLink &link : std::as_const(stored)) {
                 bindPage(add, link.Url).bind("KIND", link.Type == ltNoLink ? QVariant() : int(link.Type));
                 add.bind("TXT", link.Text.isEmpty() ? QVariant() : link.Text.left(4000)).execute();
             }
@@ -137,11 +144,9 @@ void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bo
 QStringList TLinkStore::EarlierLinkingPages(TQueryKey query) const
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query rows = keyed(transaction, "SELECT U.URL FROM (SELECT FIRST 3 ID, DT FROM DEZARIRESULTTEXT "
-        "WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT ORDER BY DT DESC) H "
-        "JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
-        "GROUP BY U.URL HAVING MAX(D.LINKTYPE) >= 0 AND MAX(H.DT) = "
-        "(SELECT MAX(DT) FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT)", query, m_day);
+    Query rows = keyed(transaction, "SELECT DISTINCT U.URL FROM DEZARIRESULTTEXT_DETAIL D JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
+        "WHERE D.LINKTYPE + 0 >= 0 AND D.DEZARIRESULTTEXT_ID = (SELECT FIRST 1 ID FROM DEZARIRESULTTEXT "
+        "WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT ORDER BY DT DESC)", query, m_day);
     QStringList urls;
     while (rows.next())
         urls += rows.text(0);

@@ -16,11 +16,13 @@ namespace Refcore {
 constexpr int FurtherPages = -1; // in place of an address, after the last page of a list that was cut
 
 // LINKTYPE. LINKTEXT_ID is -1 for a link without text.
-enum TLinkType {
+enum TLinkType : int {
     ltNoLink = -2, // stored as NULL, without text: the page was read, and doesn't link there
     ltUnread = -1, // the page couldn't be read, so nobody knows its links; the text says why
-    ltText, ltImage, ltMap, ltObject, ltFrame
+    ltText, ltImage, ltMap, ltObject, ltFrame,
+    ltRemembered = 10 // added to the type of a link that an unread page had when it was last read: once for each scan since
 };
+constexpr int MostRemembered = 5 * ltRemembered; // then a page that no engine names isn't asked for any more
 
 struct TStoredLink
 {
@@ -46,10 +48,9 @@ public:
     // For scanLinkingPages or scanLinkingSites. An address counts once.
     void StorePages(TScanCode scan, TQueryKey query, const QStringList &urls, bool isCut = false) const;
     QStringList LastPages(TScanCode scan, TQueryKey query) const; // as stored last, up to this day
-    // A page that is ltUnread keeps what an earlier scan of this day has read there.
+    // A page that is ltUnread keeps what an earlier scan of this day has read there, and remembers the links of the last scan.
     void StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut = false) const;
-    // Of the last scan before this day: that had a link then, or shortly before, as a busy server may not have let it in.
-    QStringList EarlierLinkingPages(TQueryKey query) const;
+    QStringList EarlierLinkingPages(TQueryKey query) const; // that had a link in the last scan before this day, or a remembered one
     void StoreDomainRank(int seId, const QString &domain, qint64 rank) const;
     void StoreUrlRank(int seId, const QString &url, qint64 rank) const;
 

@@ -118,6 +118,19 @@ void sortOnce(std::vector<TLink> &links)
     links.erase(std::unique(links.begin(), links.end(), isRepeated), links.end());
 }
 
+// Of the compared day, a page that couldn't be read then has the links that it was last known to have.
+void takeRemembered(std::vector<TLink> &links, bool isCompared)
+{
+    QSet<int> pages;
+    for (TLink &link : links) {
+        if (isCompared && link.Type >= ltRemembered) {
+            pages += link.Url;
+            link.Type = TLinkType(link.Type % ltRemembered);
+        }
+    }
+    std::erase_if(links, [&](const TLink &link) { return link.Type >= ltRemembered || (link.Type == ltUnread && pages.contains(link.Url)); });
+}
+
 // A linking page that has moved to https or to its site's other name isn't a lost link and a new one.
 void followMovedPages(const std::vector<TLink> &last, std::vector<TLink> &before, const QStringList &urls)
 {
@@ -153,6 +166,7 @@ std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before)
     for (const auto &[day, presence] : {std::pair(&last, before ? lpNew : lpKept), {&before, last ? lpGone : lpOpen}}) {
         if (!*day)
             continue;
+        takeRemembered(**day, day == &before);
         sortOnce(**day);
         const auto middle = std::ssize(all);
         for (TLink link : **day) {
@@ -312,20 +326,23 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
         }
         headers.close();
     }
-    const auto read = [&, masks = Crawlcommon::ReadSiteMasks(record.DomainFilter)](const QString &condition, TLinkType kind) {
-        Query rows(transaction, "SELECT D.DEZARIRESULTTEXT_ID, D.URLCACHE_ID, S.SITEDOMAIN FROM DEZARIRESULTTEXT_DETAIL D "
+    const auto read = [&, masks = Crawlcommon::ReadSiteMasks(record.DomainFilter)](const QString &condition) {
+        Query rows(transaction, "SELECT D.DEZARIRESULTTEXT_ID, D.URLCACHE_ID, S.SITEDOMAIN, D.LINKTYPE FROM DEZARIRESULTTEXT_DETAIL D "
                                 "LEFT JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID WHERE " + condition);
         while (!stop.stop_requested() && rows.next()) {
             TPageLinks *links = results.value(rows.integer(0));
             if (links && rows.integer(1) == FurtherPages)
                 links->IsCut = true;
             else if (links && !Crawlcommon::MatchesAny(rows.text(2), masks))
-                links->push_back({.Url = rows.integer(1), .Type = kind});
+                links->push_back({.Url = rows.integer(1), .Type = rows.isNull(3) ? ltNoLink : TLinkType(rows.integer(3))});
         }
     };
-    const auto is = [](bool isNull, int value) { return isNull ? QString("IS NULL") : QString("= %1").arg(value); };
-    read(QString("LINKTYPE %1 AND LINKTEXT_ID %2").arg(is(type == ltNoLink, type), is(textId == StoredNoLink, textId)), type);
-    read("LINKTYPE " + is(false, ltUnread), ltUnread);
+    const QString text = textId == StoredNoLink ? " AND LINKTEXT_ID IS NULL" : QString(" AND LINKTEXT_ID = %1").arg(textId);
+    if (type == ltNoLink)
+        read("LINKTYPE IS NULL" + text);
+    for (int kind = type; type >= 0 && kind <= type + MostRemembered; kind += ltRemembered)
+        read(QString("LINKTYPE = %1").arg(kind) + text);
+    read(QString("LINKTYPE = %1").arg(ltUnread));
 
     QList<TTextDay> history;
     std::map<TQueryKey, TDayLinks> before;

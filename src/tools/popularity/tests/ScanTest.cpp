@@ -279,7 +279,7 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
     web.list(Alpha, shop.site, {named, moved, deleted});
     run(scanLinkTexts, {Alpha});
     EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/named 0 Tea", "a/kept 0 Tea", "d/moved 0 Tea", "b/deleted - -", "e/unread 0 Tea",
-        "c/busy -1 The server answered: 503 Service Unavailable"));
+        "c/busy -1 The server answered: 503 Service Unavailable", "c/busy 10 Tea"));
     const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
     const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
     QStringList lost;
@@ -289,6 +289,35 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
             lost += links.Urls[link.Url];
     }
     EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone, deleted));
+}
+
+TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
+{
+    const QString dropped = web.page("a", "/dropped", "No more"), kept = linking("a", "/kept", "Tea"), changed = linking("a", "/changed", "Cup");
+    const auto store = [this](int daysAgo, const QStringList &urls, const TStoredLink &like) {
+        QList<TStoredLink> links;
+        for (const QString &url : urls)
+            links.append({url, like.Type, like.Text});
+        TLinkStore(QDate::currentDate().addDays(-daysAgo)).StoreLinks({Alpha, shop.home}, links);
+    };
+    store(21, {dropped, kept, changed}, {.Type = ltText, .Text = "Tea"});
+    store(14, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
+    store(7, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
+    const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
+    const auto changes = [&] {
+        const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+        QStringList found;
+        for (const TLink &link : links.Queries.at({Alpha, shop.home}).Links)
+            found += QString("%1 %2 %3").arg(links.Urls[link.Url].section('/', 3), links.Texts[link.Text]).arg(int(link.Presence));
+        return found;
+    };
+    EXPECT_THAT(changes(), testing::Each(testing::ResultOf([](const QString &link) { return link.right(2); }, testing::AnyOf(" 3", " 4")))) << "nobody knows";
+    web.list(Alpha, shop.site, {});
+    run(scanLinkTexts, {Alpha});
+    EXPECT_THAT(changes(), UnorderedElementsAre("dropped Tea 2", "kept Tea 3", "changed Tea 2", "changed Cup 1"));
+    const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+    const auto counts = TextHistory(record, links.TextIds[links.Texts.indexOf("Tea")], ltText).last().Counts[0];
+    EXPECT_EQ(QList({counts.Pages, counts.Before}), QList({1, 3}));
 }
 
 TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)

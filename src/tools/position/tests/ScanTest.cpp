@@ -296,6 +296,28 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
     EXPECT_EQ(scan.Progress().Done, 2);
 }
 
+// Some engines refuse each page behind the first.
+TEST_F(Scans, KeepTheCompetitorsThatWereFoundBeforeARefusal)
+{
+    only(repCompetitors, {TeaShop::Alpha}, {TeaShop::Green});
+    const int profile = shop.store.Select(repCompetitors).Profile.Id;
+    engines.show(TeaShop::Alpha, "green tea", {{2, "http://rival.test/"}, {12, "http://leaf.test/"}});
+    engines.refuse(TeaShop::Alpha, 2);
+    TScaner scan(shop.store, shop.store.Select(repCompetitors), shop.today);
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(scan.Outcome(), soQueriesFailed);
+    EXPECT_EQ(shown(repCompetitors, profile), "2 -");
+    TRankData data(shop.store, shop.store.Select(repCompetitors));
+    data.Load({});
+    EXPECT_EQ(data.AbsentQueries(), QList{0});
+
+    engines.refuse(TeaShop::Alpha, 2, 0);
+    scan.RescanErrors();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(shown(repCompetitors, profile), "2 12");
+}
+
 TEST_F(Scans, EndAtOnceWithAPlainReasonWhenNoHostIsFound)
 {
     engines.unplug();

@@ -36,14 +36,18 @@ std::optional<QString> TFormFiller::operator()(const zqie::BrowserView::FormFiel
     const bool isFilled = !field.value.isEmpty() && field.value != u"http://" && field.value != u"https://"; // many begin like this
     if (!m_isWanted || name.isEmpty() || isFilled || field.type == u"password" || hostOf(field.address) != m_host)
         return {};
-    QString longest;
+    // The last one tells what is meant: "contact_email" is no name; of "subcategory" and "category" it is the longer one.
+    std::pair<qsizetype, qsizetype> last;
+    QString wanted;
     for (const QString &keyword : KeyWords) {
-        if (keyword.size() > longest.size() && name.contains(keyword, Qt::CaseInsensitive))
-            longest = keyword.toLower();
+        const qsizetype place = name.lastIndexOf(keyword, -1, Qt::CaseInsensitive);
+        if (const std::pair found(place + keyword.size(), keyword.size()); place >= 0 && found > last)
+            last = found, wanted = keyword.toLower();
     }
-    QString value = m_values.value(longest);
+    static const QRegularExpression otherPages("facebook|twitter|linkedin|instagram|youtube|tiktok|pinterest|logo|image|photo|video|feed|rss");
+    QString value = m_values.value(wanted);
     if (value.isEmpty())
-        value = name.contains(u"url") ? m_siteUrl : filled(m_script.value(name));
+        value = name.contains(u"url") && !name.contains(otherPages) ? m_siteUrl : filled(m_script.value(name));
     return value.isEmpty() ? std::nullopt : std::optional(value);
 }
 

@@ -88,6 +88,8 @@ TEST(Forms, GetOnlyWhatIsTheirs)
     const struct { zqie::BrowserView::FormField field; QString expected; } cases[] = {
         {{"https://dir.test/2", "your_Email", "", "text", ""}, "ann@tea.test"},
         {{"https://dir.test/2", "subcategory", "", "select", ""}, "Drinks"},
+        {{"https://dir.test/2", "contact_email", "", "email", ""}, "ann@tea.test"},
+        {{"https://dir.test/2", "facebook_url", "", "url", ""}, "none"},
         {{"https://dir.test/2", "user_url", "", "text", ""}, shop.site.url("/")},
         {{"https://dir.test/2", "URL", "", "text", "http://"}, shop.site.url("/")},
         {{"https://dir.test/2", "ABOUT", "", "textarea", ""}, "Ann Lee of Tea & Co & " + shop.site.url("/")},

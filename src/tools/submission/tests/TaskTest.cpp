@@ -135,16 +135,18 @@ TEST(Submission, EndsWhereTheNetworkLetsNobodyOut)
     EXPECT_EQ(history["B"].size(), 20);
 }
 
-TEST(Submission, EndsWhereTheEngineHasHadEnough)
+TEST(Submission, EndsWhereTheEngineTakesNoMore)
 {
-    SubmittedShop shop;
-    shop.setEngines({shop.plainEngine("A")});
-    shop.fillIn({"A"}, 30);
-    shop.engines.serve("/A", [&](const WebRequest &) { return WebAnswer{.status = shop.engines.requests().size() > 10 ? 429 : 200, .body = "Thank"}; });
-    const SubmittedShop::Run run = shop.run();
-    EXPECT_EQ(run.exitCode, core::WithRemarks) << "its report is due: some pages have arrived";
-    EXPECT_TRUE(run.log.contains("left for later: ")) << run.log.toStdString();
-    EXPECT_LT(shop.engines.requests().size(), 30);
+    for (const int status : {403, 429, 503}) {
+        SubmittedShop shop;
+        shop.setEngines({shop.plainEngine("A")});
+        shop.fillIn({"A"}, 30);
+        shop.engines.serve("/A", [&](const WebRequest &) { return WebAnswer{.status = shop.engines.requests().size() > 10 ? status : 200, .body = "Thank"}; });
+        const SubmittedShop::Run run = shop.run();
+        EXPECT_EQ(run.exitCode, core::WithRemarks) << "its report is due: some pages have arrived";
+        EXPECT_TRUE(run.log.contains("left for later: ")) << run.log.toStdString();
+        EXPECT_LT(shop.engines.requests().size(), 30) << status;
+    }
 }
 
 TEST(Submission, StopsInTheMiddleAndGoesOnLater)

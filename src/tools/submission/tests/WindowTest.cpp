@@ -345,7 +345,8 @@ TEST_F(SubmissionWindow, ShowsAHostileAnswerHarmlessly)
 TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
 {
     const QByteArray form = "<form action=/sent><input name=site_title><input name=email value=own><input name=phone style='display:none'>"
-                            "<select name=country><option>-<option value=ke>Kenya</select></form>";
+                            "<select name=country><option>-<option value=ke>Kenya</select>"
+                            "<div style='height:0;overflow:hidden'><input name=email2></div><p style='opacity:0'><input name=city></form>";
     shop.engines.set("/add", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = form});
     shop.fillIn({});
     open();
@@ -379,7 +380,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     ASSERT_TRUE(QTest::qWaitFor([this] { return window->findChild<BrowserView *>("WBM"); }, 60'000));
     BrowserView &browser = the<BrowserView>("WBM");
     const auto values = [&] { return script(browser, "document.forms[0] && [...document.forms[0].elements].map(field => field.value).join()"); };
-    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == "Зелёный чай,own,,ke"; }, 60'000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == "Зелёный чай,own,,ke,,"; }, 60'000));
     look("form");
     auto &address = the<QLineEdit>("IEAddressM");
     QTest::keyClicks(&address, "typed");
@@ -389,7 +390,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     Q_EMIT browser.addressChanged("http://redirected.test/");
     EXPECT_EQ(address.text(), "http://redirected.test/");
     browser.load(shop.engines.url("/add").replace("127.0.0.1", "localhost"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == ",own,,-"; }, 60'000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == ",own,,-,,"; }, 60'000));
 
     the<QPlainTextEdit>("memManualComments").insertPlainText("Asked\nagain");
     choose(*the<QPushButton>("btnMakeRecord").menu(), "Rejected");

@@ -54,10 +54,11 @@ public:
         if (anchor.isEmpty())
             return;
         const TPage *page = m_storage.BehindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && page->RespCode < 300 && !isBroken(*page)
+        const bool isRead = page && IsChecked(*page) && IsHtml(*page) && page->RespCode < 300 && !isBroken(*page)
             && !IsFilledByScript(*page);
-        const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
-        const QString phrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
+        const bool isThere = isRead && (has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8())));
+        const bool passes = isThere || !isRead || IsForScripts(anchor);
+        const QString phrase = isThere ? QStringLiteral(" OK") : passes ? tr("Not checked") : tr("Anchor does not exist");
         if (phrase == anchored.CondPhrase)
             return;
         m_store.ChangePage(anchored.ID, [&](TPage &changed) {

@@ -43,6 +43,16 @@ TPartialQuery TResultReader::Begin(int engine, int keyword) const
     return query;
 }
 
+std::optional<TQueryResult> TResultReader::SoFar(const TPartialQuery &query) const
+{
+    if (m_report != repCompetitors || query.Found.isEmpty()) // a score would set those found against those that it can't know
+        return {};
+    TQueryResult result = query.Result;
+    for (TDepth &depth : result.Depths)
+        depth = {query.Seen, query.Pages};
+    return result;
+}
+
 bool TResultReader::Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
 {
     TPartialQuery further = query; // a page that fails is read again by the rescan
@@ -91,6 +101,7 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
         query.Result.Total = page.Total;
     if (m_report == repCompetitorsIndexed)
         return true;
+    query.Pages = page.Page;
     QList<THit> &hits = query.Result.Hits;
     for (const JXSEJobCmn::TSEResult &result : page.Results) {
         const int kind = std::max(0, JXSEJobCmn::kindNumber(result.Kind));

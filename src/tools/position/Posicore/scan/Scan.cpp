@@ -53,6 +53,7 @@ public:
 private:
     void drive(QList<int> queries, std::vector<std::future<void>> besides);
     void ask(const QList<int> &queries);
+    void keepPartialResults();
     bool isOffline(const QList<int> &asked) const;
     bool save();
     void markLocations(const QList<TQueryResult> &stored) const;
@@ -157,6 +158,7 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
     } catch (...) {
         fail(platform::currentExceptionText());
     }
+    keepPartialResults();
     const bool isSaved = save();
     for (const auto &work : besides)
         work.wait();
@@ -211,6 +213,16 @@ void TScaner::Private::ask(const QList<int> &queries)
     const std::lock_guard lock(guard);
     for (const auto &[query, error] : errors)
         states[query] = tsFailed;
+}
+
+void TScaner::Private::keepPartialResults()
+{
+    const std::lock_guard lock(guard);
+    for (const auto &[query, error] : errors) {
+        const auto read = partial.find(query); // stays: a rescan goes on from there
+        if (const auto known = read == partial.end() ? std::nullopt : m_reader.SoFar(read->second))
+            results += *known;
+    }
 }
 
 QList<int> TScaner::Private::failedQueries() const
