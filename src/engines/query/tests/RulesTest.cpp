@@ -214,8 +214,10 @@ TEST(Rules, AskOnByTheAddressWhenThereAreNoLinks)
     EXPECT_EQ(rules.request({.phrase = "x"}).url, "http://a.test/?q=x");
     EXPECT_EQ(rules.request(second).url, "http://a.test/?q=x&s=3");
     EXPECT_EQ(rules.parse("<a 3>", second, {}).data.Results.size(), 1);
-    const TSEPage same = rules.parse("<a 1><a 2>", second, {});
-    EXPECT_TRUE(same.data.Results.isEmpty() && !same.next) << "there were only two";
+    for (const char *none : {"<a 1><a 2>", "<p>No more</p>"}) {
+        const TSEPage end = rules.parse(none, second, {});
+        EXPECT_TRUE(end.data.Results.isEmpty() && !end.next) << none;
+    }
 }
 
 TEST(Rules, RefuseTheResultsOfAnotherQuery)
