@@ -32,6 +32,12 @@ Rows fetch(const QString &report, const QString &table, const TKeywordQuery &que
     return rows;
 }
 
+// Engines hide most phrases: "(not provided)" has more visits than any, and is none.
+bool isPhrase(const QString &keyword)
+{
+    return !keyword.isEmpty() && !(keyword.startsWith("(not ") && keyword.endsWith(u')'));
+}
+
 // As many keywords as fit into one request, from `next` on, which it moves.
 QString JoinKeywords(const TKeywordList &list, TKeywordList::const_iterator &next)
 {
@@ -108,7 +114,7 @@ TKeywordReport ReadKeywordReport(KeywordSource source, const TKeywordQuery &quer
         for (const auto &[keyword, visits] : rowsOf(page)) {
             if (visits <= query.minVisits)
                 return {report.Rows, true};
-            if (!seen.contains(keyword))
+            if (isPhrase(keyword) && !seen.contains(keyword))
                 report.Rows.append({keyword, visits});
             seen += keyword;
         }

@@ -190,6 +190,9 @@ TEST_F(OnlineKeywords, ListsAreReadByPagesUpToTheirLimits)
     const TKeywordReport head = ReadKeywordReport(KeywordSource::Pomvia, wanted);
     EXPECT_TRUE(head.Limited);
     EXPECT_EQ(head.Rows, (decltype(head.Rows){{"tea 0", 1000}, {"tea 1", 999}}));
+    reports->keywords = {{"(not provided)", 9000}, {"(not set)", 40}, {"tea (not green)", 5}};
+    const TKeywordReport hidden = ReadKeywordReport(KeywordSource::Pomvia, {.project = newProject()->GetId()});
+    EXPECT_EQ(hidden.Rows, (decltype(hidden.Rows){{"tea (not green)", 5}}));
 }
 
 TEST_F(OnlineKeywords, AFailureOnALaterPageGivesNoList)

@@ -1,6 +1,7 @@
 // Whose visits don't count.
 #include "Trackwizard/Grid.h"
 #include "Trackwizard/WizardPages.h"
+#include "platform/network/HostLookup.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -90,9 +91,13 @@ private:
         QStringList lines;
         for (const auto [first, last] : own)
             lines += UnpackIPAddress(first) + (last ? " - " + UnpackIPAddress(last) : QString());
-        const QString question = m_ranges
+        QString question = m_ranges
             ? tr("Your Local Area Network has this range of IP addresses:\r\n\r\n%1\r\n\r\nDo you want to add this range to the IP address exclusions list?")
             : tr("Your computer has the following IP address(es):\r\n\r\n%1\r\n\r\nDo you want to add the IP(s) to the exclusions list?");
+        if (std::ranges::none_of(own, [](const TIPRange &each) { return platform::isPublicAddress(UnpackIPAddress(each.first)); })) {
+            question += "\n\n" + tr("This alone excludes nobody while the Datacenter is outside your network: it sees the public address of your router. "
+                                    "Please enter that one too.");
+        }
         if (QMessageBox::question(window(), tr("Confirmation"), question.arg(lines.join(u'\n'))) != QMessageBox::Yes)
             return;
         for (const TIPRange &each : own) {

@@ -13,7 +13,7 @@ QString ViewName(TView view); // "vxs": the beginning of what it stores
 
 enum TEngine { seGoogle = -1604, seYahoo = -1381, seLinks = -11107, seTrafficRank = -10299 };
 enum TTool { toolRankings = -1659, toolLinks = -1658 }; // kinds of queries
-enum TQueryMode { qmPlain = 0, qmLinkCount = 1, qmTitles = 3 };
+enum TQueryMode { qmPlain = 0, qmLinkCount = 1, qmTitles = 3, qmExact = 4 };
 
 enum TVisitsSource { vsNone, vsPomvia, vsAnalytics };
 enum TSourceStatus { stFetched = 0, stNoAccess = 1, stNotFound = 2, stBelowMinimum = 8, stNoData = 9 }; // Pomvia knows 0, 2 and 8

@@ -422,7 +422,7 @@ void TRun::Private::askTotals(const QList<TKeyword> &keywords, TMeasure measure)
 {
     TPhases::TQuery totals;
     totals.Start.ToolId = toolRankings;
-    totals.Start.Mode = measure == meTitles ? qmTitles : qmPlain;
+    totals.Start.Mode = measure == meTitles ? qmTitles : view->Options.ExactMatch ? qmExact : qmPlain;
     totals.Start.SeIds = {view->Engine};
     totals.Start.Phrases = phrasesOf(keywords, view->Options.ExactMatch ? "\"" : "");
     totals.OnResult = [=, this](int phrase, const TQueryResult &result) { dat.Store({TotalValue(*view, measure, keywords.at(phrase).Id, 0, result)}); };

@@ -26,7 +26,7 @@ struct Analysis : testing::Test, Shop
     ~Analysis() override
     {
         setRules(seLinks, toolLinks, -1, linkRules);
-        execute(knowledge, "DELETE FROM SE_QUERY WHERE SE_ID = :SE AND MODE = 3", {{"SE", FakeEngines::Alpha}});
+        execute(knowledge, "DELETE FROM SE_QUERY WHERE SE_ID = :SE AND MODE > 0", {{"SE", FakeEngines::Alpha}});
     }
     QString countRules(const QString &query) const
     {
@@ -67,6 +67,8 @@ TEST_F(Analysis, OffersOnlyWhatWorks)
     const JXSEPars::TSERules bing(*JXSEJobCmn::TJXSEKBWork().GetRules(-1415, toolRankings, qmTitles));
     EXPECT_TRUE(bing.request({.phrase = "green tea"}).url.contains("q=intitle%3Agreen%20intitle%3Atea&"));
     EXPECT_TRUE(bing.request({.phrase = "\"green tea\""}).url.contains("q=intitle%3A%22green%20tea%22&"));
+    const JXSEPars::TSERules german(*JXSEJobCmn::TJXSEKBWork().GetRules(-2011, toolRankings, qmExact));
+    EXPECT_TRUE(german.request({.phrase = "\"tee\""}).url.contains("q=%22tee%22&start=0&hl=en&gl=de")) << "its rules know 'No results found for' in English";
     EXPECT_TRUE(ResultPageAddress(seGoogle, "b&b").startsWith("https://www.google.com/search?q=b%26b&"));
     EXPECT_EQ(errorOf([&] { run.Analyze(vwSummary); }), "Select at least one keyword to start advanced analysis!");
     EXPECT_FALSE(run.IsRunning());
@@ -96,6 +98,7 @@ TEST_F(Analysis, FindsTheOwnSiteAndNoLookAlike)
 TEST_F(Analysis, CountsExactPhrasesAndTitlesApart)
 {
     setRules(FakeEngines::Alpha, toolRankings, qmTitles, countRules("t{phrase}"));
+    setRules(FakeEngines::Alpha, toolRankings, qmExact, countRules("exactly{phrase}"));
     engines.show(FakeEngines::Alpha, "green tea", {{4, "http://shop.test/"}});
     const auto counts = [&] { return table(vwSummary, dat.Keywords(), {meRanking, mePages, meTitles}).first(); };
     analyze(vwSummary);
@@ -103,7 +106,7 @@ TEST_F(Analysis, CountsExactPhrasesAndTitlesApart)
     choose([](TOptions &options) { options.ExactMatch = true; });
     EXPECT_EQ(counts(), "green tea|4||");
     analyze(vwSummary);
-    EXPECT_EQ(counts(), "green tea|4|5000000000|12") << "rankings are asked without quotes";
+    EXPECT_EQ(counts(), "green tea|4|18|12") << "rankings are asked without quotes";
 }
 
 TEST_F(Analysis, KeepsTheLastResultUnlessAQueryIsComplete)
