@@ -38,9 +38,14 @@ bool isFileOfPages(const QString &url)
     return url.contains(ending);
 }
 
-bool isShownAsPicture(IPageStorage &store, int page)
+// A link of a visitor's may well lead to a page about a picture.
+bool isPartOfPages(IPageStorage &store, int page)
 {
-    return std::ranges::any_of(store.GetRecord(page)->GetInLinkIDs(), [&](int link) { return store.Link(link).value_or(TLink()).Source == "IMG.SRC"; });
+    return std::ranges::any_of(store.GetRecord(page)->GetInLinkIDs(), [&](int id) {
+        const TLink link = store.Link(id).value_or(TLink());
+        return link.Source.startsWith("IMG.SRC") // also "IMG.SRCSET"
+            || link.Source == "SCRIPT.SRC" || CommaTextValue(link.HtmlAttr, u"rel").contains(u"stylesheet", Qt::CaseInsensitive);
+    });
 }
 
 // Calendars lead to the next month for ever. A large site has as many pages of one shape, but not each behind the last.
@@ -210,9 +215,9 @@ TExcode PageAnalysis::readBody()
     TPageContent content{.CodePage = zqUTF::GetCodePage(m_result.head.charset())};
     ParseContent(m_page, m_result.body, m_settings->parse, content);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
-    // Some servers send the app, or a page that says sorry, for any address; others call their pictures pages.
-    const bool isPageForPicture = m_result.body.left(100).trimmed().startsWith('<') && isShownAsPicture(m_store, m_page.ID);
-    if (isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL) && (content.IsFilledByScript || isPageForPicture)) {
+    // Some servers send the app, or a page that says sorry, for any address; others call their pictures and scripts pages.
+    const bool isSorry = m_result.body.left(100).trimmed().startsWith('<') && isPartOfPages(m_store, m_page.ID);
+    if (isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL) && (content.IsFilledByScript || isSorry)) {
         m_page.RespCode = 404;
         m_page.ContentTypeS.clear();
         m_page.CondPhrase = tr("404 Not Found - The server sends a page in place of the file");

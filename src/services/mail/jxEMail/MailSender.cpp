@@ -159,6 +159,8 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     } catch (const platform::SmtpRefusal &error) {
         if (isAtItsLimit(error.text()))
             throw EEMailLoginRefused(error.text());
+        if (error.text().contains(QStringLiteral(": 421 "))) // the server hangs up, whatever the mail
+            throw EEMailSendException(error.text());
         throw EEMailRefused(error.text());
     } catch (const platform::SmtpLoginRefused &error) {
         throw EEMailLoginRefused(error.text());

@@ -467,17 +467,20 @@ TEST(Scan, ClaimsNothingOfAPageThatAScriptFills)
     }
 }
 
-TEST(Scan, APageInPlaceOfAPictureIsABrokenLink)
+TEST(Scan, APageInPlaceOfAPictureOrAScriptIsABrokenLink)
 {
     WebServer server;
-    server.set("/", SampleSite::html({SampleSite::links({"wiki/File:tea.jpg"}) + "<img src=gone.jpg alt=Tea width=1 height=1><img src=script.gif alt=Tea width=1 height=1>"}));
-    server.set("/script.gif", {.lines = {"Content-Type: text/html"}, .body = "GIF89a"}); // browsers show it
-    for (const QByteArray address : {"/wiki/File:tea.jpg", "/gone.jpg"})
-        server.set(address, SampleSite::html({"<h1>Nothing here</h1>"}));
+    const QByteArray parts = "<img src=gone.jpg alt=Tea width=1 height=1><img src=own.gif alt=Tea width=1 height=1><script src=gone.js></script><script src=own.js></script>"
+                             "<link rel=StyleSheet href=gone.css>";
+    server.set("/", SampleSite::html({SampleSite::links({"wiki/File:tea.jpg"}) + parts}));
+    for (const QByteArray address : {"/wiki/File:tea.jpg", "/gone.jpg", "/gone.js", "/gone.css"})
+        server.set(address, SampleSite::html({"<link rel=canonical href='/wiki/File:tea.jpg'><h1>Nothing here</h1>"}));
+    server.set("/own.gif", {.lines = {"Content-Type: text/html"}, .body = "GIF89a"}); // browsers take them as they are meant
+    server.set("/own.js", {.lines = {"Content-Type: text/html"}, .body = "let tea = '<p>';"});
     Audit audit(server.url());
     audit.scan();
-    EXPECT_THAT(problemsOf(audit, "/"), testing::Contains("/gone.jpg Broken internal link"));
-    EXPECT_EQ(audit->Counts().brokenLinks, 1) << "the other is a page about a picture";
+    EXPECT_THAT(problemsOf(audit, "/"), testing::IsSupersetOf({"/gone.jpg Broken internal link", "/gone.js Broken internal link"}));
+    EXPECT_EQ(audit->Counts().brokenLinks, 3);
 }
 
 TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)

@@ -125,8 +125,11 @@ TZQEMailFindSiteRecord TMyScanner::Start()
         m_result.Error = {};
         return m_result;
     }
-    if (!m_result.Error.Code)
-        m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(m_url) + u' ' + m_result.Error.ErrorMessage).trimmed();
+    if (!m_result.Error.Code) {
+        if (!m_elsewhere.isEmpty())
+            m_result.Error.ErrorMessage += u' ' + tr("Its pages show some at other domains: %1.").arg(m_elsewhere.mid(0, 5).join(u", "_s));
+        m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(m_url) + u' ' + m_result.Error.ErrorMessage.trimmed()).trimmed();
+    }
     m_result.Error.ConnectionSettings = connectionSettings()
         + u"\r\rReceived from Internet = %1\rLoad Pages of This Sites = %2"_s.arg(m_result.ReceivedBytes).arg(m_pages);
     return m_result;
@@ -192,6 +195,8 @@ TFetchedPage TMyScanner::loadHomePage()
 void TMyScanner::crawl()
 {
     static const QRegularExpression file(uR"(\.(%1|zip)$)"_s.arg(fileTypes), anyCase);
+    const QRegularExpression disguised( // as in "info [at] shop.example"
+        uR"([\[({]\s*at\s*[\])}](\s|&nbsp;|<[^<>]*>)*+)"_s + QRegularExpression::escape(m_domain.section(u'.', 0, 0)), anyCase);
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
     addError(page);
@@ -208,8 +213,8 @@ void TMyScanner::crawl()
         const bool isOfSite = domainOf(page.FinalUrl) == home;
         if (isOfSite) {
             search(page.Html);
-            if (page.Html.contains(u"/cdn-cgi/l/email-protection"))
-                m_result.Error.ErrorMessage = tr("The site shows its addresses to browsers only, so please look there.");
+            if (page.Html.contains(u"/cdn-cgi/l/email-protection") || page.Html.contains(disguised))
+                m_result.Error.ErrorMessage = tr("The site shows its addresses to people only, so please look there.");
             known += keyOf(QUrl(page.FinalUrl));
         }
         // Finding the links costs more than all else.
@@ -239,14 +244,20 @@ void TMyScanner::crawl()
 
 void TMyScanner::search(const QString &text)
 {
-    static const QRegularExpression nobodyReads(u"^(no|do[-_.]?not)[-_.]?reply"_s, anyCase);
+    // Nobody reads the first ones; the others are there for complaints, and their reader would have one about the letter.
+    static const QRegularExpression notForLetters(uR"(^((no|do[-_.]?not)[-_.]?reply|datenschutz|data[-_.]?protection|(abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd)\b))"_s,
+                                                  anyCase);
     // Forms show how an address looks, and many sites still have the one of the template that they were made of.
     static const QRegularExpression sample(uR"((^|\.)((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
                                            uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|domain\.com)$)"_s, anyCase);
     for (const QString &address : FindEMails(text)) {
         const QString domain = address.section(u'@', 1);
-        if (!address.contains(nobodyReads) && (domain == m_domain || (!m_config.Options.OwnDomainOnly && !domain.contains(sample))))
+        if (address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
+            continue;
+        if (domain == m_domain || !m_config.Options.OwnDomainOnly)
             addEMail(address, Rating(m_domain, domain));
+        else if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
+            m_elsewhere += address;
     }
 }
 

@@ -51,6 +51,7 @@ private:
     const std::stop_token m_stop;
     const QString m_url, m_domain;
     QHash<QString, Address> m_addresses; // by their lower case
+    QStringList m_elsewhere;             // at other domains, where only the site's own is wanted
     TZQEMailFindSiteRecord m_result;
     int m_pages = 0;
 };

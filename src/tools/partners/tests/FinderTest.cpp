@@ -63,7 +63,7 @@ TEST(Addresses, AreCutOutOfPages)
 TEST_F(Finder, KeepsTheBestAddressesOfASite)
 {
     web.set("/", {.body = "x@other.test ann@SHOP.localhost Ann@shop.localhost bob@shop.localhost cy@mail.shop.localhost RATING@mail.ru "
-                          "No-Reply@shop.localhost donotreply@shop.localhost <input type=email placeholder=you@example.org> "
+                          "No-Reply@shop.localhost donotreply@shop.localhost privacy@shop.localhost <input type=email placeholder=you@example.org> "
                           "info@mysite.com max@mustermann.de"});
     EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost,x@other.test");
@@ -88,7 +88,9 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
     web.set(logIn, {.body = "reception@hotel.localhost"});
     const struct { const char *what; WebAnswer home; int code; const char *message; } cases[] = {
         {"an app", {.body = "<div id=app></div><script src=app.js></script>"}, 0, "A script fills"},
-        {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to browsers only"},
+        {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to people only"},
+        {"disguised", {.body = "info<b>(at)</b> shop.localhost, Datenschutzbeauftragter@shop.localhost"}, 0, "to people only"},
+        {"a free mailbox", {.body = "ann@gmail.com you@example.com"}, 0, "some at other domains: ann@gmail.com."},
         {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
         {"no page", {.status = 404}, 404, "Page not found  (http://www.shop"},
         {"shut out", {.status = 403}, 403, "403 Forbidden"},

@@ -215,6 +215,15 @@ TEST_F(Cycle, EndsWhereTheMailServerIsNotReached)
     EXPECT_TRUE(history("a.test").isEmpty() && history("c.test").isEmpty());
 }
 
+TEST_F(Cycle, EndsWhereTheMailServerHangsUp)
+{
+    useCycle(project.Id, 1);
+    for (const QString site : {"a.test", "b.test", "c.test", "d.test"})
+        addAddressee(project.Id, site, "busy@" + site);
+    EXPECT_EQ(run()->Messages().size(), 3);
+    EXPECT_TRUE(history("a.test").isEmpty());
+}
+
 TEST_F(Cycle, StoppedInMidSendCountsOnlyWhatMayHaveArrived)
 {
     useCycle(project.Id, 1);
