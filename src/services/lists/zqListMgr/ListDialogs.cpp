@@ -68,7 +68,7 @@ public:
             items += column({named("cbRobots", editor(m_choice.obeyRobots,
                                  tr("Ignore pages with noindex meta tags and pages disallowed in Robots.txt"))),
                 text(tr("With this option enabled Sorvane will exclude from the list pages with nofollow meta tags and/or those "
-                        "disallowed in Robots.txt and won't add them to your sitemap."), "hint_text")}, 4);
+                        "disallowed in Robots.txt."), "hint_text")}, 4);
         }
         setContent(column(items, 12));
         zqDialogUtils::needsFilled(button(QDialogButtonBox::Ok), {m_site});

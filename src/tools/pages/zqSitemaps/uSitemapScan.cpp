@@ -2,9 +2,12 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
+#include "Fetchmgr/uFetchmgrIntf.h"
+#include "Graderobots/RobotsRules.h"
 #include "JXHtmlLib/JXGetRefs.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "platform/network/Urls.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 
@@ -59,6 +62,8 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
             scanner->Stop();
     }
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
+    const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread});
+    const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
@@ -69,7 +74,7 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
             continue;
         }
         takeOver(pages[i], *found);
-        if (isClosed(*found))
+        if (isClosed(*found) || !rules.Allows(found->URL, u"googlebot"))
             doubts.closed += pages[i].url;
     }
     return doubts;

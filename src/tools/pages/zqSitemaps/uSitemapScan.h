@@ -10,7 +10,7 @@ namespace zqSitemaps {
 struct TDoubts // pages that a sitemap had better not name
 {
     QStringList missing{}; // could not be read; with the reason
-    QStringList closed{};  // tell search engines to leave them out
+    QStringList closed{};  // to search engines
 };
 
 // Asks the site for its pages: dates (where the server's are wanted), titles and descriptions. What it doesn't give stays.

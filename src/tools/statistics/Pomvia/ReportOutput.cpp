@@ -127,7 +127,7 @@ QString TReportFiles::WritePage() const
     parser.VariableList = {"var_ACP=65001", "VAR_ReportName=" + escaped(title(" / ")),
         "%ZUZ_CSS_STYLE_FILE%=" + zqVaxoUtils::GetCSSFilename(true), "VAR_ReportSiteName=" + escaped(view.Site().Description),
         "VAR_ReportSiteLink=" + escaped(platform::readableUrl(view.Site().Url)), "VAR_ReportCreationDate=" + escaped(CellText(now.date())),
-        "VAR_ReportCreationTime=" + escaped(CellText(now.time())), "Var_ReportDescription=" + escaped(view.Report().Hint),
+        "VAR_ReportCreationTime=" + escaped(QLocale().toString(now.time(), QLocale::ShortFormat)), "Var_ReportDescription=" + escaped(view.Report().Hint),
         "%ReportTopTitle%=" + zqExport::BrandingText("Header"),
         "%ReportBottomTitle%=" + zqExport::BrandingText("Footer")};
     if (parser.ParsTemplate() < 0)
@@ -164,7 +164,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
         address.setLink(view.Site().Url);
     if (const QString dates = period(); !dates.isEmpty())
         write(7, tr("Period: %1").arg(dates));
-    write(8, tr("Created on: %1 %2").arg(QLocale().toString(QDate::currentDate()), CellText(QTime::currentTime())));
+    write(8, tr("Created on: %1 %2").arg(QLocale().toString(QDate::currentDate()), QLocale().toString(QTime::currentTime(), QLocale::ShortFormat)));
     write(9, shown.SelectorName + u' ' + shown.Selector);
 
     int next = 12;

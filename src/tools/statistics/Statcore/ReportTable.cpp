@@ -15,7 +15,7 @@ QString textOf(const QVariant &value, const QLocale &locale)
     case QMetaType::Double: return locale.toString(value.toDouble(), 'f', 2);
     case QMetaType::QDateTime: return locale.toString(value.toDateTime(), QLocale::ShortFormat);
     case QMetaType::QDate: return locale.toString(value.toDate(), QLocale::ShortFormat);
-    case QMetaType::QTime: return locale.toString(value.toTime(), QLocale::ShortFormat);
+    case QMetaType::QTime: return value.toTime().toString("H:mm:ss"); // how long something took
     default: return value.toString();
     }
 }

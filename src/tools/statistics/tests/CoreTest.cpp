@@ -199,6 +199,15 @@ TEST(Tables, ByTimeLeaveOutWhatWasNotCounted)
     EXPECT_EQ(errorOf([&] { tableOf({{"statistic_html_table_data", steps(7)}}, asked); }), "No summary data to show in this report");
 }
 
+TEST(Tables, ShowHowLongSomethingTookToTheSecond)
+{
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const QLocale::Language country : {QLocale::English, QLocale::German}) {
+        QLocale::setDefault(country);
+        EXPECT_EQ(CellText(QTime(0, 0, 42)), "0:00:42");
+    }
+}
+
 TEST(Tables, ExplainPathsByTheirLegend)
 {
     TOneReport report = plainReport();

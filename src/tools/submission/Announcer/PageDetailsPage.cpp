@@ -204,7 +204,7 @@ void TPageDetailsPage::manageList()
         return;
     QVariantMap parameters{{"data_type", "projecturls"}, {"project_id", Data().Site.Id}, {"c_attr_resourceurl", Data().HomeUrl},
         {"c_attr_pluginname", PluginName}, {"c_attr_shortpath", !m_showFullPath}, {"c_attr_maindlg_helpcontext", 6009},
-        {"c_attr_manualdlg_helpcontext", 6011}, {"c_attr_scandlg_helpcontext", 6010}};
+        {"c_attr_manualdlg_helpcontext", 6011}, {"c_attr_scandlg_helpcontext", 6010}, {"c_attr_need_disallow_filtering", true}};
     QStringList refused;
     if (!Pagelists::ManageList({Data().ReadPageList()}, parameters, [&](const Pagelists::PageList &list) { refused = Data().ImportPageList(list.pages); }))
         return;

@@ -200,7 +200,8 @@ void TSubJob::record(const std::vector<Sent> &ended)
         const bool isShut = !lane->hasAnswered || (outcome->Status > 400 && outcome->Status != 422);
         lane->failures = isShut ? lane->failures + 1 : 0;
         if (lane->failures == mostFailures && !lane->waiting.empty()) {
-            const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size());
+            const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size())
+                + u'\n' + outcome->Answer.Summary;
             post(NoticeMessage, text);
             fail(lane->hasAnswered ? core::WithRemarks : core::FailedOrCancelled, text);
             m_done += int(std::exchange(lane->waiting, {}).size());

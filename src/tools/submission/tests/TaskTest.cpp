@@ -144,7 +144,7 @@ TEST(Submission, EndsWhereTheEngineTakesNoMore)
         shop.engines.serve("/A", [&](const WebRequest &) { return WebAnswer{.status = shop.engines.requests().size() > 10 ? status : 200, .body = "Thank"}; });
         const SubmittedShop::Run run = shop.run();
         EXPECT_EQ(run.exitCode, core::WithRemarks) << "its report is due: some pages have arrived";
-        EXPECT_TRUE(run.log.contains("left for later: ")) << run.log.toStdString();
+        EXPECT_TRUE(run.log.contains(QRegularExpression(QString("left for later: \\d+<br>The server answered: %1").arg(status)))) << run.log.toStdString();
         EXPECT_LT(shop.engines.requests().size(), 30) << status;
     }
 }

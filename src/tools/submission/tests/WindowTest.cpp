@@ -188,6 +188,21 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
+TEST_F(SubmissionWindow, ListsNoPagesThatAreClosedToSearchEngines)
+{
+    open();
+    showTab(0, 1);
+    inDialog("Page list manager", [](QDialog &dialog) {
+        inDialog("Add pages by scanning links", [](QDialog &scan) {
+            EXPECT_TRUE(control<QCheckBox>(scan, "cbRobots").isChecked());
+            press(scan, QDialogButtonBox::Cancel);
+        });
+        control<QPushButton>(dialog, "ImportBtn").menu()->actions().first()->trigger();
+        press(dialog, QDialogButtonBox::Cancel);
+    });
+    the("btnManageList").click();
+}
+
 TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
 {
     shop.fillIn({}, 6);

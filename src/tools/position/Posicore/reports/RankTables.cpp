@@ -93,7 +93,7 @@ private:
             addColumn(id, tr("Google monthly searches"), 120, StatDraw(metrics, metrics.Day != last), Qt::AlignRight);
         } else {
             addColumn(id, tr("Visits brought by SEs"), 120,
-                StatDraw(metrics, metrics.Day < last, tr("No visits were brought by search engines for this keyword")), Qt::AlignRight);
+                StatDraw(metrics, metrics.Day < last, tr("The statistics name no visits by this keyword. Search engines hide most phrases.")), Qt::AlignRight);
         }
         m_metrics += id;
     }
