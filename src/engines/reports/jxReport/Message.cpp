@@ -89,8 +89,14 @@ void TjxReportMessage::Send(const Letter &letter)
                 failures << param(report, "report::fullname") + QStringLiteral(": ") + error.text();
                 const bool isPartly = dynamic_cast<const jxEMail::EEMailPartlySent *>(&error);
                 some |= isPartly;
-                if (!isPartly && !dynamic_cast<const jxEMail::EEMailRefused *>(&error))
-                    break; // a server that doesn't answer would take its time for each
+                if (isPartly || dynamic_cast<const jxEMail::EEMailRefused *>(&error))
+                    continue;
+                QStringList others; // a server that doesn't answer would take its time for each
+                for (const auto &other : std::as_const(rendered))
+                    others << param(other, "report::fullname");
+                if (!others.isEmpty())
+                    failures << tr("Not sent either: %1").arg(others.join(QStringLiteral(", ")));
+                break;
             }
         }
         if (!failures.isEmpty() && some)

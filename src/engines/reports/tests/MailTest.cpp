@@ -35,6 +35,7 @@ struct Post
     std::function<bool(core::InamedValues &)> dialog = [](core::InamedValues &) { return true; };
     Guid chosen = IreportRendererMHT::iid;
     QString refused; // the subject of a mail that the server doesn't take
+    bool hangsUp = false; // it takes no other then either
     bool cancels = false; // the user does, before the server has answered
 
     Post();
@@ -60,8 +61,11 @@ public:
         }
         if (stop.stop_requested())
             throw Abort();
-        if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused)
+        if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused) {
+            if (m_post.hangsUp)
+                throw jxEMail::EEMailSendException("busy");
             throw jxEMail::EEMailRefused("too large");
+        }
         Sent mail;
         for (const QString &file : std::as_const(m_files)) {
             mail.files << QFileInfo(file).fileName();
@@ -182,6 +186,15 @@ TEST_F(ReportMessage, TakesSeveralReports)
     }
     ASSERT_EQ(post.sent.size(), 1) << "a refused mail keeps back no other";
     EXPECT_EQ(post.sent[0].params["subject"], "Anchors");
+
+    post.hangsUp = true;
+    message->Add(titled("Links"));
+    try {
+        message->Send({.format = IreportRendererMSG::iid, .interactive = false});
+        ADD_FAILURE() << "tells nothing of those that weren't tried";
+    } catch (const jxEMail::EEMailSendException &error) {
+        EXPECT_EQ(error.text(), "Ссылки: a: busy\nNot sent either: Ссылки: a, Anchors, Links");
+    }
 }
 
 TEST_F(ReportMessage, CanBeCancelledWhileTheServerIsSilent)

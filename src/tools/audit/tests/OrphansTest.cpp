@@ -99,8 +99,10 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
     EXPECT_EQ(search([](TAuditOptions &) {}), planted);
     server.intercept({});
 
-    search([](TAuditOptions &o) { o.FTPStartDir = "/missing"; });
-    EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);
+    for (const char *folder : {"/missing", "/" /* which holds the site's */}) {
+        EXPECT_EQ(search([&](TAuditOptions &o) { o.FTPStartDir = folder; }), QStringList()) << folder;
+        EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);
+    }
     search([](TAuditOptions &o) { o.Pass = "wrong"; });
     EXPECT_EQ(audit->Orphans().Note, "Unable to connect to FTP server to search for orphaned files. 530 Login incorrect.");
 }

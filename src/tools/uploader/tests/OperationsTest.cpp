@@ -28,6 +28,7 @@ TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
         EXPECT_EQ(names(here()), "..");
         EXPECT_TRUE(download());
         EXPECT_EQ(contents(local), site);
+        EXPECT_EQ(QFileInfo(local.filePath("a.htm")).lastModified().date(), QDate(2005, 3, 1)) << "as the server lists it";
 
         answers = {"Yes all"};
         DeleteFiles(all(there()), there(), &form);

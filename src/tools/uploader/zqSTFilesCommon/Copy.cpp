@@ -4,6 +4,7 @@
 #include "zqSTFilesCommon/Steps.h"
 #include <QLocale>
 #include <QTemporaryFile>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 using namespace zqSTDialogs;
@@ -184,6 +185,15 @@ private:
         return read(file.Local) == read(source);
     }
 
+    // Else a search for what has changed lately would find the whole site after it was downloaded.
+    static void keepDate(const QString &target, const QDateTime &date)
+    {
+        const qint64 changed = QDateTime(date.date(), date.time()).toSecsSinceEpoch();
+        const timespec times[] = {{0, UTIME_OMIT}, {changed, 0}};
+        if (date.isValid() && changed < QDateTime::currentSecsSinceEpoch()) // the server's clock may be ahead
+            utimensat(AT_FDCWD, BytesOf(target).constData(), times, 0);
+    }
+
     bool transfer(TBaseFiles &item, const QString &target, TSTOverwriteSet answer, qint64 oldSize)
     {
         const qint64 doneBefore = m_tree.DoneSize;
@@ -210,6 +220,8 @@ private:
             continues |= answer == so_Ask && !m_uploads;
             try {
                 m_uploads ? m_server.Put(file) : m_server.Get(file);
+                if (!m_uploads)
+                    keepDate(target, item.FileDate);
             } catch (const EFTPRefusal &) {
                 continues = false; // it may be unable to continue
                 throw;

@@ -120,8 +120,12 @@ public:
     void run(const QByteArray &start, const QString &url)
     {
         const auto real = m_folders.enter(start);
-        if (!real || !walk(withSlash(*real), url, 0))
-            throw Exception(tr("The folder \"%1\" can't be searched for orphaned files: %2").arg(QString::fromUtf8(start), m_folders.problem));
+        const bool isRead = real && walk(withSlash(*real), url, 0);
+        // As "/" where the site lies in "/httpdocs": all its files would seem to be orphaned.
+        const bool isAnother = isRead && !m_files.isEmpty() && !m_isLinked;
+        if (!isRead || isAnother)
+            throw Exception(tr("The folder \"%1\" can't be searched for orphaned files: %2").arg(QString::fromUtf8(start),
+                isAnother ? tr("the site links to none of its files. Choose the folder that holds the site's start page.") : m_folders.problem));
         QSet<QByteArray> used;
         for (QByteArray path : std::as_const(m_used)) {
             for (; !path.isEmpty() && !used.contains(path); path = m_files.value(path).target)
@@ -188,12 +192,14 @@ private:
             file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : targetOf(folder, entry)};
         if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
+        m_isLinked = m_isLinked || m_search.IsLinked(url);
     }
 
     TFolders &m_folders;
     TOrphanedEnv &m_search;
     const std::function<bool()> &m_stopped;
     QByteArrayList m_above, m_used;
+    bool m_isLinked = false; // any file
     QMap<QByteArray, File> m_files; // by their real paths
     QStringList m_skipped;
 };

@@ -24,13 +24,18 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
                                               R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
                                               R"(|(google|yandex_)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|404)\.html|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);
+    return wellKnown.match(url).hasMatch() || IsLinked(url);
+}
+
+bool TOrphanedEnv::IsLinked(const QString &url) const
+{
     // An index page is linked as its folder, and "about.html" often as /about. Which file the server takes for that can't be seen, and may differ from folder to folder.
     static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
                                                QRegularExpression::CaseInsensitiveOption);
     const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
     const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
     const auto isFound = [this](const QString &page) { return m_index.FindPageByUrl(page) != -1; };
-    return wellKnown.match(url).hasMatch() || isFound(url) || (isIndex && isFound(folder)) || (url.endsWith(u".html") && isFound(url.chopped(5)));
+    return isFound(url) || (isIndex && isFound(folder)) || (url.endsWith(u".html") && isFound(url.chopped(5)));
 }
 
 // By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.

@@ -32,6 +32,7 @@ public:
     // The address is encoded. False: the file is orphaned, and recorded.
     bool CheckFile(const QString &url, qint64 size);
     bool IsInUse(const QString &url) const; // by a link, or as a file that is asked for without one
+    bool IsLinked(const QString &url) const;
 
     TOrphans Result{.State = TOrphans::Done};
 
