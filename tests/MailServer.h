@@ -102,7 +102,7 @@ private:
             if (!m_options.hangsUpAfter.isEmpty() && command == m_options.hangsUpAfter)
                 return;
             if (command == "EHLO") {
-                say(m_options.password.isEmpty() ? "250 test" : "250-test\r\n250 AUTH GSSAPI PLAIN");
+                say(m_options.password.isEmpty() ? "250 test" : "250-test\r\n250-SMTPUTF8\r\n250 AUTH GSSAPI PLAIN");
             } else if (command == "AUTH" && !line.endsWith("PLAIN")) {
                 say("535 No ticket");
             } else if (command == "AUTH") {

@@ -183,10 +183,16 @@ std::optional<qint64> FtpClient::size(const QByteArray &remote)
 
 std::optional<qint64> FtpClient::modified(const QByteArray &remote)
 {
-    const bool isTold = command({"MDTM " + remote}, whereOf(remote));
-    QDateTime time = QDateTime::fromString(m_replyText.mid(4, 14), QStringLiteral("yyyyMMddhhmmss"));
-    time.setTimeSpec(Qt::UTC);
-    return isTold && time.isValid() ? std::optional(time.toSecsSinceEpoch()) : std::nullopt;
+    static const QRegularExpression told(QStringLiteral("(?:^213 |[ ;]modify=)(\\d{14})"), QRegularExpression::CaseInsensitiveOption);
+    for (const char *verb : {"MLST ", "MDTM "}) {
+        if (!command({verb + remote}, whereOf(remote)))
+            continue;
+        QDateTime time = QDateTime::fromString(told.match(QString::fromUtf8(m_reply.text())).captured(1), QStringLiteral("yyyyMMddhhmmss"));
+        time.setTimeSpec(Qt::UTC);
+        if (time.isValid())
+            return time.toSecsSinceEpoch();
+    }
+    return {};
 }
 
 bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, qint64 offset)

@@ -43,7 +43,8 @@ public:
     std::optional<QByteArray> listOf(const QByteArray &folder, bool hidden);
     const QByteArray &cutListing() const { return m_cutListing; } // a failed one's, when the server tells only a large folder's first files
     std::optional<qint64> size(const QByteArray &remote);
-    std::optional<qint64> modified(const QByteArray &remote); // in seconds since 1970; a listing's dates have no time zone
+    // In seconds since 1970; a listing's dates have no time zone. Unless the answer's code is 250, it may be by the server's own clock.
+    std::optional<qint64> modified(const QByteArray &remote);
     // From 0, a file that exists is replaced in one step. Of any other, what has arrived stays, to be continued.
     [[nodiscard]] bool download(const QByteArray &remote, const QByteArray &file, qint64 offset = 0);
     [[nodiscard]] bool upload(const QByteArray &file, const QByteArray &remote, qint64 offset = 0); // from an offset it appends

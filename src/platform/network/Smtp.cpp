@@ -2,6 +2,7 @@
 #include "platform/network/Curl.h"
 #include "platform/network/HttpClient.h"
 #include "platform/network/Logins.h"
+#include "platform/network/Mime.h"
 #include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Worker.h"
@@ -180,10 +181,11 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         return int(static_cast<SmtpMail *>(mail)->stopped());
     });
 
-    text(CURLOPT_MAIL_FROM, mail.sender);
+    // The library would mark a mail to "me@müller.de" as one for new servers only, and others on its way send it back.
+    text(CURLOPT_MAIL_FROM, asciiMailAddress(mail.sender));
     curl_slist *recipients = nullptr;
     for (const QString &recipient : mail.recipients)
-        recipients = curl_slist_append(recipients, recipient.toUtf8().constData());
+        recipients = curl_slist_append(recipients, asciiMailAddress(recipient).toUtf8().constData());
     const std::unique_ptr<curl_slist, void (*)(curl_slist *)> list(recipients, curl_slist_free_all);
     curl_easy_setopt(easy, CURLOPT_MAIL_RCPT, recipients);
     curl_easy_setopt(easy, CURLOPT_MAIL_RCPT_ALLLOWFAILS, long(bool(mail.onRefused)));

@@ -106,7 +106,7 @@ void Run::open(const QList<int> &tasks)
 }
 
 // Where an engine soon refuses, the same first ones would keep all others from being asked in each run. So those come first whose last
-// answer is the oldest, and last those that got a doubted one.
+// answer is the oldest, and last those that were refused: an engine may do so for one phrase alone, or for all further pages.
 void Run::sortLanes(const QList<int> &tasks)
 {
     QHash<int, QDateTime> answers;
@@ -119,7 +119,7 @@ void Run::sortLanes(const QList<int> &tasks)
             answers.insert(tasks[i], found[i]);
     });
     for (auto &[server, lane] : m_lanes)
-        std::ranges::sort(lane.tasks, {}, [&](int task) { return std::tuple(m_scan.tasks[task].isDoubted, answers.value(task), task); });
+        std::ranges::sort(lane.tasks, {}, [&](int task) { return std::tuple(m_scan.tasks[task].isRefused, answers.value(task), task); });
 }
 
 void Run::nameEngines()
@@ -291,7 +291,7 @@ void Run::receive(Lane &lane, PageRequest &request)
         (request.cached ? record.BytesCache : record.BytesInternet) += request.bytes;
     });
     const int task = lane.tasks.first();
-    m_scan.tasks[task].isDoubted = request.page.offTopic;
+    m_scan.tasks[task].isRefused = request.page.refused;
     bool isOver = false;
     if (request.isUnderstood) {
         try {

@@ -30,7 +30,7 @@ struct Task // beside its detail in the progress record
     int page = 1;    // the next one
     int results = 0; // that came so far
     int depth = 1;   // pages it may take
-    bool isDoubted = false; // the last answer seemed to be one to another question
+    bool isRefused = false; // by the last answer
     JXSEPars::TSENextPage next;
     QList<JXSEJobCmn::TSEResult> before; // what the last page held, while there is a further one
 };

@@ -138,8 +138,8 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
         return uule(question.location);
     if (name == u"page")
         return QString::number(question.page);
-    if (name == u"first")
-        return QString::number((question.page - 1) * size);
+    if (name == u"first" || name == u"from")
+        return QString::number((question.page - 1) * size + (name == u"from"));
     return question.variable ? question.variable(name) : QString();
 }
 
@@ -233,7 +233,9 @@ TSERequest TSERules::request(const TSEQuestion &question) const
     const auto plain = [&](const QString &name) { return textOf(name, question, size); };
     const auto escaped = [&](const QString &name) { return encoded(plain(name)); };
     const TSENextPage &next = question.next;
-    TSERequest request{next.url.isEmpty() ? filled(d->url, escaped) : next.url, {}, {}, d->render};
+    static const QRegularExpression further(uR"~(\[([^]]*)\])~"_qs);
+    const QString url = QString(d->url).replace(further, question.page > 1 ? u"\\1"_qs : QString());
+    TSERequest request{next.url.isEmpty() ? filled(url, escaped) : next.url, {}, {}, d->render};
     if (!next.post.isEmpty())
         request.post = next.post;
     else if (!d->post.isEmpty())
@@ -328,20 +330,28 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     std::optional<TSENextPage> next = d->lead(d->next, page, address);
     if (!next && !d->next.empty())
         next = numberedPage(page, question.page + 1, address);
+    const bool mayAskOn = total < 0 && d->url.contains(u'[');
+    const bool isTrial = mayAskOn && question.next.isGuess; // there needn't be such a page
     // A total, advertisements or a further page alone: the results are there, but written in a new way. "Not found" would be a lie.
     const bool resultsMissed = d->results.hasNatural() && !natural && (question.page == 1 ? total != 0 : next && data.Results.isEmpty());
     if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {
         if (isCommonRobotCheck(page))
             return refusal;
-        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed, or this network shows a page of its own instead."));
+        if (!isTrial)
+            throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed, or this network shows a page of its own instead."));
     }
     if (d->offTopic > 0 && natural >= d->offTopic && !mayAnswer(data.Results, question.phrase)) {
         refusal.offTopic = true;
         return refusal;
     }
-    if (repeats(data.Results, question.before))
+    if (repeats(data.Results, question.before)) {
+        if (isTrial) {
+            data.Results.clear();
+            return read;
+        }
         throw Exception(tr("The search engine sent the results of page %1 again instead of page %2.")
                             .arg(question.page - 1).arg(question.page));
+    }
     read.next = d->next.empty() ? natural >= size : next.has_value();
     read.nextPage = next.value_or(TSENextPage());
     // Behind a full page there may be more, though no rule has found the way there.
@@ -350,7 +360,7 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     data.Total = d->calculated(data).value_or(data.Total);
     // Thousands of results don't end with a full first page: the way on is written anew, and so it is on the pages behind it. What lies
     // there mustn't read as "not found".
-    read.nextPage.isGuess = !read.next && natural >= size && (question.page == 1 ? data.Total > 1000 : question.next.isGuess);
+    read.nextPage.isGuess = !read.next && natural >= size && (question.page == 1 ? data.Total > 1000 || mayAskOn : question.next.isGuess);
     read.next |= read.nextPage.isGuess;
     read.next = read.next && (pages <= 0 || question.page < pages);
     return read;

@@ -245,6 +245,21 @@ TEST(Job, AsksInTheEndAlsoWhatARefusalKeptBack)
     }
 }
 
+TEST(Job, AsksAgainLastWhatWasRefused)
+{
+    Engines engines;
+    TSEWorkStartData start = phrases(3, {Plain});
+    engines.special = [refused = start.Phrases[0]](const QString &phrase, int page) -> std::optional<WebAnswer> {
+        return phrase == refused && page == 2 ? std::optional(WebAnswer{.body = "<h1>Are you a robot?</h1>"}) : std::nullopt;
+    };
+    Tool tool;
+    tool.run(start);
+    start.Retry = tool.open(tsFailed);
+    EXPECT_EQ(start.Retry.size(), 3);
+    tool.run(start);
+    EXPECT_EQ(tool.open(tsFailed).size(), 1);
+}
+
 TEST(Job, GoesOnAfterStopsAndPauses)
 {
     Engines engines;

@@ -205,6 +205,21 @@ TEST(Rules, FindTheWayOnByItsNumberWhenItsNameHasChanged)
     }
 }
 
+TEST(Rules, AskOnByTheAddressWhenThereAreNoLinks)
+{
+    const TSERules rules("url = http://a.test/?q={phrase}[&s={from}]\nsize = 2\nresult n = <a (?<url>[^>]+)>\nnext = further");
+    const TSEPage first = rules.parse("<a 1><a 2>", {}, {});
+    EXPECT_TRUE(first.next);
+    const TSEQuestion second{.phrase = "x", .page = 2, .next = first.nextPage, .before = first.data.Results};
+    EXPECT_EQ(rules.request({.phrase = "x"}).url, "http://a.test/?q=x");
+    EXPECT_EQ(rules.request(second).url, "http://a.test/?q=x&s=3");
+    EXPECT_EQ(rules.parse("<a 3>", second, {}).data.Results.size(), 1);
+    for (const char *none : {"<a 1><a 2>", "<p>No more</p>"}) {
+        const TSEPage end = rules.parse(none, second, {});
+        EXPECT_TRUE(end.data.Results.isEmpty() && !end.next) << none;
+    }
+}
+
 TEST(Rules, RefuseTheResultsOfAnotherQuery)
 {
     const TSERules rules(listed);

@@ -42,8 +42,9 @@ TSettings StoredSettings(platform::Database &database, int project)
 QString ActivationParams(const TSettings &settings, const QString &siteUrl, const QString &checkStamp)
 {
     const TZoneDescriptor zone = DescribeZone(QTimeZone::systemTimeZone());
+    const int weekStart = QLocale().firstDayOfWeek() == Qt::Monday ? 0 : 6; // the statistics know Monday and Sunday alone
     return TParams().AddLiteral(sharing(settings)).Add("tz_bias", zone.bias).Add("tz_info", zone.info).Add("new_master", scrambled(settings.master))
-        .Add("site_url", siteUrl).Add("stat_plan", settings.plan).Add("check_stamp", checkStamp).Add("w_day", QLocale().firstDayOfWeek() - 1);
+        .Add("site_url", siteUrl).Add("stat_plan", settings.plan).Add("check_stamp", checkStamp).Add("w_day", weekStart);
 }
 
 QString UpdateParams(const TSettings &stored, const TSettings &edited)

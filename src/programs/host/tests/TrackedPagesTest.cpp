@@ -327,6 +327,12 @@ TEST(TrackingSettings, AreWrittenAsTheServiceReadsThem)
         EXPECT_EQ(zone("Asia/Tokyo"), "-540 0,0,0,0,0,0,0,0,0,0") << day.month();
     }
 
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    for (const auto &[country, start] : {std::pair("de_DE", "w_day=0"), {"en_US", "w_day=6"}, {"ar_EG", "w_day=6"}}) { // Egypt's begin on Saturday
+        QLocale::setDefault(QLocale(country));
+        EXPECT_TRUE(ActivationParams({}, "http://a.test/", {}).contains(start)) << country;
+    }
+
     QStringList masks;
     for (const TUrlMask &each : DefaultMasks("http://WWW.Tea.test/shop/") + DefaultMasks("https://a.test"))
         masks += each.mask;

@@ -78,6 +78,7 @@ TEST(Mail, ReachesAllReceivers)
     EXPECT_EQ(server.commands()[0], "EHLO [127.0.0.1]");
     EXPECT_EQ(mail.sender, "me@a.test");
     EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "dora@e.test"}));
+    EXPECT_FALSE(server.commands().join().contains("SMTPUTF8")) << "old servers on its way would send it back";
     const std::string text = mail.text.toStdString();
     EXPECT_THAT(text, HasSubstr("To: =?UTF-8?B?" + base64("Ann").toStdString() + "?= <you@b.test>\r\n"));
     EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@xn--mller-kva.de\r\n"));

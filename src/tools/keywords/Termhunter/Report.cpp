@@ -1,5 +1,6 @@
 #include "Termhunter/Report.h"
 #include "JXSECmn/Localize.h"
+#include "Termhunter/Cells.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"
 #include "framework/contracts/ReportHead.h"
@@ -50,6 +51,8 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
         jxReport::AddFact(*values, "Analyzed on:", newest);
     if (oldest != newest)
         jxReport::AddFact(*values, "Oldest figures of:", oldest);
+    if (view.View == vwDetails) // not always that of the summary
+        jxReport::AddFact(*values, "Search engine:", EngineName(view.Engine));
     if (view.Shows(meRanking)) // Ranking may have looked further, and found the site
         jxReport::AddFact(*values, "Rankings: a dash when the site isn't among the results that were read");
     source->SetTree(tree);

@@ -606,7 +606,7 @@ void TTermhunterForm::refreshView()
     if (FindsKeywords(m_view))
         m_basket->Show(m_data, m_highlight);
     if (!FindsKeywords(m_view) && isIdle())
-        m_days->setText(daysText());
+        m_days->setText((m_view == vwDetails ? tr("Results on %1. ").arg(EngineName(m_data->Engine)) : QString()) + daysText());
     m_hasOtherBaskets = m_dat->Baskets().size() > 1;
     for (QPushButton *chooser : std::as_const(m_basketButtons))
         chooser->setText(MenuText(m_dat->Basket().Name));

@@ -303,6 +303,7 @@ TEST_F(Window, ListsTheChosenCompetitors)
     });
     tool.click("btnAnalyzeOptions");
     EXPECT_TRUE(tool.captions("AnalyzeVaxoDTree").contains("# 1, 2, 4|"));
+    EXPECT_TRUE(tool.control<QLabel>("lbDays").text().startsWith("Results on Google. Analyzed on "));
     EXPECT_THAT(tool.rows("AnalyzeVaxoDTree"), ElementsAre("green tea", " rival1.test/tea|1", " rival2.test/tea", " rival4.test (page not disclosed)"));
     auto &tree = tool.control<KeywordWindow::Tree>("AnalyzeVaxoDTree");
     EXPECT_EQ(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 0).link, "http://rival1.test/tea");

@@ -283,7 +283,7 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
     EXPECT_TRUE(std::ranges::any_of(statuses, [](const QString &status) { return status.startsWith("Asking again what failed (2 of 3). Started: "); }));
     EXPECT_EQ(scan.Outcome(), soQueriesFailed);
     EXPECT_EQ(stored(repMySite), "15=15 /early");
-    EXPECT_EQ(engines.requests(TeaShop::Alpha), 1 + std::max(1, JXSECmn::GetRetryConnect())) << "once a round";
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 2 + std::max(1, JXSECmn::GetRetryConnect())) << "one refusal a round";
     ASSERT_EQ(scan.Errors().size(), 2);
     EXPECT_TRUE(scan.Errors()[0].Text().startsWith("Search engine: Alpha (-91005), Query: green tea, Error code: "));
     EXPECT_EQ(scan.States(), (QList{tsFailed, tsFailed}));

@@ -196,8 +196,8 @@ void TSubJob::record(const std::vector<Sent> &ended)
         if (!outcome->Success)
             fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
         lane->hasAnswered |= outcome->Success || outcome->Status || m_site.IsDemo;
-        // 400 and 422 are about this page. The rest, from a key that isn't accepted to an overloaded server, awaits all others as well.
-        const bool isShut = !lane->hasAnswered || (outcome->Status > 400 && outcome->Status != 422);
+        // Only 400 is about this page. What else refuses it, from a wrong key to an overloaded server, awaits all others as well.
+        const bool isShut = !lane->hasAnswered || outcome->Status > 400;
         lane->failures = isShut ? lane->failures + 1 : 0;
         if (lane->failures == mostFailures && !lane->waiting.empty()) {
             const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size())

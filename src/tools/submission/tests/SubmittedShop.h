@@ -40,7 +40,6 @@ struct SubmittedShop
         zqExport::MemoryTable rows;
         zqExport::KBMTLoadFromFileEx(table, rows);
         rows.rows.first()[rows.indexOf(u"RegURL")] = engines.url("/indexnow");
-        rows.rows.first()[rows.indexOf(u"MainURL")] = engines.url("/");
         for (Entry entry : entries) {
             entry["UsesInSubmiter"] = true;
             QVariantList &row = rows.rows.emplaceBack();

@@ -137,7 +137,7 @@ TEST(Submission, EndsWhereTheNetworkLetsNobodyOut)
 
 TEST(Submission, EndsWhereTheEngineTakesNoMore)
 {
-    for (const int status : {403, 429, 503}) {
+    for (const int status : {403, 422, 429, 503}) {
         SubmittedShop shop;
         shop.setEngines({shop.plainEngine("A")});
         shop.fillIn({"A"}, 30);

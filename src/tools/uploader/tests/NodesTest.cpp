@@ -149,20 +149,33 @@ TEST_F(Nodes, OfAServerAreListedAndLinksFollowed)
 
 TEST_F(Nodes, OfAServerShowTheirDatesByOurClock)
 {
+    const QByteArray zoneBefore = qgetenv("TZ");
+    const auto moveTo = [](const QByteArray &zone) {
+        zone.isEmpty() ? qunsetenv("TZ") : qputenv("TZ", zone);
+        tzset();
+    };
+    moveTo("UTC-3");
     const QDateTime written(QDate::currentDate().addDays(-2), QTime(11, 20));
-    for (const bool tellsTime : {true, false}) {
-        for (const int zone : {-9, 0, 11}) {
+    const auto stamp = [](const QDateTime &time) { return time.toString("yyyyMMddhhmmss").toLatin1(); };
+    enum { Exactly, ByMdtm, ByItsOwnClock, Never };
+    for (const int tells : {Exactly, ByMdtm, ByItsOwnClock, Never}) {
+        for (const int zone : {-9, 0, 3, 11}) {
             const QDateTime listed = written.toOffsetFromUtc(zone * 3600);
             server.intercept([=](Session &s) {
-                if (s.verb == "MDTM")
-                    return s.say(tellsTime ? written.toUTC().toString("'213 'yyyyMMddhhmmss").toLatin1() : "502 No.");
+                if (s.verb == "MLST" && tells == Exactly)
+                    return s.say("250-Here\r\n type=file;modify=" + stamp(written.toUTC()) + "; /page\r\n250 End");
+                if (s.verb == "MDTM" && tells != Never)
+                    return s.say("213 " + stamp(tells == ByItsOwnClock ? listed : written.toUTC()));
                 return s.verb == "LIST" && s.deliver(QLocale::c().toString(listed, "'-rw-r--r-- 1 a b 1 'MMM d hh:mm' page\r\n'").toLatin1());
             });
             ASSERT_TRUE(ftp->Connect(true));
-            EXPECT_EQ(AsFile(FindFromThisNode(there(), "page"))->FileDate.toString("d hh:mm"), (tellsTime ? written : listed).toString("d hh:mm")) << zone;
+            const bool isKnown = tells == Exactly || (tells == ByMdtm && zone); // in GMT both answers would be the same by its own clock
+            EXPECT_EQ(AsFile(FindFromThisNode(there(), "page"))->FileDate.toString("d hh:mm"), (isKnown ? written : listed).toString("d hh:mm"))
+                << tells << ", " << zone;
             ftp->Disconnect();
         }
     }
+    moveTo(zoneBefore);
 }
 
 TEST_F(Nodes, TellTheStateOfTheConnection)

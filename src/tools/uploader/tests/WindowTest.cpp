@@ -217,6 +217,20 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     EXPECT_EQ(joined(there->Selection()), "img");
 }
 
+TEST_F(Window, TellsWhereAnUploadMissesTheSite)
+{
+    put(local, {{"a.htm", "new"}});
+    put(remote, {{"httpdocs/a.htm", "old"}});
+    open();
+    connectServer();
+    steps = {push("No"), push("No")};
+    press(here, Qt::Key_F5, "a.htm");
+    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nto /?\n\nVisitors usually see only what lies in the folder \"httpdocs\" there.");
+    press(there, Qt::CTRL | Qt::Key_PageDown, "httpdocs");
+    press(here, Qt::Key_F5, "a.htm");
+    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nto /httpdocs/?");
+}
+
 TEST_F(Window, DeletesWhereTheUserClickedWhileAnotherWindowHasTheKeyboard)
 {
     put(local, {{"a.htm", "here"}});

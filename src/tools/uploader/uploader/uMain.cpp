@@ -355,6 +355,17 @@ void Tfrm_Main::showOptions(const TzqBaseConfig *first)
     applySettings(); // also after Cancel, for what was applied before it
 }
 
+// Who connects for the first time mostly stands above the folder that the host shows as the site.
+static QString siteFolderOf(const Tfrm_BaseDrive &side)
+{
+    static const QStringList usual{"public_html", "httpdocs", "htdocs", "wwwroot", "www"};
+    for (const TVNode *item : side.List().Items()) {
+        if (usual.contains(item->GetName()))
+            return item->GetName();
+    }
+    return {};
+}
+
 void Tfrm_Main::copy()
 {
     Tfrm_BaseDrive &source = this->source(), &target = opposite(source);
@@ -362,7 +373,11 @@ void Tfrm_Main::copy()
         target.Perform([&] {
             TFWVirtualTree *found = source.ShownTree();
             const QString what = found ? tr("Copy selected item(s)") : tr("Copy %1").arg(source.SelectionText());
-            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + tr("to %1?").arg(PlaceOf(target.Folder()).Path), QMessageBox::Yes))
+            QString where = tr("to %1?").arg(PlaceOf(target.Folder()).Path);
+            const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString();
+            if (!site.isEmpty())
+                where += "\n\n" + tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
+            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = {};

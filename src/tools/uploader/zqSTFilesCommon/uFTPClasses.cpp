@@ -345,8 +345,9 @@ void TFTPThread::learnZone(const QString &folder, const QList<TFileEntry> &entri
     const auto name = operand(WithSlash(folder) + newest->Name);
     const auto moment = name ? m_client.modified(*name) : std::nullopt;
     constexpr int quarter = 15 * 60, widest = 14 * 60 * 60;
-    const qint64 ahead = moment ? qRound64(double(newest->FileDate.toSecsSinceEpoch() - *moment) / quarter) * quarter : widest + 1;
-    m_zone = std::abs(ahead) <= widest ? int(ahead) : QDateTime::currentDateTime().offsetFromUtc();
+    const qint64 ahead = moment ? qRound64(double(newest->FileDate.toSecsSinceEpoch() - *moment) / quarter) * quarter : 0;
+    const bool isSure = ahead || m_client.replyCode() == 250; // else both may be by the server's own clock
+    m_zone = isSure && std::abs(ahead) <= widest ? int(ahead) : QDateTime::currentDateTime().offsetFromUtc();
 }
 
 void TFTPThread::showOurTime(QList<TFileEntry> &entries) const
