@@ -105,7 +105,8 @@ static bool isBlank(QChar c)
 
 static QRegularExpression unseenOr(const QString &others)
 {
-    return QRegularExpression("<!--.*?(?:-->|$)|<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|" + others,
+    return QRegularExpression("<!--.*?(?:-->|$)|"
+        "<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|" + others,
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
 }
 
@@ -123,8 +124,9 @@ struct Chosen
 
 Chosen::Chosen(const SourceEdit &source)
 {
-    const QString part = source.textCursor().hasSelection() ? source.text().mid(source.selectionStart(), source.selectionEnd() - source.selectionStart()) : QString();
-    static const QRegularExpression markup = unseenOr("\\x{FFFF}+|<(/?)(?!(?:br|hr|img|input|wbr)\\b)([a-z][^\\s/>]*)(?:\"[^\"]*\"|'[^']*'|[^>\"'])*>");
+    const QString part = source.textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n');
+    static const QRegularExpression markup = unseenOr(
+        "\\x{FFFF}+|<(/?)(?!(?:br|hr|img|input|wbr)\\b)([a-z][^\\s/>]*)(?:\"[^\"]*\"|'[^']*'|[^>\"'])*>");
     struct Tag
     {
         qsizetype from, length;
