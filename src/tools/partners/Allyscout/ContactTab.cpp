@@ -204,7 +204,8 @@ void TContactTab::describeCycle()
     else if (names.size() == 1)
         m_cycle->tell(Notice::Information, tr("Each site gets one letter: %1.").arg(names.first()));
     else
-        m_cycle->tell(Notice::Information, tr("Each site gets %1. Days between the letters: %2.").arg(names.join(tr(", then ")), period));
+        m_cycle->tell(Notice::Information, tr("Each site gets %1. Days between the letters: %2. When a site answers, move it to another group, "
+                                              "or it gets the next letter.").arg(names.join(tr(", then ")), period));
 }
 
 TReportSource TContactTab::ReportSource()
