@@ -148,6 +148,9 @@ QString TextColumn(const QString &copied, Texts wanted)
         && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
     if (hasCaptions)
         lines.removeFirst();
+    static const QRegularExpression unknown(QStringLiteral("^\\((?:not provided|not set|other)\\)$")); // of Google Analytics
+    if (copied.contains(u'\t'))
+        lines.removeIf([](const QString &line) { return line.contains(unknown); });
     return lines.join(u'\n');
 }
 
