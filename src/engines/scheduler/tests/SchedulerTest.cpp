@@ -1,5 +1,7 @@
 #include "Scheduling.h"
+#include "Timetabstub/MissedTasks.h"
 #include "Timetabstub/Schentry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QComboBox>
 #include <QDialog>
@@ -10,7 +12,7 @@
 
 using namespace Timetabstub;
 using namespace toys;
-using testing::ElementsAre;
+using testing::ElementsAre, testing::UnorderedElementsAre;
 
 // As the engine told them last: active, running, queued, expired.
 struct Counts : QList<int>
@@ -326,9 +328,18 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
         TrySwitchSchedulerState();
         events();
     };
-    answer([](QDialog &dialog) { dialog.reject(); });
+    platform::Registry::setValue(zqBase::RegCoreKey(), "RestoredBackup", "2026-12-24 18:00");
+    answer([](QDialog &dialog) {
+        QList<int> actions;
+        for (const QComboBox *action : dialog.findChild<QTableWidget *>("MissedTasks")->findChildren<QComboBox *>())
+            actions << action->currentIndex() + 1;
+        const int leaveOut = int(MissedAction::AdjustNextRun);
+        EXPECT_THAT(actions, UnorderedElementsAre(leaveOut, leaveOut, int(MissedAction::Deactivate), leaveOut)) << "they may have run since the backup";
+        dialog.reject();
+    });
     EXPECT_FALSE(m_scheduler->GetActive());
     EXPECT_TRUE(calls.isEmpty());
+    platform::Registry::setValue(zqBase::RegCoreKey(), "RestoredBackup", "");
 
     answer([](QDialog &dialog) {
         auto *table = dialog.findChild<QTableWidget *>("MissedTasks");
