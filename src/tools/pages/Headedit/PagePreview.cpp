@@ -106,7 +106,7 @@ static bool isBlank(QChar c)
 static QRegularExpression unseenOr(const QString &others)
 {
     return QRegularExpression("<!--.*?(?:-->|$)|"
-        "<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|" + others,
+        "<(script|style|title|textarea|select|noscript|object|iframe|template|svg)\\b.*?(?:</\\1\\s*>|$)|" + others,
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
 }
 

@@ -204,6 +204,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},
         {"a letter before anybody has clicked", "[]<!doctype html><title>Big</title><p>world", {Qt::Key_X}, "<!doctype html><title>Big</title><p>xworld"},
+        {"a letter behind a drawing that has the same word", "<svg><text>Big</text></svg><p>[]Big map", {Qt::Key_Right, Qt::Key_Left, Qt::Key_X},
+            "<svg><text>Big</text></svg><p>xBig map"},
         {"a letter in an empty page", "[]<!doctype html><title>Big</title><body class=a><div id=app></div>", {Qt::Key_X},
             "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
         {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},
