@@ -95,7 +95,7 @@ void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
     const QString anchor = GetAnchor(page.URL);
     const auto target = store.Page(store.InvokeUrlToScan(CutAnchor(page.URL)));
     const auto anchors = scanner.anchorsIn(target ? target->Anchors : QString());
-    TExcode excode = IsForScripts(anchor) ? exNotLoaded : exNoSuchAnchor;
+    TExcode excode = NeedsNoPlace(anchor) ? exNotLoaded : exNoSuchAnchor;
     if (anchor.isEmpty())
         excode = exAnchorMissing;
     else if (target && target->ErrorSource != esAnswer)
