@@ -148,6 +148,9 @@ QString TextColumn(const QString &copied, Texts wanted)
         && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
     if (hasCaptions)
         lines.removeFirst();
+    static const QRegularExpression unknown(QStringLiteral("^\\((?:not provided|not set|other)\\)$")); // of Google Analytics
+    if (copied.contains(u'\t'))
+        lines.removeIf([](const QString &line) { return line.contains(unknown); });
     return lines.join(u'\n');
 }
 
@@ -184,9 +187,11 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
     static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
+                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
-                                                          "|(検索)?キーワード)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
+                                                          "|(検索)?キーワード"
+                                                          "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
+                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression excluded(QStringLiteral("(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));

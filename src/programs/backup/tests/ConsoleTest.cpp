@@ -208,6 +208,14 @@ TEST(Console, WaitsForTheHost)
     const auto console = home.start({"rollback"});
     ASSERT_TRUE(console->waitForReadyRead());
     EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Sorvane is running."));
+    {
+        const auto lastNight = home.start({"b"});
+        ASSERT_TRUE(lastNight->waitForReadyRead());
+        EXPECT_EQ(home.run({"b"}), Refused);
+        EXPECT_THAT(home.output, Has("already waits"));
+        lastNight->kill();
+        lastNight->waitForFinished();
+    }
     host.unlock();
     ASSERT_TRUE(console->waitForFinished());
     EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Rolling back"));

@@ -654,9 +654,12 @@ TEST(Scan, MendedPagesAreScannedAgain)
 
     sample.server.set("/gone.html", SampleSite::html({}));
     sample.server.set("/good.html", SampleSite::html({"<p id=here><p id=nowhere>"}));
+    sample.server.set("/outside.html", SampleSite::html({SampleSite::links({"mailto:nobody"})}));
     sample.server.forgetRequests();
     audit.scan(TScanMode::Bad);
-    EXPECT_EQ(requestsFor(sample.server, "/broken.html"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/images.html"), 0);
+    for (const char *unlinked : {"ext:/gone.html", "ext:/silent"})
+        expected.remove(unlinked);
     expected["/gone.html"] = qpSitePage;
     expected["/small.html"] = qpSitePage | qpSmall;
     expected["/good.html#nowhere"] = qpInternal | qpAnchor;

@@ -282,6 +282,14 @@ protected:
     MetaEditor editor;
 };
 
+struct InGerman
+{
+    InGerman() { QLocale::setDefault(QLocale::German); }
+    ~InGerman() { QLocale::setDefault(former); }
+    const QLocale former;
+};
+class GermanTags : InGerman, public Tags {};
+
 } // namespace
 
 TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
@@ -367,6 +375,18 @@ TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
     show({{}});
     control<QLineEdit>("edExpires")->setFocus();
     QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5 Jan 2031");
+    control<QLineEdit>("edAuthor")->setFocus();
+    EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
+}
+
+TEST_F(GermanTags, TakeADateOfExpiryAsGermansTypeIt)
+{
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
+    show({{}});
+    control<QLineEdit>("edExpires")->setFocus();
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5.1.2031");
     control<QLineEdit>("edAuthor")->setFocus();
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }

@@ -91,6 +91,9 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"the same in UTF-8", "\xC3\xA9X", "Ж", "\xC3\xA9\xD0\x96"},
         {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X",
             "Ж", "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
+        {"a misspelt one", "<meta charset=win-1250>\xB3 X", "ł", "<meta charset=windows-1250>\xB3 \xB3"},
+        {"the same for other files, whose letters this one lacks", "<meta charset=win-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
+        {"an unknown Russian one", "<meta charset=ansi>\xD6\xE2\xE5\xF2\xFB X", "Москвы", "<meta charset=windows-1251>\xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB"},
     };
     for (const auto &c : cases) {
         EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;

@@ -176,8 +176,10 @@ void TScanRun::OnContinue(IScanner &)
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
-    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() + m_storage.Select({.condition = isUnknown}) : QList<int>())
-        m_chosen += page;
+    if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
+        for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
+            m_chosen += page;
+    }
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
             m_chosen += store.InvokeUrlToScan(Crawlcommon::CutAnchor(page.URL));
