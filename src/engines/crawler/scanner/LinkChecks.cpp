@@ -52,7 +52,7 @@ bool isMailbox(QString mailbox)
 
 bool isMailAddress(const QString &url)
 {
-    static const QRegularExpression headers = whole(QStringLiteral(R"((?:%[\da-f]{2}|[-\w!#$'"()*+,./:;<>[\]\\^`{}|~@])*=(?:%[\da-f]{2}|[-\w!#$'"()*+,./:;<>[\]\\^`{}|~@?=])*)"));
+    static const QRegularExpression headers = whole(QStringLiteral(R"([-\w!#$%'"()*+,./:;<>[\]\\^`{}|~@]*=[-\w!#$%'"()*+,./:;<>[\]\\^`{}|~@?=]*)"));
     const qsizetype mark = url.indexOf(u'?');
     QString recipients = url.mid(7, mark < 0 ? -1 : mark - 7);
     recipients.replace(QStringLiteral("%2c"), QStringLiteral(","), Qt::CaseInsensitive);

@@ -559,6 +559,7 @@ TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
         {"mailto: a@b.test", true},
         {"mailto:a@b.test?subject=Gr\xc3\xbc\xc3\x9f e", true},
         {"mailto:?subject=Look&body=http://a.test/?x=1%26y", true},
+        {"mailto:a@b.test?subject=100% wool", true},
         {"mailto:info@m\xc3\xbcller.de", true},
         {"mailto:Some%20One%20<m\xc3\xbcller@\xd0\xbf\xd1\x80\xd0\xb8\xd0\xbc\xd0\xb5\xd1\x80.\xd1\x80\xd1\x84>", true},
         {"mailto:info@m\xc3\xbcller..de", false},
