@@ -5,6 +5,7 @@
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUTF/TextFiles.h"
 #include <QRegularExpression>
 #include <algorithm>
 
@@ -12,7 +13,7 @@ namespace zqSourceEdit {
 
 using namespace zqUTF;
 
-constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, Utf8 = 65001;
+constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, ShiftJis = 932, Utf8 = 65001;
 
 static bool isUtf16(quint16 codePage)
 {
@@ -29,6 +30,18 @@ static quint16 codePageOf(QStringView declared) // 0: unknown
 static bool isEscape(QChar c)
 {
     return c >= u'\uEF00' && c <= u'\uEFFF';
+}
+
+// A part of a page leaves it to the file with the head; "win-1250" is no name, but tells what is meant.
+static quint16 guessCodePage(const QByteArray &page, const QString &declared)
+{
+    static const QRegularExpression ofWindows("125[0-8]");
+    if (const auto match = ofWindows.match(declared); match.hasMatch())
+        return match.captured().toUShort();
+    if (page.isValidUtf8()) // nothing but ASCII
+        return Utf8;
+    const quint16 codePage = CodePageOfAlphabet(page);
+    return codePage && codePage != ShiftJis ? codePage : Windows1252; // Japanese ones may as well be in EUC
 }
 
 PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
@@ -50,7 +63,7 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
     const bool isAscii = std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }), isUtf8 = page.isValidUtf8();
     const bool onlyQuotes = !isPage && isUtf8 && !isAscii; // a script that writes pages of another set
     const bool isBinary = !isPage && !isUtf8 && page.contains('\0'); // whatever texts it holds
-    m_codePage = m_declared && !onlyQuotes && !isBinary ? m_declared : isUtf8 ? Utf8 : Windows1252;
+    m_codePage = m_declared && !onlyQuotes && !isBinary ? m_declared : isUtf8 && !isAscii ? Utf8 : isBinary ? Windows1252 : guessCodePage(page, declared);
     // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
     if (isPage && declared.isEmpty() && isAscii)
         m_codePage = Ascii;

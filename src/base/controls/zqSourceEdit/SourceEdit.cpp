@@ -250,7 +250,7 @@ void SourceEdit::keyPressEvent(QKeyEvent *event)
 QMimeData *SourceEdit::createMimeDataFromSelection() const
 {
     auto copied = new QMimeData;
-    copied->setText(textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n'));
+    copied->setText(m_copied.isNull() ? textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n') : m_copied);
     return copied;
 }
 

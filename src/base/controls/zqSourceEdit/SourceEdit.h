@@ -19,6 +19,9 @@ public:
     void select(int from, int to);
     void replace(int from, int length, const QString &with); // one step for Undo
 
+    // What Copy and Cut take along in place of the selection; null: that itself.
+    void setCopied(const QString &text) { m_copied = text; }
+
     // Places that nobody may change: they are grey, and typing does nothing there.
     void setLocked(std::function<bool(int place)> locked);
 
@@ -38,6 +41,7 @@ private:
     Colours *m_colours;
     QString m_lineEnd = "\r\n"; // of new lines
     bool m_mixed = false;
+    QString m_copied;
 };
 
 } // namespace zqSourceEdit

@@ -252,6 +252,7 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"en_US", 1252, u"bars €€, hotels €€€"_s},
         {"de_DE", 1252, u"Škoda Ersatzteile"_s},
         {"de_DE", 10000, u"grüner Tee\nMöbel für Küchen\nweiße Schränke"_s},
+        {"de_DE", 850, u"grüner Tee\nMöbel für Küchen\nweiße Schränke"_s},
         {"fr_FR", 10000, u"thé vert\nvoyage à Rome\nhôtel d’été"_s},
         {"tr_TR", 1254, u"ağaç\nşapka"_s},
         {"ja_JP", 932, u"Tシャツ"_s},

@@ -49,8 +49,7 @@ static quint16 latinCodePage()
     return 1252;
 }
 
-// Of a text that is no UTF-8, as spreadsheets on Windows still write it. Clients abroad send theirs.
-static quint16 guessCodePage(const QByteArray &content)
+quint16 CodePageOfAlphabet(const QByteArray &content)
 {
     static const Alphabet alphabets[] = {
         {932, QLocale::JapaneseScript, {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Common}, true},
@@ -71,10 +70,21 @@ static quint16 guessCodePage(const QByteArray &content)
         if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
             return each.codePage;
     }
+    return 0;
+}
+
+// Of a text that is no UTF-8, as spreadsheets on Windows still write it. Clients abroad send theirs.
+static quint16 guessCodePage(const QByteArray &content)
+{
+    if (const quint16 codePage = CodePageOfAlphabet(content))
+        return codePage;
     // Spreadsheets on a Mac have their accented letters where Windows has signs, none, or capitals.
     static const QRegularExpression ofMac(QStringLiteral(R"([a-z][\x8A\x8E\x9F]|[\x8D\x8F\x90\x9D])")), ofWindows(QStringLiteral(R"([\xDF-\xFF])"));
+    static const QRegularExpression ofDos(QStringLiteral(R"([A-Za-z][\x81\x84][a-z])")); // "CSV (MS-DOS)" of Excel: its ü and ä
     const QString bytes = QString::fromLatin1(content);
     const quint16 latin = latinCodePage();
+    if (latin == 1252 && bytes.contains(ofDos))
+        return 850;
     return latin == 1252 && bytes.contains(ofMac) && !bytes.contains(ofWindows) ? 10000 : latin;
 }
 

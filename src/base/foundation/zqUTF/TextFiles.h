@@ -9,4 +9,7 @@ namespace zqUTF {
 // Throws when it is no text, but a workbook, say.
 QString TextOfFile(const QByteArray &content);
 
+// By the letters of a text that is no UTF-8, and names no character set. 0: they are Latin.
+quint16 CodePageOfAlphabet(const QByteArray &content);
+
 } // namespace zqUTF

@@ -24,6 +24,7 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
 {
     const Ref<IIdStore> item = IdStore_Create();
     item->SetValue(ukPageUrl, page.Url);
+    item->SetValue(ukFoundUrl, page.FinalUrl);
     item->SetValue(ukResult, page.Code);
     item->SetValue(ukPageError, page.Error);
     item->SetValue(ukPageDetail, page.Detail);

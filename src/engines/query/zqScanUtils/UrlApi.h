@@ -48,6 +48,7 @@ enum TUrlKey {
     ukEachPage = 64,     // 1: progress is told after each page
     ukDone = 65,
     ukPageDetail = 67,   // of a page that was read: why nobody knows its links
+    ukFoundUrl = 68,     // of a page that was read: its address after redirects
     ukVerifyHint = 1000,
     ukAskProxyLogin = 1001 // 1: may open the password window for a proxy, never for the pages' sites
 };

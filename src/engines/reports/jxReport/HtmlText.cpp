@@ -46,10 +46,11 @@ QString DisplayText(const QString &text)
     const QString numeric = QStringLiteral(" -.:0123456789") + locale.decimalPoint() + locale.groupSeparator();
     if (std::all_of(text.begin(), text.end(), [&](QChar c) { return numeric.contains(c); }))
         return QString(text).replace(u' ', Blank);
+    const bool mayBeAddress = text.contains(u'/');
     QString shown;
     for (qsizetype i = 0; i < text.size(); ++i) {
         shown += text[i];
-        if (text[i] == u',' && i + 1 < text.size() && !text[i + 1].isDigit() && text[i + 1] != u' ')
+        if (text[i] == u',' && !mayBeAddress && i + 1 < text.size() && !text[i + 1].isDigit() && text[i + 1] != u' ')
             shown += u' '; // lists of words may break there
     }
     return shown.replace(QLatin1StringView("  "), QLatin1StringView(" "));

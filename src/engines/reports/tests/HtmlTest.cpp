@@ -91,7 +91,7 @@ TEST(Html, CellsStandWhereTheyBelong)
     const auto source = core::manager<IreportManager>("jxReport")->DataSource<IreportDataSourceXML>();
     const auto data = zqxml::TXmlDocument::CreateFromDoc(R"xml(<data><rows ref_id="t">
             <header><object ref_id="a" align="right"/><object ref_id="b" render_nodetext=": 'B' + 1"/></header>
-            <row><object ref_id="a" level="1" value="1 000"/><object ref_id="b"><link value="go" href="http://a.test/?a=1&amp;b=2"/></object></row>
+            <row><object ref_id="a" level="1" value="1 000"/><object ref_id="b"><link value="/go,now" href="http://a.test/?a=1&amp;b=2"/></object></row>
             <row><object ref_id="b" value="second"/><object ref_id="c"><text value="x"/><text value="y" style="color: red" align="center"/></object></row>
             <row><object ref_id="a" level="2"><link value="bad" href=" javascript:alert(1)"/></object><object ref_id="b">
                 <bar value="30" maxvalue="60" color="#123456"/></object><object ref_id="c"><image src="%corepath%/Templates/jxReport.dat"/>
@@ -102,7 +102,7 @@ TEST(Html, CellsStandWhereTheyBelong)
     const auto made = page(report);
     EXPECT_THAT(made, HasSubstr("<thead><tr class=\"th1\"><th align=\"right\">a</th><th>B1</th><th></th></tr></thead>"));
     EXPECT_THAT(made, HasSubstr("<tr><td class=\"tablelevelup\" nowrap>1\u00a0000</td><td class=\"tablelevelup\">"
-                                "<span><a href=\"http://a.test/?a=1&amp;b=2\">go</a></span></td><td class=\"tablelevelup\"></td></tr>"));
+                                "<span><a href=\"http://a.test/?a=1&amp;b=2\">/go,now</a></span></td><td class=\"tablelevelup\"></td></tr>"));
     EXPECT_THAT(made, HasSubstr("<tr><td class=\"tdbottomline\"></td><td class=\"tdbottomline\" nowrap>second</td>"
                                 "<td class=\"tdbottomline\" nowrap align=\"center\"><span>x</span><span style=\"color: red\"> y</span></td></tr>"));
     EXPECT_THAT(made, HasSubstr("<td class=\"tdbottomline\" style=\"padding-left: 22px;\" nowrap><span>bad</span></td>"));

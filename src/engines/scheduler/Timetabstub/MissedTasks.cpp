@@ -18,12 +18,17 @@ QStringList missedActionNames()
     return {tr("Run now (recommended)"), tr("Run with next scheduled"), tr("Adjust next run time"), tr("Deactivate")};
 }
 
-QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config)
+QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config, bool fromBackup)
 {
+    const auto actionFor = [&](const ITaskDefinition &definition) {
+        if (!fromBackup)
+            return MissedAction(qBound(1, config.default_action, 4));
+        return definition.GetSchedule().freqType == Once ? MissedAction::Deactivate : MissedAction::AdjustNextRun;
+    };
     QList<MissedTask> missed;
     for (const auto &definition : definitions(jobs)) {
         if (isDue(*definition))
-            missed.append({definition, MissedAction(qBound(1, config.default_action, 4))});
+            missed.append({definition, actionFor(*definition)});
     }
     return missed;
 }
@@ -65,7 +70,7 @@ void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler)
     core::EventManager()->Channel("task::expired-updated")->Post({}, 0);
 }
 
-MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *parent)
+MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, const QString &backup, QWidget *parent)
     : QDialog(parent), m_missed(missed), m_table(new QTableWidget(int(missed.size()), 4))
 {
     setWindowTitle(tr("Missed Tasks"));
@@ -75,6 +80,9 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     m_table->verticalHeader()->hide();
     m_table->setSelectionMode(QTableWidget::NoSelection);
     m_table->setEditTriggers(QTableWidget::NoEditTriggers);
+    QStringList names = missedActionNames();
+    if (!backup.isEmpty())
+        names[0] = tr("Run now");
     for (int row = 0; row < missed.size(); ++row) {
         ITaskDefinition &definition = *missed[row].definition;
         const auto &tool = definition.PluginHelper()->Info();
@@ -87,7 +95,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
         m_table->setItem(row, 2, new QTableWidgetItem(TimeStampToStr(time)));
         auto *actions = new QComboBox;
-        actions->addItems(missedActionNames());
+        actions->addItems(names);
         actions->setCurrentIndex(int(missed[row].action) - 1);
         m_table->setCellWidget(row, 3, actions);
     }
@@ -98,7 +106,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         m_table->horizontalHeader()->setSectionResizeMode(column, QHeaderView::Stretch);
 
     auto *forAll = named("ActionForAll", new QComboBox);
-    forAll->addItems(missedActionNames());
+    forAll->addItems(names);
     forAll->setPlaceholderText(tr("Choose for all"));
     forAll->setCurrentIndex(-1);
     connect(forAll, &QComboBox::activated, this, [this](int action) {
@@ -107,8 +115,10 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     });
     auto *buttons = okCancel(this);
     buttons->button(QDialogButtonBox::Cancel)->setText(tr("Leave Scheduler Off")); // no task would start by itself
-    setLayout(dialogLayout(nullptr, column({text(tr("The time of these tasks passed while the scheduler was off. What shall become of them?\nWithout an answer within ten "
-                                                                 "minutes, the actions below are taken.")), grow(m_table)}),
+    const QString why = backup.isEmpty() ? tr("The time of these tasks passed while the scheduler was off.")
+                                         : tr("Your data is that of the backup of %1. These tasks may have run since, and clients may have their reports.").arg(backup);
+    setLayout(dialogLayout(nullptr, column({text(why + tr(" What shall become of them?\nWithout an answer within ten minutes, the actions below are taken.")),
+                                            grow(m_table)}),
                            {forAll, stretch, buttons}));
     resize(780, 320);
     ignoreTyping(this);

@@ -16,13 +16,14 @@ struct MissedTask
     MissedAction action;
 };
 
-QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config);
+// Those of a restored backup may have run since it was made: they aren't to send their reports twice.
+QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config, bool fromBackup);
 void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler);
 
 class MissedTasksDialog : public QDialog
 {
 public:
-    MissedTasksDialog(const QList<MissedTask> &missed, QWidget *parent);
+    MissedTasksDialog(const QList<MissedTask> &missed, const QString &backup, QWidget *parent); // the date of one restored since the last start
     QList<MissedTask> tasks() const; // with the actions that were chosen
 
 private:

@@ -1,6 +1,9 @@
 #include "Timetabstub/Schentry.h"
 #include "Timetabstub/MissedTasks.h"
 #include "core/Coreinst.h"
+#include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
+#include "zqBase/uKernelConsts.h"
 #include <QApplication>
 #include <QTimer>
 
@@ -10,9 +13,10 @@ static bool missedHandled = false, asking = false;
 
 static bool handleMissed(IScheduler &scheduler, const SchedulerConfig &config)
 {
-    QList<MissedTask> missed = missedTasks(*scheduler.ScheduleManager(), config);
-    if (!missed.isEmpty() && config.show_expired) {
-        MissedTasksDialog dialog(missed, QApplication::activeWindow());
+    const QString restored = QStringLiteral("RestoredBackup"), backup = platform::Registry::value(zqBase::RegCoreKey(), restored).toString();
+    QList<MissedTask> missed = missedTasks(*scheduler.ScheduleManager(), config, !backup.isEmpty());
+    if (!missed.isEmpty() && (config.show_expired || !backup.isEmpty())) {
+        MissedTasksDialog dialog(missed, backup, QApplication::activeWindow());
         asking = true;
         const int result = dialog.exec();
         asking = false;
@@ -21,6 +25,8 @@ static bool handleMissed(IScheduler &scheduler, const SchedulerConfig &config)
         missed = dialog.tasks();
     }
     applyActions(missed, scheduler);
+    if (!backup.isEmpty())
+        platform::remember(zqBase::RegCoreKey(), restored, QString());
     return true;
 }
 

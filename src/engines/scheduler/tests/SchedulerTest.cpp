@@ -1,5 +1,7 @@
 #include "Scheduling.h"
+#include "Timetabstub/MissedTasks.h"
 #include "Timetabstub/Schentry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QComboBox>
 #include <QDialog>
@@ -10,7 +12,7 @@
 
 using namespace Timetabstub;
 using namespace toys;
-using testing::ElementsAre;
+using testing::ElementsAre, testing::UnorderedElementsAre;
 
 // As the engine told them last: active, running, queued, expired.
 struct Counts : QList<int>
@@ -178,12 +180,15 @@ TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
     auto window = core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid);
     EXPECT_EQ(m_scheduler->RunNow(job, true), IScheduler::NotNow);
     m_scheduler->RunNow(job, false);
+    const auto overview = add("overview", "Multi", true); // as the dashboard's
+    const auto overviewWindow = core::SiteManager()->Locks()->Capture(project(), overview->PluginHelper(), core::IPluginForm::iid);
+    m_scheduler->RunNow(overview, false);
     events();
     EXPECT_TRUE(job->IsQueued());
     EXPECT_EQ(m_scheduler->State(), IScheduler::OffBusy);
     setConfig("concurrent_activities", 1); // looks at the queue
     events();
-    EXPECT_EQ(told.filter("close the tool's window").size(), 1) << "once";
+    EXPECT_EQ(told.filter("close the tool's window").size(), 2) << "once each";
     window.reset();
     setConfig("concurrent_activities", 2);
     events();
@@ -326,9 +331,18 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
         TrySwitchSchedulerState();
         events();
     };
-    answer([](QDialog &dialog) { dialog.reject(); });
+    platform::Registry::setValue(zqBase::RegCoreKey(), "RestoredBackup", "2026-12-24 18:00");
+    answer([](QDialog &dialog) {
+        QList<int> actions;
+        for (const QComboBox *action : dialog.findChild<QTableWidget *>("MissedTasks")->findChildren<QComboBox *>())
+            actions << action->currentIndex() + 1;
+        const int leaveOut = int(MissedAction::AdjustNextRun);
+        EXPECT_THAT(actions, UnorderedElementsAre(leaveOut, leaveOut, int(MissedAction::Deactivate), leaveOut)) << "they may have run since the backup";
+        dialog.reject();
+    });
     EXPECT_FALSE(m_scheduler->GetActive());
     EXPECT_TRUE(calls.isEmpty());
+    platform::Registry::setValue(zqBase::RegCoreKey(), "RestoredBackup", "");
 
     answer([](QDialog &dialog) {
         auto *table = dialog.findChild<QTableWidget *>("MissedTasks");

@@ -22,6 +22,10 @@ namespace core {
 // today, so that a scheduled run doesn't take it for done.
 inline constexpr char AsksForMeasuring[] = "dashboard::measured";
 
+// FillReport() sets this parameter where the newest figures count results of an earlier day, since a search engine has refused to
+// answer since: the first such day.
+inline constexpr char CountsFrom[] = "dashboard::countsfrom";
+
 // Thrown by FillReport(), and caught by type.
 class ENoData : public Exception // the tool has yet to run for this project
 {

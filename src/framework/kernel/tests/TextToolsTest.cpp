@@ -210,6 +210,13 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with inches", "Keyword;Volume\n5\" pot;100\noolong;5", "5\" pot\noolong"},
         {"above totals", "Search terms report\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n"
                          "Total: Search terms, --,EUR,12\nTotal: Account, --,EUR,14\n", "green tea\noolong"},
+        {"of Microsoft Advertising, above its copyright", "\"Report Name: Keywords\"\r\n\"Rows: 2\"\r\n\r\n\"Account name\",\"Campaign\",\"Keyword\",\"Clicks\"\r\n"
+                         "\"Shop\",\"Teas\",\"green tea\",\"1,200\"\r\n\"Shop\",\"Teas\",\"oolong\",\"3\"\r\n\r\n\"©2026 Microsoft Corporation. All rights reserved. \"\r\n", "green tea\noolong"},
+        {"among campaigns, ads and excluded words, as Google Ads Editor writes them", "Campaign\tAd Group\tKeyword\tCriterion Type\tHeadline 1\r\nTeas\t\t\t\t\r\n"
+                         "Teas\tGreen\tgreen tea\tPhrase\t\r\nTeas\tGreen\tfree\tNegative Broad\t\r\nTeas\tGreen\t\t\tBuy tea\r\n", "green tea"},
+        {"of Amazon Ads, behind dates and campaigns", "Start Date,Currency,Campaign Name,Customer Search Term,Clicks\n\"Dec 01, 2026\",EUR,Teas,green tea,3\n\"Dec 01, 2026\",EUR,Teas,oolong,1", "green tea\noolong"},
+        {"of Yandex Direct, behind campaigns", "Кампания;Фраза;Клики\nЧай;зелёный чай;3\nЧай;улун;1", "зелёный чай\nулун"},
+        {"hidden by the engines", "Search term,Sessions\n(not provided),400\ngreen tea (loose),12\n(not set),3", "green tea (loose)"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
         {"below a caption with a space behind it", "Campaign;Keyword ;Clicks\r\nTeas;green tea;12\r\nTeas;oolong;3\r\n", "green tea\noolong"},
         {"below a customer's own caption", "Seite;Ziel-Keyword (DE);Klicks\nTees;grüner Tee;12\nTees;oolong;3\n", "grüner Tee\noolong"},

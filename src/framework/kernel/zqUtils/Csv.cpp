@@ -148,6 +148,9 @@ QString TextColumn(const QString &copied, Texts wanted)
         && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
     if (hasCaptions)
         lines.removeFirst();
+    static const QRegularExpression unknown(QStringLiteral("^\\((?:not provided|not set|other)\\)$")); // of Google Analytics
+    if (copied.contains(u'\t'))
+        lines.removeIf([](const QString &line) { return line.contains(unknown); });
     return lines.join(u'\n');
 }
 
@@ -184,13 +187,16 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
     static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
+                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
-                                                          "|(検索)?キーワード)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
+                                                          "|(検索)?キーワード"
+                                                          "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
+                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
+    static const QRegularExpression excluded(QStringLiteral("(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
-    lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# "); }); // for Excel; of Google Analytics
+    lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
     for (const QChar delimiter : {u';', u','}) {
         qsizetype columns = lines.isEmpty() ? 0 : lines[0].size(); // empty ones of a spreadsheet; Excel writes thousands where a whole row has a colour
         for (const QString &line : std::as_const(lines))
@@ -237,10 +243,14 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             }
             if (!isTable)
                 continue;
+            const bool isWide = phrases >= 0 && phrases + 1 < first.size() && first[phrases + 1].isEmpty(); // the caption stands above several columns
             QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases
-            for (const QStringList &row : rows)
-                copied += phrases < 0 || wanted == Texts::Addresses || row[phrases].isEmpty() ? row.join(u'\t')
-                    : (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
+            for (const QStringList &row : rows) {
+                if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
+                    copied += row.join(u'\t');
+                else if (!row[phrases].isEmpty() && !row.contains(excluded)) // its editor also writes campaigns and ads into rows
+                    copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
+            }
             return copied.join(u'\n');
         }
     }

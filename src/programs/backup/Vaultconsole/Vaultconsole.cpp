@@ -45,10 +45,15 @@ Ref<Ivaultry> newEngine()
     return engine;
 }
 
-void waitForOthers(platform::NamedMutex &vaultry)
+// Of a nightly backup's calls only the first waits. When Sorvane closes after days, all of them would follow each other, and their copies of
+// one moment take the place of the earlier days'.
+void waitForOthers(platform::NamedMutex &vaultry, bool makesBackup)
 {
+    platform::NamedMutex waiting(zqBase::VaultrySignature + ":WAITING");
     QString told;
     while (const auto other = TryExclusiveUse(vaultry)) {
+        if (told.isEmpty() && makesBackup && !waiting.tryLock())
+            throw Exception(tr("%1 is running, and an earlier call already waits to make a backup.").arg(*other));
         if (std::exchange(told, *other) != *other)
             ConsoleWriteLn(tr("%1 is running. Please close it and then continue or press Ctrl+C to exit").arg(*other));
         QThread::msleep(200);
@@ -84,10 +89,11 @@ ExitCode run()
 {
     const auto readCommand = [] { return ParseCommandLine(QCoreApplication::arguments().mid(1)); };
     // Whoever asks for help, or mistypes, needn't wait.
-    if (const CommandLine asked = readCommand(); !asked.actions && asked.config->GetOptions()->GetValue("terminate_transaction").isNull())
+    const CommandLine asked = readCommand();
+    if (!asked.actions && asked.config->GetOptions()->GetValue("terminate_transaction").isNull())
         throw EBadCommandLine(EUsage().text());
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
-    waitForOthers(vaultry);
+    waitForOthers(vaultry, asked.actions & Backup);
     const CommandLine command = readCommand(); // a backup's free name may have been taken meanwhile
     const auto options = command.config->GetOptions();
     const int termination = options->GetValue("terminate_transaction").toInt();

@@ -223,11 +223,14 @@ private:
         scanner->GetAttrs()->SetValue("filemask", "*.vfm");
         scanner->GetAttrs()->SetValue("c_attr_usethread", true);
         QList<BackupInfo> found;
+        QStringList unreadable;
         {
             const zqDialogUtils::TWaiting waiting(*this, tr("Searching for backup files..."), tr("Cancel"), [&] { scanner->Stop(); });
             scanner->Scan({.found = [&](const zqSelector::ShellItem &file) {
                 if (const auto backup = ReadBackupInfo(file.path))
                     found << *backup;
+                else
+                    unreadable << file.path;
             }});
         }
         auto list = LoadBackupList();
@@ -239,6 +242,9 @@ private:
         SaveBackupList(list);
         refreshList(selected().fileName);
         m_tree->setFocus();
+        if (!unreadable.isEmpty())
+            Ask(QMessageBox::Warning, Title(), tr("These backups can't be read. They may have been copied only in part, or belong to another user.\n\n%1")
+                                                   .arg(unreadable.mid(0, 10).join(u'\n')));
     }
 
     Config m_config;

@@ -1,3 +1,4 @@
+#include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
 #include "platform/system/Application.h"
 #include "zqFileUtils/uFilesUtils.h"
@@ -104,6 +105,7 @@ private:
 
 void ShowMainWindow(const Config &config)
 {
+    LastExitCode = Cancelled; // who only looks is reminded again at the next start
     TfrmMain(config).exec();
 }
 

@@ -145,7 +145,8 @@ TEST(Console, MovesAllToAnotherHome)
     EXPECT_NE(readFile(to.file("Templates/default.css")), "/* of another version */");
     EXPECT_EQ(readFile(to.file("Reports/Radovoz/2/Reports/Redirects.xml")), "<report/>");
     const int knowledge = rowsOf(to.file("DB/sekb.qdb"), "SELECT VARVALUE FROM VARS WHERE VARNAME = 'DBRevision'").toInt();
-    EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}}},
+    const QString made = NewArchive(backup, jxFactory::ReadOnly)->GetAttrValue("created");
+    EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}, {"RestoredBackup", made}}},
                                           {core + "\\UI", QJsonObject{{"DefFontName", "Serif"}}}}));
     EXPECT_THAT(QString::fromUtf8(readFile(to.file("DB/Vaultry/Vaultconsole.log"))), Has(" Password: Yes\r\n"));
 
@@ -207,6 +208,14 @@ TEST(Console, WaitsForTheHost)
     const auto console = home.start({"rollback"});
     ASSERT_TRUE(console->waitForReadyRead());
     EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Sorvane is running."));
+    {
+        const auto lastNight = home.start({"b"});
+        ASSERT_TRUE(lastNight->waitForReadyRead());
+        EXPECT_EQ(home.run({"b"}), Refused);
+        EXPECT_THAT(home.output, Has("already waits"));
+        lastNight->kill();
+        lastNight->waitForFinished();
+    }
     host.unlock();
     ASSERT_TRUE(console->waitForFinished());
     EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Rolling back"));

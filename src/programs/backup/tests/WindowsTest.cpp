@@ -112,6 +112,14 @@ TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
     EXPECT_THAT(toldWrong, ElementsAre(false, false, true));
 }
 
+TEST_F(VaultWindows, WhoOnlyLooksHasMadeNoBackup)
+{
+    inDialog("Sorvane Vaultry", [](QDialog &dialog) { press(dialog, QDialogButtonBox::Close); });
+    Vaultwin::LastExitCode = Succeeded;
+    Vaultwin::ShowMainWindow(config());
+    EXPECT_EQ(Vaultwin::LastExitCode, Cancelled);
+}
+
 TEST_F(VaultWindows, AnUnattendedRunAsksNothingAndLeavesItsErrorToTheHost)
 {
     const auto quiet = config({{"splash::autoclose", true}});
@@ -144,6 +152,15 @@ TEST_F(VaultWindows, FoundBackupsStayUntilTheUserDeletesThem)
         EXPECT_EQ(listed[0].parked, parked) << "only one that the list knows keeps its mark";
         SaveBackupList({});
     }
+    EXPECT_THAT(questions, ElementsAre());
+    const QString cut = root.filePath("newer.vfm");
+    writeFile(cut, readFile(backup).chopped(100));
+    inRestoreWindow([](QDialog &dialog) {
+        answer("Folders for scanning", QDialogButtonBox::Ok);
+        control<QPushButton>(dialog, "btnFind").click();
+    });
+    EXPECT_THAT(questions, ElementsAre(Has(qPrintable(cut))));
+    QFile::remove(cut);
 
     constexpr int many = 10000;
     for (int i = 0; i < many; ++i)

@@ -67,8 +67,10 @@ QVariant withNumbersByValue(const QVariant &value)
 {
     static const QRegularExpression digits(u"[0-9]+"_s);
     if (value.typeId() != QMetaType::QString)
-        return value;
+        return value.isNull() ? QVariant() : value; // what is missing comes last
     const QString text = value.toString();
+    if (text == u"-") // no figure: below all others
+        return TCell{.text = text, .value = -1};
     QString key;
     qsizetype done = 0;
     for (const QRegularExpressionMatch &number : digits.globalMatch(text)) {

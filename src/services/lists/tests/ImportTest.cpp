@@ -223,6 +223,12 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
                 row->SetValue(u"description"_s, u""_s);
             }
             return data;
+        }}, {u"searched"_s, [] {
+            const auto data = list(u"keywords"_s, {u"new"_s, u"rare"_s, u"common"_s});
+            const auto rare = data->Table(u"data"_s)->FirstRow()->NextRow();
+            rare->SetValue(u"keywordcounter"_s, 5);
+            rare->NextRow()->SetValue(u"keywordcounter"_s, 1200);
+            return data;
         }}}}});
     add(u"Broken"_s, u"keywords"_s, {{u"broken"_s, []() -> Ref<IjxData> { throw Exception(u"no <connection>"_s); }}});
     add(u"Empty"_s, u"keywords"_s, {});
@@ -255,6 +261,10 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         EXPECT_EQ(rows->model()->columnCount(), 1);
         rows->Sort(0);
         EXPECT_EQ(rows->model()->index(0, 0).data(), u"A9"_s);
+        sources->SetNodeFocused(exporters[1]->children()[1]);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return ok->isEnabled() && rows->model()->columnCount() == 2; }));
+        EXPECT_EQ(rows->model()->index(0, 0).data(), u"common"_s);
+        EXPECT_EQ(rows->model()->index(2, 0).data(), u"new"_s) << "its searches aren't known";
         top[2]->setOpen(true);
         EXPECT_TRUE(ok->isEnabled()) << "the chosen source still has its data";
         sources->SetNodeFocused(top[2]);

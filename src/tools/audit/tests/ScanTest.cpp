@@ -180,6 +180,28 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
     EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
+TEST(Scan, DoesNotWaitForHoursForAnotherSite)
+{
+    WebServer server, other;
+    std::atomic<int> allowed = 1; // each second
+    QByteArrayList links;
+    for (int i = 0; i < 20; ++i) {
+        const QByteArray path = "/share/" + QByteArray::number(i);
+        links += "http://localhost:" + QByteArray::number(other.port()) + path;
+        other.serve(path, [&](const WebRequest &) {
+            return --allowed >= 0 ? SampleSite::html({}) : WebAnswer{.status = 429, .lines = {"Retry-After: 1"}};
+        });
+    }
+    server.set("/", SampleSite::html({SampleSite::links(links)}));
+    QTimer clock;
+    clock.callOnTimeout([&] { allowed = 1; });
+    clock.start(900);
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenExternal, 0);
+    EXPECT_LT(audit->Counts().externalChecked, 15);
+}
+
 TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
 {
     SampleSite sample;
@@ -654,9 +676,12 @@ TEST(Scan, MendedPagesAreScannedAgain)
 
     sample.server.set("/gone.html", SampleSite::html({}));
     sample.server.set("/good.html", SampleSite::html({"<p id=here><p id=nowhere>"}));
+    sample.server.set("/outside.html", SampleSite::html({SampleSite::links({"mailto:nobody"})}));
     sample.server.forgetRequests();
     audit.scan(TScanMode::Bad);
-    EXPECT_EQ(requestsFor(sample.server, "/broken.html"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/images.html"), 0);
+    for (const char *unlinked : {"ext:/gone.html", "ext:/silent"})
+        expected.remove(unlinked);
     expected["/gone.html"] = qpSitePage;
     expected["/small.html"] = qpSitePage | qpSmall;
     expected["/good.html#nowhere"] = qpInternal | qpAnchor;

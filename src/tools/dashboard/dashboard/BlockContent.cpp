@@ -64,7 +64,9 @@ TBlockContent LoadContent(TDashboardBlockData &block)
     try {
         const auto report = block.GetData();
         TBlockContent content = contentOf(*report);
-        content.Day = report->GetData()->Params()->GetValue("period::date").toDate();
+        const auto params = report->GetData()->Params();
+        content.Day = params->GetValue("period::date").toDate();
+        content.CountsFrom = params->GetValue(core::CountsFrom).toDate();
         return content;
     } catch (const core::ENoData &) {
         return {.Kind = TBlockContent::NoData};
@@ -97,6 +99,8 @@ QString TextInPlaceOf(const TBlockContent &content)
 
 QString AgeOf(const TBlockContent &content)
 {
+    if (content.CountsFrom.isValid())
+        return tr("Some figures are as of %1").arg(QLocale().toString(content.CountsFrom, QLocale::ShortFormat));
     return content.Day.isValid() && content.Day != QDate::currentDate() ? tr("As of %1").arg(QLocale().toString(content.Day, QLocale::LongFormat)) : QString();
 }
 

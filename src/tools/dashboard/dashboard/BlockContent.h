@@ -15,12 +15,13 @@ struct TBlockContent
     QString Html = {};
     QMap<QString, QByteArray> Pictures = {}; // by their addresses in it
     QDate Day = {};                          // of figures that don't tell it themselves
+    QDate CountsFrom = {};                   // see core::CountsFrom
 };
 
 TBlockContent LoadContent(TDashboardBlockData &block); // never throws
 
 QString BlockText(const char *state); // of Answer.xml
 QString TextInPlaceOf(const TBlockContent &content); // of a report that isn't there; plain
-QString AgeOf(const TBlockContent &content); // "As of 20 December 2025"; nothing when it is of today
+QString AgeOf(const TBlockContent &content); // "As of 20 December 2025"; nothing when all is of today
 
 } // namespace dashboard

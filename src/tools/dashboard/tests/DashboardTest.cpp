@@ -440,6 +440,16 @@ TEST_F(Dashboard, OldFiguresTellTheirDayAndAreScannedAnewThoughTheirBlockIsNew)
     EXPECT_EQ(toys::calls.filter("start").size(), 1);
 }
 
+TEST_F(Dashboard, TellsFromWhichDaySomeFiguresAre)
+{
+    meter->daysOld = 2;
+    shop::profile("One", {12}, {"dash_SiteRankings"});
+    for (const char *from : {"the tool", "the cache"}) {
+        show();
+        EXPECT_EQ(status(0), "Some figures are as of " + QLocale().toString(QDate::currentDate().addDays(-2), QLocale::ShortFormat).toStdString()) << from;
+    }
+}
+
 TEST_F(Dashboard, KnowsTheNewDayInAWindowThatStayedOpen)
 {
     const QByteArray zone = qgetenv("TZ");

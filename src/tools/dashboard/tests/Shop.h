@@ -63,6 +63,8 @@ public:
             : id == "dash_Competitors" ? QStringList{"mine", "rival " + QString::number(project)} : QStringList{"Google", "Bing", "Yahoo!"};
         for (int column = 0; column < titles.size(); ++column)
             add("columns", {{"column", "c" + QString::number(column)}, {"title", titles[column]}});
+        if (meter->daysOld != 1)
+            data->Params()->SetValue(core::CountsFrom, GetDataTime(report).date());
         for (int day = 0; day < meter->days; ++day) {
             QVariantMap values{{"date", QDate::currentDate().addDays(7 * (day - meter->days))}};
             for (int column = day == 4; column < titles.size(); ++column) // the first has a gap

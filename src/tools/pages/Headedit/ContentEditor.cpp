@@ -71,10 +71,29 @@ void ContentEditor::showMenu(const QPoint &place)
 {
     QMenu *menu = m_source->createStandardContextMenu();
     menu->setAttribute(Qt::WA_DeleteOnClose);
+    const auto change = [&](const char *name, Action action) {
+        if (auto found = menu->findChild<QAction *>(name)) {
+            found->disconnect(SIGNAL(triggered(bool)));
+            connect(found, &QAction::triggered, this, std::move(action));
+        }
+    };
+    change("edit-cut", [this] { cut(); });
+    change("edit-copy", [this] { copy(); });
+    change("edit-paste", [this] { paste(); });
+    change("edit-delete", [this] { replaceChosen([this] { m_source->insertPlainText({}); }); });
     menu->addSeparator();
     const QString key = QKeySequence(QKeySequence::Find).toString(QKeySequence::NativeText);
     menu->addAction(zqStSkins::icon("editor/find"), tr("Find") + '\t' + key, this, &ContentEditor::find);
     menu->popup(place);
+}
+
+// In the view that the user works in.
+void ContentEditor::replaceChosen(const std::function<void()> &change)
+{
+    if (m_preview->hasFocus())
+        m_preview->edit(change);
+    else
+        change();
 }
 
 QLayout *ContentEditor::makeToolBar()
@@ -91,11 +110,11 @@ QLayout *ContentEditor::makeToolBar()
     redo->setEnabled(false);
     connect(m_source, &QPlainTextEdit::undoAvailable, undo, &QWidget::setEnabled);
     connect(m_source, &QPlainTextEdit::redoAvailable, redo, &QWidget::setEnabled);
-    m_cut = tool("actContentCut", tr("Cut"), "editor/cut", [this] { m_source->cut(); }, QKeySequence::Cut);
-    auto copy = tool("actContentCopy", tr("Copy"), "editor/copy", [this] { m_source->copy(); }, QKeySequence::Copy);
+    m_cut = tool("actContentCut", tr("Cut"), "editor/cut", [this] { cut(); }, QKeySequence::Cut);
+    auto copy = tool("actContentCopy", tr("Copy"), "editor/copy", [this] { this->copy(); }, QKeySequence::Copy);
     copy->setEnabled(false);
     connect(m_source, &QPlainTextEdit::copyAvailable, copy, &QWidget::setEnabled);
-    m_paste = tool("actContentPaste", tr("Paste"), "editor/paste", [this] { m_source->paste(); }, QKeySequence::Paste);
+    m_paste = tool("actContentPaste", tr("Paste"), "editor/paste", [this] { paste(); }, QKeySequence::Paste);
     auto find = tool("actContentFind", tr("Find"), "editor/find", [this] { Q_EMIT this->find(); }, QKeySequence::Find);
     const auto format = [&](const char *name, const QString &text, const char *picture, const QString &tag) {
         QToolButton *button = tool(name, text, picture, {});

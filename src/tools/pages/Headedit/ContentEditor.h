@@ -42,6 +42,10 @@ Q_SIGNALS:
 
 private:
     QLayout *makeToolBar();
+    void replaceChosen(const std::function<void()> &change);
+    void cut() { replaceChosen([this] { m_source->cut(); }); }
+    void copy() { m_preview->hasFocus() ? m_preview->copyChosen() : m_source->copy(); }
+    void paste() { replaceChosen([this] { m_source->paste(); }); }
     void showMenu(const QPoint &place);
     void toggleTag(const QString &tag, bool wanted);
     void wrapTextColor();

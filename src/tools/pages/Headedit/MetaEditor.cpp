@@ -3,6 +3,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "JXHtmlLib/JXGetRefs.h"
 #include "platform/objects/Digits.h"
+#include "zqUtils/PatternFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/ClickedSection.h"
@@ -130,7 +131,7 @@ public:
     {
         selectClickedSection(this);
         setCalendarPopup(true);
-        setDisplayFormat("d MMM yyyy");
+        setDisplayFormat(zqUtils::ShortDateFormat(QLocale())); // with the "Jan." of some languages nobody's "Jan" would do
         setMinimumDate(QDate(1970, 1, 1));
         setSpecialValueText(" ");
         setDate(minimumDate());

@@ -139,6 +139,16 @@ const TjxWideTagNode *onlyImage(const TjxWideTagNode &link)
     return image;
 }
 
+// "</abbr>" ends no link. An expression would look at the rest of the page once for each.
+int endTag(const QString &markup, const QString &name, int from)
+{
+    const QString end = "</" + name;
+    qsizetype place = markup.indexOf(end, from, Qt::CaseInsensitive);
+    while (place >= 0 && !QStringLiteral(" \t\r\n\f/>").contains(QStringView(markup).mid(place + end.size(), 1)))
+        place = markup.indexOf(end, place + 1, Qt::CaseInsensitive);
+    return int(place);
+}
+
 PageAnalysis Analyser::run()
 {
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -167,9 +177,8 @@ PageAnalysis Analyser::run()
 void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, const QString &address)
 {
     const QString name = node.Name.toString().toLower();
-    const QRegularExpression close("</" + name + "(?=[\\s/>])", QRegularExpression::CaseInsensitiveOption); // "</abbr>" ends no link
     const int from = EndOfTag(m_markup, node);
-    const int to = m_neverClosed.contains(name) ? -1 : int(m_markup.indexOf(close, from));
+    const int to = m_neverClosed.contains(name) ? -1 : endTag(m_markup, name, from);
     if (to < 0) {
         m_neverClosed.insert(name);
         return;

@@ -103,12 +103,61 @@ static bool isBlank(QChar c)
     return c == u' ' || (c >= u'\t' && c <= u'\r');
 }
 
+static QRegularExpression unseenOr(const QString &others)
+{
+    return QRegularExpression("<!--.*?(?:-->|$)|"
+        "<(script|style|title|textarea|select|noscript|object|iframe|template|svg)\\b.*?(?:</\\1\\s*>|$)|" + others,
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+}
+
+namespace {
+
+// The part of the page that somebody deletes or takes along in the view.
+struct Chosen
+{
+    explicit Chosen(const SourceEdit &source);
+
+    // What he doesn't see there, and tags whose other half lies outside: without its "</b>" all the rest of the page would be bold.
+    QString stays;
+    QString goes;
+};
+
+Chosen::Chosen(const SourceEdit &source)
+{
+    const QString part = source.textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n');
+    static const QRegularExpression markup = unseenOr(
+        "\\x{FFFF}+|<(/?)(?!(?:br|hr|img|input|wbr)\\b)([a-z][^\\s/>]*)(?:\"[^\"]*\"|'[^']*'|[^>\"'])*>");
+    struct Tag
+    {
+        qsizetype from, length;
+        QString name;
+        bool isEnd;
+    };
+    std::vector<Tag> tags;
+    for (const QRegularExpressionMatch &match : markup.globalMatch(zqUTF::MarkupOf(part, u'\uFFFF'))) {
+        const Tag tag{match.capturedStart(), match.capturedLength(), match.captured(3).toLower(), match.capturedLength(2) > 0};
+        const bool joins = !tag.isEnd && (tag.name == "p" || tag.name == "li"); // the rest of one with that of the next
+        const bool isSame = !tags.empty() && !tag.name.isEmpty() && tags.back().name == tag.name;
+        const bool isPair = isSame && tags.back().isEnd != tag.isEnd && (tag.isEnd || joins);
+        if (isPair || (isSame && joins))
+            tags.pop_back();
+        if (!isPair)
+            tags.push_back(tag);
+    }
+    qsizetype done = 0;
+    for (const Tag &tag : tags) {
+        goes += part.sliced(done, tag.from - done);
+        stays += part.sliced(tag.from, tag.length);
+        done = tag.from + tag.length;
+    }
+    goes += part.sliced(done);
+}
+
+} // namespace
+
 std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
 {
-    static const QRegularExpression markup("<!--.*?(?:-->|$)|"
-        "<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|"
-        "</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);",
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression markup = unseenOr("</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);");
     std::vector<Letter> letters;
     const auto plain = [&](int from, int to) {
         for (int i = from; i < to; ++i) {
@@ -241,6 +290,10 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
         HtmlView::keyPressEvent(event);
         return;
     }
+    if (event->matches(QKeySequence::Copy))
+        return copyChosen();
+    if (event->matches(QKeySequence::Undo) || event->matches(QKeySequence::Redo)) // replace nothing that is chosen
+        m_source->select(m_source->selectionEnd(), m_source->selectionEnd());
     edit([&] {
         if (letter)
             m_source->insertPlainText(typed.toHtmlEscaped());
@@ -280,6 +333,13 @@ bool PagePreview::enterText()
     return body || from > 0 || markup.isEmpty();
 }
 
+void PagePreview::copyChosen()
+{
+    m_source->setCopied(Chosen(*m_source).goes);
+    m_source->copy();
+    m_source->setCopied({});
+}
+
 void PagePreview::edit(const std::function<void()> &change)
 {
     if (m_source->isReadOnly())
@@ -291,9 +351,21 @@ void PagePreview::edit(const std::function<void()> &change)
     if (!enterText() || m_source->isReadOnly()) // a template's locked part may begin there
         return;
     const int before = m_source->document()->revision();
+    const Chosen chosen(*m_source);
+    m_source->setCopied(chosen.goes);
     change();
-    if (m_source->document()->revision() != before)
-        RefreshPreview();
+    m_source->setCopied({});
+    if (m_source->document()->revision() == before)
+        return;
+    if (!chosen.stays.isEmpty()) {
+        QTextCursor cursor = m_source->textCursor();
+        const int place = cursor.position();
+        cursor.joinPreviousEditBlock();
+        cursor.insertText(chosen.stays);
+        cursor.endEditBlock();
+        m_source->select(place, place);
+    }
+    RefreshPreview();
 }
 
 // What the reader sees before or behind the caret, never a part of a tag.

@@ -26,6 +26,8 @@ public:
     void RefreshPreview();
     void SyncSourceToPreview();
     void SyncPreviewToSource();
+    void edit(const std::function<void()> &change); // the source, at what is chosen here
+    void copyChosen();
     bool isPending() const { return m_refresh.isActive(); }
     bool isCut() const { return m_isCut; } // shows only the beginning of a long page
 
@@ -55,7 +57,6 @@ private:
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
     bool enterText();
-    void edit(const std::function<void()> &change);
     void erase(bool behind);
     void moveCaret(int key, bool extend);
 

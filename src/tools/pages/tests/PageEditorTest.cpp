@@ -204,10 +204,17 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},
         {"a letter before anybody has clicked", "[]<!doctype html><title>Big</title><p>world", {Qt::Key_X}, "<!doctype html><title>Big</title><p>xworld"},
+        {"a letter behind a drawing that has the same word", "<svg><text>Big</text></svg><p>[]Big map", {Qt::Key_Right, Qt::Key_Left, Qt::Key_X},
+            "<svg><text>Big</text></svg><p>xBig map"},
         {"a letter in an empty page", "[]<!doctype html><title>Big</title><body class=a><div id=app></div>", {Qt::Key_X},
             "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
         {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},
         {"a letter in place of all text", "<title>Big</title><p>[]Big world</p><!-- end -->", {Qt::Key_A, Qt::Key_X}, "<title>Big</title><p>x</p><!-- end -->"},
+        {"a letter in place of half a bold text and more", "Big <b>ro[und</b> wor]ld", {Qt::Key_X}, "Big <b>rox</b>ld"},
+        {"Delete over unseen code", "<p>Big [a</p><?php if ($a > 1): ?><script>f()</script><p><b>round</b> <img src=a>world</p><?php endif ?><p>b] map",
+            {Qt::Key_Delete}, "<p>Big </p><?php if ($a > 1): ?><script>f()</script><?php endif ?><p> map"},
+        {"Delete over several points of lists", "<ul><li>Big [a</li>\n<li>round</li>\n<li>b] map</li></ul><ul><li>c<li>d",
+            {Qt::Key_Delete}, "<ul><li>Big  map</li></ul><ul><li>c<li>d"},
         {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
     };
     for (const auto &c : cases) {
@@ -215,7 +222,8 @@ TEST(Preview, TypesIntoTheSource)
         source.setSource(part.page);
         source.select(part.from, part.to);
         preview.RefreshPreview();
-        EXPECT_EQ(preview.selectedText(), part.page.mid(part.from, part.to - part.from)) << c.what;
+        if (const QString chosen = part.page.mid(part.from, part.to - part.from); !chosen.contains('<'))
+            EXPECT_EQ(preview.selectedText(), chosen) << c.what;
         for (const int key : c.keys)
             QTest::keyClick(&preview, Qt::Key(key), key == Qt::Key_A ? Qt::ControlModifier : Qt::NoModifier);
         if (preview.testAttribute(Qt::WA_InputMethodEnabled)) {
@@ -225,6 +233,26 @@ TEST(Preview, TypesIntoTheSource)
         }
         EXPECT_EQ(source.text(), QString(c.expected).replace("LONG", longText)) << c.what;
     }
+}
+
+TEST(Preview, TakesWholeTagsAlong)
+{
+    Downloads downloads;
+    SourceEdit source;
+    PagePreview preview(&source, &downloads);
+    preview.show();
+    source.setSource("<p>Read <a href=x>our <b>new</b> tips</a> today");
+    source.select(3, 32);
+    preview.RefreshPreview();
+    QTest::keySequence(&preview, QKeySequence::Cut);
+    EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");
+    source.moveCursor(QTextCursor::End);
+    QTest::keySequence(&preview, QKeySequence::Paste);
+    EXPECT_EQ(source.text(), "<p><a href=x> tips</a> todayRead our <b>new</b>");
+    QTest::keySequence(&preview, QKeySequence::Undo);
+    source.selectAll();
+    QTest::keySequence(&preview, QKeySequence::Undo);
+    EXPECT_EQ(source.text(), "<p>Read <a href=x>our <b>new</b> tips</a> today");
 }
 
 namespace {
@@ -255,6 +283,14 @@ protected:
     }
     MetaEditor editor;
 };
+
+struct InGerman
+{
+    InGerman() { QLocale::setDefault(QLocale::German); }
+    ~InGerman() { QLocale::setDefault(former); }
+    const QLocale former;
+};
+class GermanTags : InGerman, public Tags {};
 
 } // namespace
 
@@ -341,6 +377,18 @@ TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
     show({{}});
     control<QLineEdit>("edExpires")->setFocus();
     QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5 Jan 2031");
+    control<QLineEdit>("edAuthor")->setFocus();
+    EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
+}
+
+TEST_F(GermanTags, TakeADateOfExpiryAsGermansTypeIt)
+{
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
+    show({{}});
+    control<QLineEdit>("edExpires")->setFocus();
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5.1.2031");
     control<QLineEdit>("edAuthor")->setFocus();
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }

@@ -40,6 +40,8 @@ TEST_F(PageFiles, KeepTheBytesOfWhatIsNotEdited)
         {"a mark", "\xEF\xBB\xBF<p>x\xC3\xA9", "\xEF\xBB\xBF<p>y\xC3\xA9"},
         {"UTF-8 that isn't declared", "x\xD0\x96", "y\xD0\x96"},
         {"another set that isn't declared", "x\x93quoted\x94 \xE9", "y\x93quoted\x94 \xE9"},
+        {"the same in Russian", "<?php include 'head.php' ?><h1>x \xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB \x98</h1>",
+            "<?php include 'head.php' ?><h1>y \xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB \x98</h1>"},
         {"a declared one", "<meta charset=windows-1251>x \xC6\x98\x88", "<meta charset=windows-1251>y \xC6\x98\x88"},
         {"bytes that the declared one lacks",
             "<meta charset=\"UTF-8\">x\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
@@ -82,12 +84,16 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"there", "<meta charset=windows-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
         {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
         {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
+        {"Russian parts of pages, whose head another file has", "<h1>\xD6\xE2\xE5\xF2\xFB X</h1>", "Москвы", "<h1>\xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB</h1>"},
         {"in scripts and style sheets", "<meta charset=windows-1251><SCRIPT>'X'</SCRIPT>X<style>a:after{content:'X'}</style>", "Ж😀",
             "<meta charset=windows-1251><SCRIPT>'\xC6\\uD83D\\uDE00'</SCRIPT>\xC6&#128512;<style>a:after{content:'\xC6\\01F600'}</style>"},
         {"a page that declares nothing", "X", "Ж", "&#1046;"},
         {"the same in UTF-8", "\xC3\xA9X", "Ж", "\xC3\xA9\xD0\x96"},
         {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X",
             "Ж", "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
+        {"a misspelt one", "<meta charset=win-1250>\xB3 X", "ł", "<meta charset=windows-1250>\xB3 \xB3"},
+        {"the same for other files, whose letters this one lacks", "<meta charset=win-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
+        {"an unknown Russian one", "<meta charset=ansi>\xD6\xE2\xE5\xF2\xFB X", "Москвы", "<meta charset=windows-1251>\xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB"},
     };
     for (const auto &c : cases) {
         EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;

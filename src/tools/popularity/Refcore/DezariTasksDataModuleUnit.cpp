@@ -335,15 +335,16 @@ void TDezariTasksDataModule::takePages(TQueryKey query, QStringList urls, bool i
     QStringList earlier;
     for (const int phrase : isCut ? QList<int>() : phrasesOf(query))
         earlier += m_store.EarlierLinkingPages({query.SeId, phrase});
-    const QHash<QString, QString> named = zqScanUtils::FindMovedPages(earlier, urls);
-    earlier.removeIf([&](const QString &url) { return named.contains(url); });
+    const QHash<QString, QString> moved = zqScanUtils::FindMovedPages(earlier, urls);
+    earlier.removeIf([&](const QString &url) { return moved.contains(url); });
     std::unique_lock lock(m_guard);
     if (isCut)
         m_cut.insert(query);
-    const auto add = [&](const QStringList &pages, bool isEarlier) {
-        return std::ranges::count_if(pages, [&](const QString &url) { return m_urlMap.Add(url, query, isEarlier); }) > 0;
-    };
-    const bool isNamed = add(urls, false), hasPages = add(earlier, true) || isNamed;
+    bool hasPages = false;
+    for (const auto &[pages, source] : {std::pair(moved.values(), TUrlMap::NamedAgain), {urls, TUrlMap::Named}, {earlier, TUrlMap::Earlier}}) {
+        for (const QString &url : pages)
+            hasPages |= m_urlMap.Add(url, query, source);
+    }
     lock.unlock();
     for (const int phrase : hasPages ? QList<int>() : phrasesOf(query))
         m_store.StoreLinks({query.SeId, phrase}, {});

@@ -32,9 +32,14 @@ TPresence presenceOf(const auto &entries, auto counts)
     return Settled(sum);
 }
 
-bool isShown(const TLink &link)
+bool isCounted(const TLink &link)
 {
     return link.Presence != lpOpen;
+}
+
+bool isListed(const TLink &link)
+{
+    return !(link.Presence & lpOpen);
 }
 
 bool isLast(const TLink &link)
@@ -88,7 +93,7 @@ auto TLinkView::select(const TFilterRec &filter) -> std::vector<TEntry>
                 && filter.SEs.Passes(link.PagePresence) && filter.Texts.Passes(Settled(m_phrases.value({link.Text, link.Type}))))
                 entries.push_back({link, key.SeId, key.PhraseId});
             else
-                IsFiltered |= isShown(link);
+                IsFiltered |= isCounted(link);
         }
     }
     return entries;
@@ -96,7 +101,7 @@ auto TLinkView::select(const TFilterRec &filter) -> std::vector<TEntry>
 
 void TLinkView::makePages(std::vector<TEntry> entries)
 {
-    std::erase_if(entries, std::not_fn(isShown));
+    std::erase_if(entries, std::not_fn(isListed));
     const auto siteOfPage = [](const TEntry &entry) { return std::pair(entry.Phrase, entry.Site); };
     std::ranges::stable_sort(entries, {}, siteOfPage); // the engines stay together
     QHash<int, int> pages;
@@ -126,18 +131,21 @@ void TLinkView::makePages(std::vector<TEntry> entries)
     });
 }
 
-// Marks the columns of the engines, or of the competitors.
+// Marks the columns of the competitors, or of the engines, which find the same link.
 void TLinkView::putMarks(int row, std::span<const TEntry> entries)
 {
-    const auto column = Links->Record.ReportCode == scanLinkingSites ? &TEntry::Phrase : &TEntry::Engine;
+    const bool ofEngines = Links->Record.ReportCode == scanLinkTexts;
+    const auto column = ofEngines ? &TEntry::Engine : &TEntry::Phrase;
     for (const TEntry &entry : entries)
         figure(row, entry.*column).Mark |= entry.Presence;
     for (const int id : std::as_const(m_columns)) {
         TPresence &mark = figure(row, id).Mark;
         mark = Settled(mark);
-        if (Links->Record.ReportCode != scanLinkTexts || entries[0].Type >= ltText) // a page that has lost its link gains none
+        if (!ofEngines)
             Count(Summary, changeOf(mark));
     }
+    if (ofEngines && entries[0].Type >= ltText) // a page that has lost its link gains none
+        Count(Summary, changeOf(presenceOf(entries, [](const TEntry &) { return true; })));
 }
 
 void TLinkView::makeSites(std::vector<TEntry> entries, int least)
@@ -216,7 +224,7 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
     std::ranges::sort(entries, {}, [](const TEntry &entry) { return std::tuple(entry.Text, entry.Type, entry.Url, entry.Phrase); });
     const bool isCompared = std::ranges::any_of(Links->Queries, [](const auto &query) { return query.second.Compared.isValid(); });
     forEachRun(entries, [](const TEntry &entry) { return std::pair(entry.Text, entry.Type); }, [&](std::span<const TEntry> links) {
-        if (std::ranges::none_of(links, isShown))
+        if (std::ranges::none_of(links, isCounted))
             return;
         TLinkRow phrase{.Type = links[0].Type};
         (View == rtSummaryByKeyword ? phrase.Word : phrase.Text) = links[0].Text;
@@ -243,7 +251,11 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
 
 void TLinkView::makeTextRows(std::vector<TEntry> entries)
 {
-    std::erase_if(entries, std::not_fn(isShown));
+    std::erase_if(entries, [](const TEntry &entry) { return !isListed(entry) || (entry.Type == ltNoLink && entry.Presence == lpGone); });
+    for (TEntry &entry : entries) {
+        if (entry.Type == ltNoLink) // a page that has taken its link away hasn't been added
+            entry.Presence = entry.PagePresence;
+    }
     const auto groupOf = [this](const TEntry &entry) { return View == rtByReferrer ? entry.Site : View == rtByPage ? entry.Phrase : entry.Text; };
     const auto linkOf = [&](const TEntry &entry) { return std::tuple(groupOf(entry), entry.Url, entry.Type, entry.Text, entry.Phrase); };
     std::ranges::sort(entries, {}, linkOf);

@@ -8,13 +8,13 @@ namespace Refcore {
 class TUrlMap
 {
 public:
+    enum TSource { Named, NamedAgain, Earlier }; // by the engine now; and it linked in an earlier scan; only that
     struct TUrlRec
     {
         QString Url; // readable
-        QList<TQueryKey> Queries;
-        QList<TQueryKey> Earlier; // those of them that have named it for an earlier scan only
+        QMap<TQueryKey, TSource> Queries;
     };
-    bool Add(const QString &url, TQueryKey query, bool isEarlier = false); // false: no web address
+    bool Add(const QString &url, TQueryKey query, TSource source = Named); // false: no web address
     int Count() const { return int(m_pages.size()); }
     QList<TUrlRec> Pages() const { return m_pages.values(); }
 

@@ -118,17 +118,17 @@ void sortOnce(std::vector<TLink> &links)
     links.erase(std::unique(links.begin(), links.end(), isRepeated), links.end());
 }
 
-// Of the compared day, a page that couldn't be read then has the links that it was last known to have.
+// A page that couldn't be read has the links that it was last known to have. That nobody has seen them matters on the last day only.
 void takeRemembered(std::vector<TLink> &links, bool isCompared)
 {
     QSet<int> pages;
     for (TLink &link : links) {
-        if (isCompared && link.Type >= ltRemembered) {
+        if (link.Type >= ltRemembered) {
             pages += link.Url;
             link.Type = TLinkType(link.Type % ltRemembered);
         }
     }
-    std::erase_if(links, [&](const TLink &link) { return link.Type >= ltRemembered || (link.Type == ltUnread && pages.contains(link.Url)); });
+    std::erase_if(links, [&](const TLink &link) { return isCompared && link.Type == ltUnread && pages.contains(link.Url); });
 }
 
 // A linking page that has moved to https or to its site's other name isn't a lost link and a new one.
@@ -188,7 +188,9 @@ std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before)
             const bool isLast = link.Presence & lpNew;
             if (link.Type == ltUnread && !isLast)
                 continue;
-            if (isBeyond || (isLast ? unread != lpNone : unread & lpNew))
+            if (isLast && unread & lpNew && link.Type != ltUnread)
+                link.Presence = lpHeld;
+            else if (isBeyond || (isLast ? unread != lpNone : unread & lpNew))
                 link.Presence = isLast ? lpKept : lpOpen;
             link.PagePresence = isBeyond ? lpKept : ofPage;
             if (!links.empty() && links.back().Key() == link.Key())

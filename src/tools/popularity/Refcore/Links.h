@@ -18,7 +18,8 @@ enum TPresence : quint8 {
     lpNew = 1,  // on the last day
     lpGone = 2, // on the compared day
     lpKept = 3, // on both, or there is nothing to compare it with
-    lpOpen = 4  // on the compared day, and the last scan hasn't found out whether it still is
+    lpOpen = 4, // on the compared day, and the last scan hasn't found out whether it still is
+    lpHeld = 7  // the same where its page couldn't be read: it counts as still there, but isn't listed
 };
 constexpr TPresence &operator|=(TPresence &sum, TPresence one) { return sum = TPresence(sum | one); }
 constexpr TPresence Settled(TPresence sum) { return !(sum & lpOpen) ? sum : sum & lpNew ? lpKept : lpNone; }

@@ -130,7 +130,8 @@ void TSources::ReadPages(const QStringList &urls, const std::function<void(int, 
     request->SetValue(ukOnProgress, QVariant::fromValue(TUrlApiEvent([&](const Ref<IIdStore> &store) {
         const Ref<IIdStore> items = store->GetChild(ukProgress)->GetChild(ukWork);
         for (const auto &item : childrenOf(items)) {
-            TReadPage page{item->GetValue(ukResult).toInt(), item->GetValue(ukPageError).toString(), item->GetValue(ukPageDetail).toString()};
+            TReadPage page{item->GetValue(ukResult).toInt(), item->GetValue(ukPageError).toString(), item->GetValue(ukPageDetail).toString(),
+                           item->GetValue(ukFoundUrl).toString()};
             for (const auto &link : childrenOf(item->GetChild(ukTargets))) {
                 page.Links[link->GetValue(ukId).toInt()].append(
                     {urls[item->GetId()], linkType(*link), link->GetValue(ukTexts).toString().left(longestLinkText)});

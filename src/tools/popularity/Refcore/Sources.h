@@ -17,6 +17,7 @@ struct TReadPage
 {
     int Code = 0;
     QString Error{}, Detail{};             // no error: it was read, and the detail tells why its links are unknown all the same
+    QString FoundUrl{};                    // after redirects
     QMap<int, QList<TStoredLink>> Links{}; // by phrase id
 };
 

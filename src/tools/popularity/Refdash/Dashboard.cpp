@@ -154,6 +154,15 @@ public:
             line->SetValue("column", block.column(id));
             line->SetValue("title", title);
         }
+        QDate oldest = counts.Days()[0];
+        for (const int engine : block.record.SeIds) {
+            for (const int phrase : block.record.PhraseIds) {
+                if (const QDate last = counts.Last({engine, phrase}).Day; last.isValid())
+                    oldest = std::min(oldest, last);
+            }
+        }
+        if (oldest != counts.Days()[0])
+            block.data->Params()->SetValue(core::CountsFrom, oldest);
         QList<QDate> days = counts.Days().mid(0, MostDays);
         std::ranges::reverse(days);
         for (const QDate day : std::as_const(days)) {

@@ -54,9 +54,9 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkingPages);
-    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", "  http://a.test/1|Found", "  http://a.test/2|Removed", "  http://a.test/3|Found",
+    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", "  http://a.test/1|Found", "  http://a.test/2|Not found", "  http://a.test/3|Found",
         " c.test|1", "  http://c.test/1|Found", " d.test|1", "  http://d.test/1|Added", "/green", " a.test||1", "  http://a.test/2||Found", " b.test|-",
-        "  http://b.test/1|Removed"));
+        "  http://b.test/1|Not found"));
     EXPECT_EQ(summary(tool.page()), "0 0 0 1 1 1") << "what Beta wasn't asked isn't lost, and its first answer isn't new";
     TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 1).toolTip.toStdString(),
@@ -106,9 +106,9 @@ TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkingSites);
-    EXPECT_THAT(view(tool, rtDetail), ElementsAre("a.test", " /1|1|Found", " /2|1|Removed|Found", " /3|1|Found", "b.test", "c.test", " /1|1|Found",
+    EXPECT_THAT(view(tool, rtDetail), ElementsAre("a.test", " /1|1|Found", " /2|1|Not found|Found", " /3|1|Found", "b.test", "c.test", " /1|1|Found",
                                                   "d.test", " /1|1|Added"));
-    EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Removed", "c.test|1|Found", "d.test|1|Added"));
+    EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Not found", "c.test|1|Found", "d.test|1|Added"));
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
     const QByteArray printed = platform::readFile(JXSEBaseDlg::TReportFiles(*tool.window, tool.window->GetMainReportData()).WritePage());
     EXPECT_TRUE(printed.contains("Not scanned:</strong> Beta")) << "which may know more sites";
@@ -135,7 +135,7 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkTexts);
-    EXPECT_THAT(view(tool, rtSummaryByKeyword), ElementsAre("=1+1|text|1|1|Not scanned", "banner|image|-|-|Not scanned", "Good|text|1|1|Not scanned",
+    EXPECT_THAT(view(tool, rtSummaryByKeyword), ElementsAre("<script>|text|1|1|Not scanned", "=1+1|text|1|1|Not scanned", "banner|image|-|-|Not scanned", "Good|text|1|1|Not scanned",
         "shop|text|1|-|1", "Tea|image|-|-|Not scanned", "tea|text|2|1|1"));
     EXPECT_FALSE(LinksWindow::entry(&tool.page().View().Menu(), "Text history")->isEnabled());
     EXPECT_THAT(view(tool, rtByReferrer), ElementsAre("a.test", " http://a.test/1|text|Good tea|/|Found|Not scanned",
@@ -148,13 +148,13 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     EXPECT_THAT(view(tool, rtByPhrase).join(u'\n').toStdString(),
                 HasSubstr("\nGood tea\n text|/|http://a.test/1|Found|Not scanned\n text|/|http://a.test/3|Removed|Not scanned\n"));
     EXPECT_THAT(view(tool, rtSummaryByPhrase), ElementsAre("<no link>|<not detected>|1|1|Not scanned", "=1+1|text|1|1|Not scanned",
-        "Tea banner|image|-|-|Not scanned", "<no link text>|image|1|1|Not scanned", "Good tea|text|1|1|Not scanned", "tea shop|text|1|-|1",
-        QString("%1|<not detected>|1|1|Not scanned").arg(unread)));
-    const auto hint = [&tree = tool.page().View().Tree()](int column) { return tree.Items().cell(*tree.Root()->shown()[4], column).toolTip; };
+        "Tea banner|image|-|-|Not scanned", "<no link text>|image|1|1|Not scanned", "<script>|text|1|1|Not scanned", "Good tea|text|1|1|Not scanned",
+        "tea shop|text|1|-|1", QString("%1|<not detected>|1|1|Not scanned").arg(unread))) << "the page that can't be read counts with its last known text";
+    const auto hint = [&tree = tool.page().View().Tree()](int column) { return tree.Items().cell(*tree.Root()->shown()[5], column).toolTip; };
     EXPECT_THAT(hint(3).toStdString(), testing::AllOf(HasSubstr("Previous scan"), HasSubstr(": 2\n")));
     EXPECT_THAT(hint(2).toStdString(), Not(HasSubstr("Previous scan"))) << "Beta was asked for other pages then";
 
-    focus(tool, 4);
+    focus(tool, 5);
     inDialog("Keyword theme analysis", [](QDialog &dialog) {
         const auto march = [](int day) { return QLocale().toString(QDate(2026, 3, day), QLocale::ShortFormat); };
         EXPECT_THAT(rows(dialog), ElementsAre(QString(march(2) + "|1|1|1"), QString(march(9) + "|2|2|1"), QString(march(16) + "|1|1")));
@@ -218,7 +218,7 @@ TEST_F(LinkPages, CompareWithTheLastAnswerOfAnEngineThatHadRefused)
     EXPECT_EQ(QList({last.Counts[Beta].Pages, last.Counts[Beta].Before}), QList({2, 3}));
 }
 
-TEST_F(LinkPages, CountALostTextOnceForAllEngines)
+TEST_F(LinkPages, CountALostLinkOnceForAllEngines)
 {
     for (const int engine : {Alpha, Beta}) {
         TLinkStore(LinkShop::Day1).StoreLinks({engine, shop.home}, {{"http://a.test/1", ltText, "Tea"}, {"http://a.test/2", ltText, "Cup"}});
@@ -227,6 +227,8 @@ TEST_F(LinkPages, CountALostTextOnceForAllEngines)
     const JXSEIntf::TChangeSummary texts = viewOf(scanLinkTexts, rtSummaryByPhrase).Summary;
     EXPECT_EQ(QList({texts.Added, texts.Removed}), QList({1, 1}));
     EXPECT_EQ(viewOf(scanLinkTexts, rtSummaryByKeyword).Summary.Removed, 1);
+    const JXSEIntf::TChangeSummary links = viewOf(scanLinkTexts, rtByReferrer).Summary;
+    EXPECT_EQ(QList({links.Found, links.Added, links.Removed}), QList({1, 1, 1}));
 }
 
 TEST_F(LinkPages, FiltersChooseTheLinks)

@@ -100,6 +100,9 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     TLinkStore(LinkShop::Day1.addDays(-1)).StoreCount({LinkShop::Alpha, shop.home}, 5'000'000'000);
     EXPECT_THAT(lines("dash_InboundLinks"), ElementsAre("Alpha|5000000000|4000|5000|4000", "Beta||1000|2000|3000"));
     EXPECT_THAT(lines("dash_Competition"), ElementsAre("leaf.test|4000|6000|6000", "pot.test|1000|1000|1000"));
+    const auto filled = blockOf("dash_Competition", project->GetId());
+    feed()->FillReport(filled);
+    EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsFrom).toDate(), LinkShop::Day2) << "Beta wasn't asked on the third day";
     EXPECT_EQ(feed()->GetDataTime(blockOf("dash_Competition", project->GetId())).date(), LinkShop::Day3);
     const auto scheduled = blockOf("dash_Competition", project->GetId());
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);

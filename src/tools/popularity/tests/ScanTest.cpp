@@ -311,13 +311,34 @@ TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
             found += QString("%1 %2 %3").arg(links.Urls[link.Url].section('/', 3), links.Texts[link.Text]).arg(int(link.Presence));
         return found;
     };
-    EXPECT_THAT(changes(), testing::Each(testing::ResultOf([](const QString &link) { return link.right(2); }, testing::AnyOf(" 3", " 4")))) << "nobody knows";
+    EXPECT_THAT(changes(), testing::Each(testing::ResultOf([](const QString &link) { return link.right(2); }, testing::AnyOf(" 3", " 7")))) << "nobody knows";
+    const auto counts = [&] {
+        const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+        const auto last = TextHistory(record, links.TextIds[links.Texts.indexOf("Tea")], ltText).last().Counts[0];
+        return QList({last.Pages, last.Before});
+    };
+    EXPECT_EQ(counts(), QList({3, 3})) << "a line that fell would tell of lost links";
     web.list(Alpha, shop.site, {});
     run(scanLinkTexts, {Alpha});
     EXPECT_THAT(changes(), UnorderedElementsAre("dropped Tea 2", "kept Tea 3", "changed Tea 2", "changed Cup 1"));
-    const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
-    const auto counts = TextHistory(record, links.TextIds[links.Texts.indexOf("Tea")], ltText).last().Counts[0];
-    EXPECT_EQ(QList({counts.Pages, counts.Before}), QList({1, 3}));
+    EXPECT_EQ(counts(), QList({1, 3}));
+}
+
+TEST_F(LinkScan, CountsAPageOnceThatHasMoved)
+{
+    const QString moved = linking("b", "/new", "Tea"), old = web.page("a", "/old", {.status = 301, .lines = {"Location: " + moved.toUtf8()}});
+    const QString other = web.page("a", "/other", {.status = 301, .lines = {"Location: " + moved.toUtf8()}});
+    const struct { const char *what; QString before; QStringList named; const char *stored; } cases[] = {
+        {"the engine names the new address", old, {moved}, "a/old 0 Tea"},
+        {"it names both", old, {moved, old}, "a/old 0 Tea"},
+        {"it goes back to the old one", moved, {old, moved}, "b/new 0 Tea"},
+        {"all are new", {}, {old, other}, "a/old 0 Tea"}};
+    for (const auto &c : cases) {
+        TLinkStore(QDate::currentDate().addDays(-7)).StoreLinks({Alpha, shop.home}, c.before.isEmpty() ? QList<TStoredLink>() : QList<TStoredLink>{{c.before, ltText, "Tea"}});
+        web.list(Alpha, shop.site, c.named);
+        run(scanLinkTexts, {Alpha});
+        EXPECT_THAT(texts(Alpha, shop.home), ElementsAre(c.stored)) << c.what;
+    }
 }
 
 TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)

@@ -129,12 +129,15 @@ public:
         qsizetype hidden = scanned.size() - MostDays;
         std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;
+        QMap<TFound::key_type, QDate> measured;
         QString whyEmpty; // the newest day is
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
             const TFound found = block.foundOn(day, stop, whyEmpty);
             last.insert(found);
+            for (const auto &query : found.keys())
+                measured[query] = day;
             if (hidden-- > 0)
                 continue;
             TFigures &sums = days[day];
@@ -152,6 +155,8 @@ public:
         const auto isWorthless = [](const TFigures &figures) { return std::ranges::all_of(figures, [](qint64 figure) { return figure == 0; }); };
         if (!whyEmpty.isEmpty() && std::ranges::all_of(days, isWorthless))
             throw core::ENotConfigured(whyEmpty);
+        if (const QDate oldest = measured.isEmpty() ? QDate() : std::ranges::min(measured); oldest < days.lastKey())
+            block.data->Params()->SetValue(core::CountsFrom, oldest);
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();
             row->SetValue("column", column);

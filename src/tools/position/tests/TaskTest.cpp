@@ -212,6 +212,9 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     shop.changeProfile(repCompetitors, exchangeRivals);
     shop.storeThreeDays();
     EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
+    const auto filled = reportOf("dash_SiteRankings");
+    feed()->FillReport(filled);
+    EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsFrom).toDate(), shop.second) << "and its former place counts";
     const auto scheduled = reportOf("dash_SiteRankings");
     EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.third);
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);

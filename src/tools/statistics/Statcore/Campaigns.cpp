@@ -121,8 +121,10 @@ std::optional<qint64> TypedBudget(QString text)
     text.removeIf([](QChar sign) { return sign.isSpace() || sign == u'-' || sign.category() == QChar::Symbol_Currency; });
     if (text.isEmpty())
         return 0;
-    // What makes no number in the user's language was typed with another one's signs: "10.50" in German.
-    for (const QLocale &locale : {QLocale(), QLocale(QLocale::English), QLocale(QLocale::German)}) {
+    // What makes no number in the user's language was typed with another one's signs: "10.50" in German. Qt also refuses the "1.500" of
+    // Spaniards, who write four digits without a point, too.
+    const bool hasComma = QLocale().decimalPoint() == u',';
+    for (const QLocale &locale : {QLocale(), QLocale(hasComma ? QLocale::German : QLocale::English), QLocale(hasComma ? QLocale::English : QLocale::German)}) {
         bool isNumber = false;
         if (const double amount = locale.toDouble(text, &isNumber); isNumber && std::isfinite(amount))
             return qRound64(std::min(amount, most) * 100);

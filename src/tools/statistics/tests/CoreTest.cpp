@@ -276,8 +276,10 @@ TEST(Campaigns, ReadTypedBudgetsInAnyLanguage)
     for (const auto &c : cases) {
         QLocale::setDefault(QLocale::English);
         EXPECT_EQ(TypedBudget(c.typed), c.english) << c.typed;
-        QLocale::setDefault(QLocale::German);
-        EXPECT_EQ(TypedBudget(c.typed), c.german) << c.typed;
+        for (const QLocale::Language language : {QLocale::German, QLocale::Spanish}) {
+            QLocale::setDefault(language);
+            EXPECT_EQ(TypedBudget(c.typed), c.german) << c.typed << " in " << QLocale().name().toStdString();
+        }
     }
 }
 

@@ -176,8 +176,10 @@ void TScanRun::OnContinue(IScanner &)
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
-    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() + m_storage.Select({.condition = isUnknown}) : QList<int>())
-        m_chosen += page;
+    if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
+        for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
+            m_chosen += page;
+    }
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
             m_chosen += store.InvokeUrlToScan(Crawlcommon::CutAnchor(page.URL));
@@ -331,15 +333,18 @@ void TScanRun::scanUnaskedPages(TBaseThread &thread)
     scanAgain(pages, thread);
 }
 
-// Once; but a server that asks for patience lets only some pages through each time.
+// Once; but a server that asks for patience lets only some pages through each time. Another site's wouldn't be worth hours, where each page
+// has a link to share or edit it there.
 void TScanRun::rescanBadPages(TBaseThread &thread)
 {
+    constexpr int mostElsewhere = 3;
     QList<int> pages = m_storage.GetBadPages();
-    for (bool goesOn = !pages.isEmpty(); goesOn;) {
+    bool goesOn = !pages.isEmpty();
+    for (int round = 1; goesOn; ++round) {
         const QList<int> refused = m_storage.Select({.condition = asksForPatience});
         waitForServers(thread);
         scanAgain(pages, thread);
-        pages = m_storage.Select({.condition = asksForPatience});
+        pages = m_storage.Select({.all = round < mostElsewhere ? 0 : qpInternal, .condition = asksForPatience});
         goesOn = !pages.isEmpty() && !thread.GetStopped() && !std::ranges::all_of(m_storage.Pages(refused), asksForPatience);
     }
 }
