@@ -13,11 +13,16 @@ class IreportTranslation : public virtual IInterface
 public:
     static constexpr Iid<IreportTranslation> iid{"{8A4F0D5C-3C1B-4D0A-9A7E-2B5D8E6F1C34}"};
     virtual QString GetLanguage() const = 0;
-    // How its readers write numbers and dates: as the user does whose computer has that language, whatever the country.
+    // How its readers write numbers and dates: as the user does whose computer has that language, whatever the country. Who writes English
+    // abroad may do so for any country: "5 Dec 2026" is one day to all, "12/5/26" another in London than in New York.
     QLocale GetLocale() const
     {
         const QString language = GetLanguage();
-        return language == QLocale::languageToCode(QLocale().language()) ? QLocale() : QLocale(language);
+        if (language == QLocale::languageToCode(QLocale().language()))
+            return {};
+        QLocale locale(language == u"en" ? QStringLiteral("C") : language);
+        locale.setNumberOptions(QLocale::DefaultNumberOptions); // there "1234" otherwise
+        return locale;
     }
     virtual QString GetText(const QString &text) = 0; // the text itself when there is no translation
     virtual QString GetText(const QString &text, int number) = 0; // in the plural form for the number

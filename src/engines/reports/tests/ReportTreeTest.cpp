@@ -113,16 +113,19 @@ TEST(ReportTree, SaysTheSameInEveryForm)
         EXPECT_EQ(zqStSkinTree::ShownNumber(copy.Items().cell(*node, 0)), "") << "a name";
 }
 
-TEST(ReportTree, IsWrittenAsInTheUsersCountryWhenTheLanguageIsTheSame)
+TEST(ReportTree, IsWrittenAsItsReadersWrite)
 {
     const QLocale former;
     const auto restore = qScopeGuard([&] { QLocale::setDefault(former); });
-    QLocale::setDefault(QLocale("en_GB"));
     writeDefinitions({{"r", "<transform/>"}});
-    for (const auto &[language, expected] : {std::pair("en", "en_GB"), {"de", "de_DE"}, {"en_US", "en_US"}}) {
+    const struct { const char *user, *language, *expected; } cases[] = {
+        {"en_GB", "en", "05/12/2026 1,234"}, {"en_GB", "de", "05.12.26 1.234"}, {"en_GB", "en_US", "12/5/26 1,234"}, {"de_DE", "en", "5 Dec 2026 1,234"}};
+    for (const auto &c : cases) {
+        QLocale::setDefault(QLocale(QLatin1StringView(c.user)));
         const auto report = newReport("r");
         report->GetData()->Params()->SetValue("report::localize", true);
-        report->GetData()->Params()->SetValue("report::language", language);
-        EXPECT_EQ(processor(report)->GetLocale().name(), expected);
+        report->GetData()->Params()->SetValue("report::language", c.language);
+        const QLocale readers = processor(report)->GetLocale();
+        EXPECT_EQ(readers.toString(QDate(2026, 12, 5), QLocale::ShortFormat) + u' ' + readers.toString(1234), c.expected) << c.user;
     }
 }

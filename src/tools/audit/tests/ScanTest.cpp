@@ -180,6 +180,28 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
     EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
+TEST(Scan, DoesNotWaitForHoursForAnotherSite)
+{
+    WebServer server, other;
+    std::atomic<int> allowed = 1; // each second
+    QByteArrayList links;
+    for (int i = 0; i < 20; ++i) {
+        const QByteArray path = "/share/" + QByteArray::number(i);
+        links += "http://localhost:" + QByteArray::number(other.port()) + path;
+        other.serve(path, [&](const WebRequest &) {
+            return --allowed >= 0 ? SampleSite::html({}) : WebAnswer{.status = 429, .lines = {"Retry-After: 1"}};
+        });
+    }
+    server.set("/", SampleSite::html({SampleSite::links(links)}));
+    QTimer clock;
+    clock.callOnTimeout([&] { allowed = 1; });
+    clock.start(900);
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenExternal, 0);
+    EXPECT_LT(audit->Counts().externalChecked, 15);
+}
+
 TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
 {
     SampleSite sample;

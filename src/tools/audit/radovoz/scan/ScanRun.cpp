@@ -333,15 +333,18 @@ void TScanRun::scanUnaskedPages(TBaseThread &thread)
     scanAgain(pages, thread);
 }
 
-// Once; but a server that asks for patience lets only some pages through each time.
+// Once; but a server that asks for patience lets only some pages through each time. Another site's wouldn't be worth hours, where each page
+// has a link to share or edit it there.
 void TScanRun::rescanBadPages(TBaseThread &thread)
 {
+    constexpr int mostElsewhere = 3;
     QList<int> pages = m_storage.GetBadPages();
-    for (bool goesOn = !pages.isEmpty(); goesOn;) {
+    bool goesOn = !pages.isEmpty();
+    for (int round = 1; goesOn; ++round) {
         const QList<int> refused = m_storage.Select({.condition = asksForPatience});
         waitForServers(thread);
         scanAgain(pages, thread);
-        pages = m_storage.Select({.condition = asksForPatience});
+        pages = m_storage.Select({.all = round < mostElsewhere ? 0 : qpInternal, .condition = asksForPatience});
         goesOn = !pages.isEmpty() && !thread.GetStopped() && !std::ranges::all_of(m_storage.Pages(refused), asksForPatience);
     }
 }
