@@ -9,6 +9,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDateEdit>
 #include <QLabel>
@@ -185,6 +186,8 @@ TEST(Preview, TypesIntoTheSource)
     PagePreview preview(&source, &downloads);
     preview.resize(600, 400);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     const QString longText = QString("word<br>").repeated(5000);
     const struct { const char *what, *page; QList<QKeyCombination> keys; const char *expected, *composed = ""; } cases[] = {
         {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
@@ -246,9 +249,13 @@ TEST(Preview, TakesWholeTagsAlong)
     SourceEdit source;
     PagePreview preview(&source, &downloads);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     source.setSource("<p>Read <a href=x>our <b>new</b> tips</a> today");
     source.select(3, 32);
     preview.RefreshPreview();
+    QTest::keySequence(&preview, QKeySequence::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Read our <b>new</b>");
     QTest::keySequence(&preview, QKeySequence::Cut);
     EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");
     source.moveCursor(QTextCursor::End);
