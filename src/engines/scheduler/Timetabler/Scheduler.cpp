@@ -301,7 +301,7 @@ void Scheduler::startQueued()
     postStatus();
 }
 
-// Whoever leaves a tool open overnight would else find no report and no reason. The dashboard says so where its tasks are set up.
+// Whoever leaves a tool open overnight would else find no report and no reason.
 void Scheduler::tellHeld()
 {
     Definitions held;
@@ -310,8 +310,7 @@ void Scheduler::tellHeld()
         for (const auto &definition : std::as_const(m_queue)) {
             const auto task = definition->madeTask();
             const bool isScheduled = !definition->IsTransient() || (task && task->GetMultiParentTask());
-            const auto holder = definition->Site() && isScheduled && !isMultiTask(*definition->PluginHelper())
-                ? core::SiteManager()->Locks()->Held(definition->Site(), definition->PluginHelper()) : nullptr;
+            const auto holder = definition->Site() && isScheduled ? core::SiteManager()->Locks()->Held(definition->Site(), definition->PluginHelper()) : nullptr;
             if (holder && holder->GetHolderIID() == core::IPluginForm::iid && !std::exchange(definition->toldHeld, true))
                 held.append(definition);
         }

@@ -180,12 +180,15 @@ TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
     auto window = core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid);
     EXPECT_EQ(m_scheduler->RunNow(job, true), IScheduler::NotNow);
     m_scheduler->RunNow(job, false);
+    const auto overview = add("overview", "Multi", true); // as the dashboard's
+    const auto overviewWindow = core::SiteManager()->Locks()->Capture(project(), overview->PluginHelper(), core::IPluginForm::iid);
+    m_scheduler->RunNow(overview, false);
     events();
     EXPECT_TRUE(job->IsQueued());
     EXPECT_EQ(m_scheduler->State(), IScheduler::OffBusy);
     setConfig("concurrent_activities", 1); // looks at the queue
     events();
-    EXPECT_EQ(told.filter("close the tool's window").size(), 1) << "once";
+    EXPECT_EQ(told.filter("close the tool's window").size(), 2) << "once each";
     window.reset();
     setConfig("concurrent_activities", 2);
     events();

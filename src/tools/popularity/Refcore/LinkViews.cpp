@@ -251,7 +251,11 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
 
 void TLinkView::makeTextRows(std::vector<TEntry> entries)
 {
-    std::erase_if(entries, std::not_fn(isListed));
+    std::erase_if(entries, [](const TEntry &entry) { return !isListed(entry) || (entry.Type == ltNoLink && entry.Presence == lpGone); });
+    for (TEntry &entry : entries) {
+        if (entry.Type == ltNoLink) // a page that has taken its link away hasn't been added
+            entry.Presence = entry.PagePresence;
+    }
     const auto groupOf = [this](const TEntry &entry) { return View == rtByReferrer ? entry.Site : View == rtByPage ? entry.Phrase : entry.Text; };
     const auto linkOf = [&](const TEntry &entry) { return std::tuple(groupOf(entry), entry.Url, entry.Type, entry.Text, entry.Phrase); };
     std::ranges::sort(entries, {}, linkOf);

@@ -139,10 +139,12 @@ private:
     // `isScanned` says of a row without a mark whether anybody has looked.
     TDraw mark(int column, const std::function<bool(const TLinkRow &)> &isScanned, const QString &hint) const
     {
-        const auto fill = [isScanned, hint, column, failures = m_report.Failures](const TLinks &, const TLinkRow &row, const TLinkFigure &figure, TCell &cell) {
+        // An engine that leaves a page out this time doesn't say that the page has changed.
+        const std::array texts{"Added", m_record.ReportCode == scanLinkTexts ? "Removed" : "Not found", "Found"};
+        const auto fill = [isScanned, hint, column, texts, failures = m_report.Failures](const TLinks &, const TLinkRow &row, const TLinkFigure &figure, TCell &cell) {
             if (figure.Mark == lpNone)
                 return isScanned(row) ? void() : FillNotScanned(cell, failures.value({column, row.Phrase}));
-            cell = {.text = std::array{"Added", "Removed", "Found"}[figure.Mark - 1],
+            cell = {.text = texts[figure.Mark - 1],
                     .pictures = {ChangeImage(std::array{ciAdded, ciRemoved, ciFound}[figure.Mark - 1])}, .toolTip = hint, .translate = true};
         };
         return drawFigure(column, fill, &TLinkFigure::Mark);

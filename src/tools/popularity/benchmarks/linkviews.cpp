@@ -99,6 +99,8 @@ void measureTab(const LinkShop &shop, TScanCode scan, const char *name)
     });
     held("  and by the whole report after it", [&] {
         web.release();
+        if (scan == scanLinkTexts) // which would read all pages once more
+            tool->click("StartStopTBXButton");
         tool->waitUntilIdle();
     });
 }
