@@ -145,6 +145,7 @@ TEST_F(Encodings, AddressesAreReadable)
 {
     const QString cases[][2] = {{u"http://a.test/gr%C3%BCner%20tee?q=%D1%87%D0%B0%D0%B9"_s, u"http://a.test/grüner tee?q=чай"_s},
         {u"/m%FCller.html"_s, u"/m%FCller.html"_s}, {u"/100%.html"_s, u"/100%.html"_s}, {u"/x"_s, u"/x"_s},
+        {u"?q=100%%20wool&n=5%&p=%C3%A4"_s, u"?q=100% wool&n=5%&p=ä"_s},
         {u"http://www.xn--mller-kva.test/%C3%A4?xn--mller-kva"_s, u"http://www.müller.test/ä?xn--mller-kva"_s}};
     for (const auto &[url, readable] : cases)
         EXPECT_EQ(ReadableUrl(url), readable) << qPrintable(url);

@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/utfImpl.h"
+#include <QRegularExpression>
 #include <span>
 
 namespace zqUTF {
@@ -185,7 +186,8 @@ QString ReadableUrl(const QString &url)
     const QString named = platform::readableUrl(url);
     if (!named.contains(u'%'))
         return named;
-    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(named.toUtf8()));
+    static const QRegularExpression loneSign(QStringLiteral("%(?![\\da-fA-F]{2})")); // "100% cotton"
+    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(QString(named).replace(loneSign, QStringLiteral("%25")).toUtf8()));
     return readable.contains(QChar::ReplacementCharacter) ? named : readable;
 }
 

@@ -50,11 +50,11 @@ QString GetAnchor(const QString &url)
     return mark < 0 ? QString() : url.sliced(mark + 1);
 }
 
-bool IsForScripts(QStringView anchor)
+bool NeedsNoPlace(QStringView anchor)
 {
     const auto has = [anchor](QStringView part) { return anchor.contains(part, Qt::CaseInsensitive); };
-    return anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!') || anchor.contains(u'=') || has(u"%3D")
-        || has(u"consent") || (has(u"cookie") && anchor.size() > 7); // "#cookies" is a chapter
+    return anchor.compare(u"top", Qt::CaseInsensitive) == 0 || anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!')
+        || anchor.contains(u'=') || has(u"%3D") || has(u"consent") || (has(u"cookie") && anchor.size() > 7); // "#cookies" is a chapter
 }
 
 quint64 qpshl(int flag)

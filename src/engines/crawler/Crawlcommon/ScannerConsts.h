@@ -14,7 +14,7 @@ TScheme GetScheme(QStringView url);
 bool IsAnchored(QStringView url);
 QString CutAnchor(const QString &url);
 QString GetAnchor(const QString &url);
-bool IsForScripts(QStringView anchor); // "#/prices", "#!prices", "#popup=prices", "#cookie-settings", "#0": if no place, then what a script shows
+bool NeedsNoPlace(QStringView anchor); // "#Top"; "#/prices", "#!prices", "#popup=prices", "#cookie-settings", "#0": what a script shows
 
 using zqUtils::AddToCommaText, zqUtils::CommaText, zqUtils::CommaTextValue, zqUtils::SplitCommaText;
 

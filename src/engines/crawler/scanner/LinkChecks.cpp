@@ -52,7 +52,7 @@ bool isMailbox(QString mailbox)
 
 bool isMailAddress(const QString &url)
 {
-    static const QRegularExpression headers = whole(QStringLiteral(R"((?:%[\da-f]{2}|[-\w!#$'"()*+,./:;<>[\]\\^`{}|~@])*=(?:%[\da-f]{2}|[-\w!#$'"()*+,./:;<>[\]\\^`{}|~@?=])*)"));
+    static const QRegularExpression headers = whole(QStringLiteral(R"([-\w!#$%'"()*+,./:;<>[\]\\^`{}|~@]*=[-\w!#$%'"()*+,./:;<>[\]\\^`{}|~@?=]*)"));
     const qsizetype mark = url.indexOf(u'?');
     QString recipients = url.mid(7, mark < 0 ? -1 : mark - 7);
     recipients.replace(QStringLiteral("%2c"), QStringLiteral(","), Qt::CaseInsensitive);
@@ -95,7 +95,7 @@ void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
     const QString anchor = GetAnchor(page.URL);
     const auto target = store.Page(store.InvokeUrlToScan(CutAnchor(page.URL)));
     const auto anchors = scanner.anchorsIn(target ? target->Anchors : QString());
-    TExcode excode = IsForScripts(anchor) ? exNotLoaded : exNoSuchAnchor;
+    TExcode excode = NeedsNoPlace(anchor) ? exNotLoaded : exNoSuchAnchor;
     if (anchor.isEmpty())
         excode = exAnchorMissing;
     else if (target && target->ErrorSource != esAnswer)

@@ -456,7 +456,8 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     WebServer server;
     server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
                          "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a><a href='a#popup%3Dc'>8</a>"
-                         "<a href='a#0'>9</a><a href='a#setup'>10</a><a href='a#cookie-settings'>11</a><a href='a#cookies'>12</a>"));
+                         "<a href='a#0'>9</a><a href='a#setup'>10</a><a href='a#cookie-settings'>11</a><a href='a#cookies'>12</a>"
+                         "<a href='a#Top'>13</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'><a id=user-content-setup>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -470,9 +471,10 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#popup%3Dc").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#0").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#cookie-settings").CondPhrase, QStringLiteral("Not checked"));
+    EXPECT_EQ(crawl.page("/a#Top").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#cookies").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#setup").CondPhrase, QStringLiteral(" OK")) << "as on GitHub";
-    EXPECT_EQ(crawl.storage->GetPageCount(), 13) << "words to be marked are no places";
+    EXPECT_EQ(crawl.storage->GetPageCount(), 14) << "words to be marked are no places";
 }
 
 TEST(Crawl, TakesNoHabitOfServersForAFact)
@@ -561,6 +563,7 @@ TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
         {"mailto: a@b.test", true},
         {"mailto:a@b.test?subject=Gr\xc3\xbc\xc3\x9f e", true},
         {"mailto:?subject=Look&body=http://a.test/?x=1%26y", true},
+        {"mailto:a@b.test?subject=100% wool", true},
         {"mailto:info@m\xc3\xbcller.de", true},
         {"mailto:Some%20One%20<m\xc3\xbcller@\xd0\xbf\xd1\x80\xd0\xb8\xd0\xbc\xd0\xb5\xd1\x80.\xd1\x80\xd1\x84>", true},
         {"mailto:info@m\xc3\xbcller..de", false},

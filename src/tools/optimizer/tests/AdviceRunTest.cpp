@@ -93,8 +93,8 @@ TEST_F(AdviceRun, ComparesWithRankedPagesOnTheSmallestQueue)
         EXPECT_THAT(text(0), HasSubstr("first five"));
         EXPECT_THAT(text(1), HasSubstr("Has stop words|Yes|No|Yes Keyword occurrences|1|1|1"));
         EXPECT_THAT(text(1), HasSubstr("first ten"));
-        EXPECT_THAT(text(1), HasSubstr("The keyword isn't in the text of the H1"));
-        EXPECT_THAT(text(0), Not(HasSubstr("The keyword isn't in the text of the H1")));
+        EXPECT_THAT(text(1), HasSubstr("The H1 heading lacks words of the keyword: black."));
+        EXPECT_THAT(text(0), Not(HasSubstr("The H1 heading lacks")));
         EXPECT_FALSE(html.contains(QRegularExpression("[A-Z]_[A-Z]"))) << "a token is left";
     }
     core::Core()->Register("jobqueue", usual);

@@ -58,6 +58,7 @@ private:
     Place placeOf(int source, Side side) const;
     bool enterText();
     void erase(bool behind);
+    void chooseWord(bool behind);
     void moveCaret(int key, bool extend);
 
     SourceEdit *m_source;

@@ -191,7 +191,8 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && found != Unknown && (row.Page.isEmpty() ? !leadsToMe(agreement.Terms, page.FinalUrl) : pageKey(page.FinalUrl) != pageKey(row.Page)))
+        if (row.IsDetour && (row.Page.isEmpty() ? found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl)
+                                                : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:

@@ -1,6 +1,8 @@
 #include "Posicore/ScoreFormulaUnit.h"
+#include "JXSECmn/Engines.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include <QHash>
 #include <cmath>
 #include <muParser.h>
 
@@ -13,6 +15,19 @@ Ref<IIdStore> ScoreSesDef()
     const auto weights = zqDataStore::IdStore_Create();
     for (const auto &[engine, weight] : {std::pair(-1604, 125), {-1415, 36}, {-1381, 10}, {-1441, 6}, {-1452, 3}, {-1255, 2}})
         weights->SetValue(engine, weight);
+    // Regional editions weigh the same: to a German shop, Google Germany is Google.
+    const auto engines = JXSECmn::getSesInfo();
+    const auto groupOf = [&](int engine) { return engines->GetChild(engine)->GetValue(6).toString(); };
+    const QList<int> offered = engines->GetIds();
+    QHash<QString, QVariant> ofGroup;
+    for (const int engine : weights->GetIds()) {
+        if (offered.contains(engine))
+            ofGroup[groupOf(engine)] = weights->GetValue(engine);
+    }
+    for (const int engine : offered) {
+        if (const QVariant weight = ofGroup.value(groupOf(engine)); weight.isValid())
+            weights->SetValue(engine, weight);
+    }
     return weights;
 }
 

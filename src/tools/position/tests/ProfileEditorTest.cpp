@@ -238,7 +238,8 @@ TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
     const TNamedProfile profile = selection().Profile;
     EXPECT_EQ(profile.Formula, "Competition / Page");
     EXPECT_EQ(profile.EngineWeights.value(google, -1), 0);
-    EXPECT_EQ(profile.EngineWeights.value(-2001), 1) << "one without a built-in weight";
+    EXPECT_EQ(profile.EngineWeights.value(-2001), 125) << "Google Argentina, which weighs as much as Google";
+    EXPECT_EQ(profile.EngineWeights.value(-2405), 1) << "one without a built-in weight";
     EXPECT_EQ(profile.PositionWeights.value(2), 90);
     EXPECT_EQ(profile.SpecShow(), ~0b100u);
     EXPECT_EQ(profile.SpecImage(), ~0b1100u);

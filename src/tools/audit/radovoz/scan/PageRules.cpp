@@ -57,7 +57,7 @@ public:
         const bool isRead = page && IsChecked(*page) && IsHtml(*page) && page->RespCode < 300 && !isBroken(*page)
             && !IsFilledByScript(*page);
         const bool isThere = isRead && (has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8())));
-        const bool passes = isThere || !isRead || IsForScripts(anchor);
+        const bool passes = isThere || !isRead || NeedsNoPlace(anchor);
         const QString phrase = isThere ? QStringLiteral(" OK") : passes ? tr("Not checked") : tr("Anchor does not exist");
         if (phrase == anchored.CondPhrase)
             return;
