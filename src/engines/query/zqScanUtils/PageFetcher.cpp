@@ -214,8 +214,6 @@ static QString whatIsAskedFirst(const TFetchedPage &page)
 
 QString WhyUnread(const TFetchedPage &page)
 {
-    if (page.Html.trimmed().isEmpty())
-        return tr("The server sent an empty page.");
     return JXHtmlLib::IsFilledByScript(page.Html) ? tr("A script fills the page in the visitor's browser.") : whatIsAskedFirst(page);
 }
 
