@@ -287,7 +287,8 @@ QString TMailingRow::LastLetterText() const
 
 QString TMailingRow::StateText() const
 {
-    const QString texts[] = {tr("Pending email -'") + NextTemplate + '\'', tr("Site will be removed"), tr("Waiting for the next step"), "-"};
+    const QString texts[] = {tr("Pending email -'") + NextTemplate + '\'', tr("Site will be removed"), tr("Waiting for the next step"), "-",
+        tr("Same address as %1").arg(SharedWith)};
     return texts[State];
 }
 
@@ -301,8 +302,26 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
     const TEmailOptions options = GetEmailOptions(projectId);
     const QList<TTemplate> cycle = GetCycleTemplates(projectId);
     QList<TMailingRow> sites = sitesOf(projectId, ssAutomatic);
-    for (TMailingRow &site : sites)
+    QHash<QString, QString> sitesByAddress; // those that the user has taken over, then the first that was written to
+    const auto claim = [&](const QString &domain, const QString &addresses) {
+        for (const QString &address : zqUtils::SplitCommaText(addresses.toLower())) {
+            if (const QString first = sitesByAddress.value(address, domain); first != domain)
+                return first;
+            sitesByAddress[address] = domain;
+        }
+        return QString();
+    };
+    for (const QString from : {"SITE_DOMAIN, EMAILS FROM PROJECT_SITE P JOIN SITE ON SITE.ID = P.ID_SITE WHERE P.STATUS IN (1, 4, 5) AND P.ID_PROJECT = :P",
+             "SITE_DOMAIN, EMAILED_TO FROM LETTER L JOIN SITE ON SITE.ID = L.ID_SITE JOIN PROJECT_SITE P ON P.ID_SITE = L.ID_SITE "
+             "AND P.ID_PROJECT = L.ID_PROJECT WHERE L.ID_PROJECT = :P ORDER BY IIF(P.STATUS = 2, 1, 0), DATE_ON, L.ID"})
+        Select("SELECT " + from, {{"P", projectId}}, [&](const Query &row) { claim(row.text(0), row.text(1)); });
+    for (TMailingRow &site : sites) {
         placeInCycle(site, options, cycle);
+        if (site.State == csPending && !(site.SharedWith = claim(site.Domain, site.Emails)).isEmpty()) {
+            site.State = csSharedAddress;
+            site.NextStep = {};
+        }
+    }
     return sites;
 }
 

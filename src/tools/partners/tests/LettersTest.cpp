@@ -156,6 +156,22 @@ TEST_F(Cycle, NeverUsesExcludedAddresses)
     QFile::remove(list);
 }
 
+TEST_F(Cycle, WritesToTheOwnerOfSeveralSitesForOneOfThem)
+{
+    useCycle(project.Id, 2);
+    addAddressee(project.Id, "tea.test", "ann@tea.test");
+    addAddressee(project.Id, "blog.tea.test", "me@blog.tea.test,Ann@tea.test");
+    addAddressee(project.Id, "herbs.test", "ann@tea.test");
+    EXPECT_EQ(run()->SentCount(), 1);
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(1).StateText(), "Same address as blog.tea.test");
+    letDaysPass(project.Id, 7);
+    for (const auto &[site, status] : {std::pair("herbs.test", ssPartner), {"herbs.test", ssAutomatic}, {"blog.tea.test", ssTrash}}) { // she has answered
+        SetSiteStatus(project.Id, site, status);
+        EXPECT_EQ(GetMailingStatus(project.Id), status == ssAutomatic ? msDue : msNotDue) << site;
+    }
+    EXPECT_EQ(post.all("to"), QStringList{"Ann@tea.test,me@blog.tea.test"});
+}
+
 TEST_F(Cycle, TakesBackWhatIsRefused)
 {
     useCycle(project.Id, 2);
