@@ -42,6 +42,7 @@ static qsizetype shownLength(const QString &page)
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
+    qDeleteAll(actions()); // to copy and select in the view alone, whatever is chosen in the source
     setAccessibleName(tr("Preview"));
     setAttribute(Qt::WA_InputMethodEnabled);
     m_from.isWebPage = true;
@@ -291,9 +292,11 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
     const auto means = [event](QKeySequence::StandardKey keys) { return event->matches(keys); };
     if (means(QKeySequence::Copy))
         return copyChosen();
+    if (means(QKeySequence::SelectAll))
+        return chooseAll();
     // In the source, others would delete half tags, and Ctrl+K all the rest of a line.
     if (!letter && !enter && !erases
-        && std::ranges::none_of(std::array{QKeySequence::Undo, QKeySequence::Redo, QKeySequence::Cut, QKeySequence::Paste, QKeySequence::SelectAll}, means))
+        && std::ranges::none_of(std::array{QKeySequence::Undo, QKeySequence::Redo, QKeySequence::Cut, QKeySequence::Paste}, means))
         return HtmlView::keyPressEvent(event);
     if (erases && event->modifiers() & Qt::ControlModifier && selectedFrom() == selectedTo())
         chooseWord(key == Qt::Key_Delete);
@@ -320,7 +323,7 @@ void PagePreview::inputMethodEvent(QInputMethodEvent *event)
 }
 
 // Before the text stand "<!DOCTYPE", "<?php" and the head: nobody means these who types in the preview, but the source's cursor is there
-// until somebody has clicked, and all of it is chosen by Ctrl+A. False: the page has no place for text.
+// until somebody has clicked, or has chosen all of it. False: the page has no place for text.
 bool PagePreview::enterText()
 {
     const int from = m_source->selectionStart(), to = m_source->selectionEnd();
@@ -336,6 +339,12 @@ bool PagePreview::enterText()
     if (const int first = body ? EndOfTag(markup, *body) : 0; from < first)
         m_source->select(first, first);
     return body || from > 0 || markup.isEmpty();
+}
+
+void PagePreview::chooseAll()
+{
+    selectAll();
+    SyncPreviewToSource();
 }
 
 void PagePreview::copyChosen()

@@ -9,6 +9,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDateEdit>
 #include <QLabel>
@@ -185,6 +186,8 @@ TEST(Preview, TypesIntoTheSource)
     PagePreview preview(&source, &downloads);
     preview.resize(600, 400);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     const QString longText = QString("word<br>").repeated(5000);
     const struct { const char *what, *page; QList<QKeyCombination> keys; const char *expected, *composed = ""; } cases[] = {
         {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
@@ -246,9 +249,13 @@ TEST(Preview, TakesWholeTagsAlong)
     SourceEdit source;
     PagePreview preview(&source, &downloads);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     source.setSource("<p>Read <a href=x>our <b>new</b> tips</a> today");
     source.select(3, 32);
     preview.RefreshPreview();
+    QTest::keySequence(&preview, QKeySequence::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Read our <b>new</b>");
     QTest::keySequence(&preview, QKeySequence::Cut);
     EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");
     source.moveCursor(QTextCursor::End);
@@ -289,13 +296,14 @@ protected:
     MetaEditor editor;
 };
 
-struct InGerman
+struct Abroad : testing::WithParamInterface<std::pair<const char *, const char *>> // the user's locale, and what he types
 {
-    InGerman() { QLocale::setDefault(QLocale::German); }
-    ~InGerman() { QLocale::setDefault(former); }
+    Abroad() { QLocale::setDefault(QLocale(QLatin1StringView(GetParam().first))); }
+    ~Abroad() { QLocale::setDefault(former); }
     const QLocale former;
 };
-class GermanTags : InGerman, public Tags {};
+class TagsAbroad : public Abroad, public Tags {};
+INSTANTIATE_TEST_SUITE_P(, TagsAbroad, testing::Values(std::pair("de", "5.1.2031"), std::pair("en_US", "1/5/2031"), std::pair("sv", "2031-01-05")));
 
 } // namespace
 
@@ -386,14 +394,14 @@ TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }
 
-TEST_F(GermanTags, TakeADateOfExpiryAsGermansTypeIt)
+TEST_P(TagsAbroad, TakeADateOfExpiryAsItIsTypedThere)
 {
     editor.optionalTags()->show();
     editor.optionalTags()->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
     show({{}});
     control<QLineEdit>("edExpires")->setFocus();
-    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5.1.2031");
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), GetParam().second);
     control<QLineEdit>("edAuthor")->setFocus();
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }
