@@ -428,6 +428,19 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     }
 }
 
+TEST(SiteScans, ListPagesOfTwoServersOnce)
+{
+    const struct { const char *what; QStringList found, expected; } cases[] = {
+        {"an old link leads to a second copy of the site", {u"https://a.test/"_s, u"https://a.test/tea"_s, u"http://a.test/old"_s, u"http://a.test/tea"_s, u"http://a.test/"_s},
+         {u"https://a.test/"_s, u"https://a.test/tea"_s, u"http://a.test/old"_s}},
+        {"all links lead to the other name", {u"https://a.test/"_s, u"https://www.a.test/"_s, u"https://www.a.test/tea"_s, u"https://www.a.test/tea?x"_s},
+         {u"https://www.a.test/"_s, u"https://www.a.test/tea"_s, u"https://www.a.test/tea?x"_s}},
+        {"nothing", {}, {}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(WithoutTwins(c.found), c.expected) << c.what;
+}
+
 // Where "shop.test/tea" lacks its "http://", each page names one below itself; many servers have a page for any address.
 TEST(SiteScans, EndWherePagesNameEverNewAddresses)
 {

@@ -181,6 +181,22 @@ QString TScanCounts::warning() const
     return warnings.join(u'\n');
 }
 
+QStringList WithoutTwins(const QStringList &found)
+{
+    QMap<QString, QStringList> servers;
+    for (const QString &url : found)
+        servers[platform::serverUrl(url)] += url;
+    std::vector<QStringList> groups(servers.begin(), servers.end());
+    std::ranges::sort(groups, std::greater(), [&](const QStringList &group) { return group.size() * (group.front() == found.front() ? 2 : 1); });
+    QStringList pages;
+    for (const QStringList &group : groups) {
+        const auto twins = zqScanUtils::FindMovedPages(pages, group);
+        const QSet<QString> left(twins.begin(), twins.end());
+        std::ranges::copy_if(group, std::back_inserter(pages), [&](const QString &url) { return !left.contains(url); });
+    }
+    return pages;
+}
+
 TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)
 {
     const auto stopped = m_stopped; // this may go while it waits

@@ -287,6 +287,11 @@ TEST_F(AdviceRun, TakesReadyResultsOnlyForWhatTheyWereMeasuredIn)
     zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
     EXPECT_TRUE(google.ReadResults(page, cpSource, {"tea"}).isEmpty());
     zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
+
+    const QString version = QCoreApplication::applicationVersion();
+    QCoreApplication::setApplicationVersion("99");
+    EXPECT_TRUE(google.ReadResults(page, cpSource, {"tea"}).isEmpty()) << "an update may measure more";
+    QCoreApplication::setApplicationVersion(version);
 }
 
 TEST_F(AdviceRun, MeasuresOnlyKeywordsWithoutReadyResults)

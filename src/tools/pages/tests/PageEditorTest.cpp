@@ -296,13 +296,14 @@ protected:
     MetaEditor editor;
 };
 
-struct InGerman
+struct Abroad : testing::WithParamInterface<std::pair<const char *, const char *>> // the user's locale, and what he types
 {
-    InGerman() { QLocale::setDefault(QLocale::German); }
-    ~InGerman() { QLocale::setDefault(former); }
+    Abroad() { QLocale::setDefault(QLocale(QLatin1StringView(GetParam().first))); }
+    ~Abroad() { QLocale::setDefault(former); }
     const QLocale former;
 };
-class GermanTags : InGerman, public Tags {};
+class TagsAbroad : public Abroad, public Tags {};
+INSTANTIATE_TEST_SUITE_P(, TagsAbroad, testing::Values(std::pair("de", "5.1.2031"), std::pair("en_US", "1/5/2031"), std::pair("sv", "2031-01-05")));
 
 } // namespace
 
@@ -393,14 +394,14 @@ TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }
 
-TEST_F(GermanTags, TakeADateOfExpiryAsGermansTypeIt)
+TEST_P(TagsAbroad, TakeADateOfExpiryAsItIsTypedThere)
 {
     editor.optionalTags()->show();
     editor.optionalTags()->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
     show({{}});
     control<QLineEdit>("edExpires")->setFocus();
-    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5.1.2031");
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), GetParam().second);
     control<QLineEdit>("edAuthor")->setFocus();
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }

@@ -404,6 +404,19 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
     EXPECT_EQ(told.count("/new"), 1);
 }
 
+TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)
+{
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    for (const int form : {1, 1, 2}) {
+        EXPECT_FALSE(told.contains("is now"));
+        m_data.SaveSettings(m_site, {.inXML = form, .inTXT = 0, .inHTML = false, .folder = m_folder.path()});
+        find<QPushButton>("btnGenerate")->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("is now sitemap.xml.gz"); }));
+}
+
 TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)
 {
     const QByteArray home = qgetenv("HOME");
