@@ -28,6 +28,7 @@ public:
     void SyncPreviewToSource();
     void edit(const std::function<void()> &change); // the source, at what is chosen here
     void copyChosen();
+    void chooseAll();
     bool isPending() const { return m_refresh.isActive(); }
     bool isCut() const { return m_isCut; } // shows only the beginning of a long page
 
@@ -58,6 +59,7 @@ private:
     Place placeOf(int source, Side side) const;
     bool enterText();
     void erase(bool behind);
+    void chooseWord(bool behind);
     void moveCaret(int key, bool extend);
 
     SourceEdit *m_source;
