@@ -93,6 +93,7 @@ struct TMailingRow : TSiteRow
     TCycleState State = csNone;
     QDateTime NextStep{};
     QString NextTemplate{};
+    QString Addressees{}; // of the next letter; comma text
     QString SharedWith{}; // the site for which its owner gets the letters
 
     QString LastLetterText() const;
