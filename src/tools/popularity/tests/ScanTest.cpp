@@ -426,7 +426,7 @@ TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
 TEST_F(LinkScan, ReadsThePagesThatTheWebmasterToolsName)
 {
     LinkSources sources;
-    sources.pages = {linking("a", "/green", "Green", "green"), linking("b", "/home", "Home"), web.page("c", "/none", "Nothing")};
+    sources.pages = {linking("a", "/green", "Green", "green"), linking("b", "/home", "Home"), web.page("c", "/none", "<a href=/>Nothing</a>")};
     run(scanLinkTexts, {seWebmasterTools});
     EXPECT_THAT(texts(seWebmasterTools, shop.home), UnorderedElementsAre("a/green 0 Green", "b/home 0 Home"));
     EXPECT_THAT(texts(seWebmasterTools, shop.green), ElementsAre("a/green 0 Green"));
