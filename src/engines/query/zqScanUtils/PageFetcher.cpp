@@ -200,7 +200,7 @@ QString TextOfPage(const platform::HttpAnswer &answer)
 }
 
 // The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
-static QString whatIsAskedFirst(const TFetchedPage &page)
+QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
     const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
@@ -216,13 +216,13 @@ QString WhyUnread(const TFetchedPage &page, bool hasLinks)
 {
     if (JXHtmlLib::IsFilledByScript(page.Html))
         return tr("A script fills the page in the visitor's browser.");
-    const QString question = whatIsAskedFirst(page);
+    const QString question = WhatIsAskedFirst(page);
     return question.isEmpty() && !hasLinks ? tr("It has no links at all, as during maintenance.") : question;
 }
 
 QString WhyElsewhere(const TFetchedPage &page)
 {
-    return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : whatIsAskedFirst(page);
+    return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : WhatIsAskedFirst(page);
 }
 
 TFetchSettings UserFetchSettings()

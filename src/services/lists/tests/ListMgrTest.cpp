@@ -428,6 +428,23 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     }
 }
 
+TEST(SiteScans, ListAFolderAndItsIndexOnce)
+{
+    WebServer server;
+    for (const char *home : {"/", "/index.html"})
+        server.set(home, page("<title>Home</title><a href=/index.html>h</a><a href=/tea/index.html>t</a><a href=/news/>n</a><a href=/news/index.php>o</a>"
+                              "<a href=/shop/>s</a><a href=/shop/index.html>i</a>"));
+    for (const char *shop : {"/shop/", "/shop/index.html"})
+        server.set(shop, page("<title>Shop</title><link rel=canonical href=/shop/index.html>"));
+    server.set("/tea/index.html", page("<title>Tea</title>"));
+    server.set("/news/", page("<title>News</title>"));
+    server.set("/news/index.php", page("<title>Old news</title>"));
+    QStringList found;
+    TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+    found.sort();
+    EXPECT_EQ(found, (QStringList{u"/"_s, u"/news/"_s, u"/news/index.php"_s, u"/shop/index.html"_s, u"/tea/index.html"_s}));
+}
+
 TEST(SiteScans, ListPagesOfTwoServersOnce)
 {
     const struct { const char *what; QStringList found, expected; } cases[] = {

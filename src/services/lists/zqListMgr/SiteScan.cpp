@@ -83,7 +83,9 @@ public:
         }
         m_counts.filledByScript += IsFilledByScript(*page);
         m_allowed += id;
-        if (!m_twins.contains(id))
+        if (m_settings.obeyRobots && page->URL.contains(m_index))
+            m_indexes += id;
+        else if (!m_twins.contains(id))
             add(*page);
     }
 
@@ -96,6 +98,13 @@ public:
             const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
             const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title && (isHome(*page) || !isHome(*own));
             if (m_allowed.contains(id) && !isListed && isLinked(scanner, id))
+                add(*page);
+        }
+        for (const int id : m_indexes) { // links lead to "/" and to "/index.html"
+            const auto page = scanner.GetStorage()->Page(id);
+            const int folder = scanner.GetStorage()->InvokeUrlToScan(QString(page->URL).remove(m_index));
+            const bool isListed = m_allowed.contains(folder) && !m_twins.contains(folder) && scanner.GetStorage()->Page(folder)->Title == page->Title;
+            if (!m_twins.contains(id) && !isListed)
                 add(*page);
         }
     }
@@ -160,10 +169,12 @@ private:
 
     const TScanSettings m_settings;
     const TListMgrSiteScanAddPage m_addPage;
+    const QRegularExpression m_index{u"(?<=[^/]/)(index|default)\\.\\w+$"_s, QRegularExpression::CaseInsensitiveOption};
     Graderobots::TRobotsRules m_robots; // before the first page
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QSet<int> m_allowed;
+    QList<int> m_indexes;   // "index.html" of a folder
     QMap<int, int> m_twins; // pages that name another to be listed in their place
 };
 

@@ -201,6 +201,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
     m_base = m_url;
     m_parser.Parse(page.Source);
     Node &root = m_parser.Root;
+    m_isFilledByScript = IsFilledByScript(root);
     for (const QStringView inert : {u"template", u"noframes", u"noframe"}) {
         for (Node *node : tags(inert)) {
             if (!node->ParamExists(u"shadowrootmode")) // shown in its element's place
@@ -641,6 +642,11 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     look(tr("Links"), links.repeated && repeated.contains(tr("Body")), [&] { return m_links.join(Border); });
     look(tr("ALT"), alts.repeated, [&] { return m_alts.join(Border); });
     values[u"GEN_KWREPETIT"_s] = yesIfFound(repeated.join(u", "_s));
+    if (m_html.m_isFilledByScript) { // with texts that nobody has seen here
+        for (const auto &[id, value] : values.asKeyValueRange())
+            if (QStringList{u"BOD"_s, u"HE2"_s, u"HEA"_s, u"LNK"_s, u"LNTT"_s, u"IMG"_s}.contains(id.section(u'_', 0, 0)))
+                value = TIT_NOTFND;
+    }
     for (const char *area : {"<TITLE> tag", "META Description", "META Keywords", "Summary of the Body area", "Headings (<H1> - <H6>)",
                              "ALT image attributes"})
         analysed(area);

@@ -141,8 +141,11 @@ TEST_F(AdviceRun, TellsWhatFailed)
     EXPECT_THAT(text(1), HasSubstr("Has a title|Yes"));
 
     mine.set("/ring", {.status = 302, .lines = {"Location: /ring"}});
+    mine.set("/staging", {.status = 302, .lines = {"Location: /log-in?next=%2Fstaging"}});
+    mine.set("/log-in?next=%2Fstaging", {.body = "<title>Log in</title><meta name=robots content=noindex><input type=password>"});
     const std::pair<QString, const char *> pages[] = {
-        {mine.url("/gone"), "404 Not Found"}, {mine.url("/film"), "video/mp4"}, {mine.url("/ring"), ""}, {"file:///etc/passwd", "no web address"}};
+        {mine.url("/gone"), "404 Not Found"}, {mine.url("/film"), "video/mp4"}, {mine.url("/ring"), ""},
+        {mine.url("/staging"), "asks its visitors for something first"}, {"file:///etc/passwd", "no web address"}};
     for (const auto &[address, why] : pages) {
         auto run = job();
         run->PageUrl = address;
@@ -191,7 +194,8 @@ TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
     QCoreApplication::processEvents();
     const QString why = "Only what the server sends at first was analyzed. A script fills";
     EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/") + ": " + why));
-    EXPECT_THAT(text(), HasSubstr(why.toStdString()));
+    EXPECT_THAT(text(), testing::AllOf(HasSubstr(why.toStdString()), HasSubstr("no title"), HasSubstr("H1 tags|Unknown"), Not(HasSubstr("no H1")),
+                                       Not(HasSubstr("text of the page lacks"))));
 }
 
 TEST_F(AdviceRun, LooksOffThePage)
