@@ -232,7 +232,8 @@ int PagePreview::sourceOf(Place place) const
         if (const int first = m_words[size_t(word)]; first >= 0)
             return step > 0 ? m_letters[size_t(first)].from : m_letters[size_t(first + lengthOf(word) - 1)].to;
     }
-    return -1;
+    // The page begins or ends with what isn't text there, as that of <noscript>.
+    return m_letters.empty() ? -1 : place.character ? m_letters.back().to : m_letters.front().from;
 }
 
 PagePreview::Place PagePreview::placeOf(int source, Side side) const

@@ -54,7 +54,7 @@ private:
     static std::vector<Letter> lettersOf(const QString &source);
     void match(std::vector<Letter> letters);
     int lengthOf(int word) const { return int(page().words()[size_t(word)].text.size()); }
-    int sourceOf(Place place) const; // -1: it has none there
+    int sourceOf(Place place) const; // -1: it has no text
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
     bool enterText();

@@ -218,6 +218,8 @@ TEST(Preview, TypesIntoTheSource)
             "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
         {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},
         {"a letter in place of all text", "<title>Big</title><p>[]Big world</p><!-- end -->", {Qt::CTRL | Qt::Key_A, Qt::Key_X}, "<title>Big</title><p>x</p><!-- end -->"},
+        {"the same below what only browsers without scripts show", "<noscript>Please</noscript><p>Big []world</p>", {Qt::CTRL | Qt::Key_A, Qt::Key_X},
+            "<noscript>Please</noscript><p>x</p>"},
         {"a letter in place of half a bold text and more", "Big <b>ro[und</b> wor]ld", {Qt::Key_X}, "Big <b>rox</b>ld"},
         {"Delete over unseen code", "<p>Big [a</p><?php if ($a > 1): ?><script>f()</script><p><b>round</b> <img src=a>world</p><?php endif ?><p>b] map",
             {Qt::Key_Delete}, "<p>Big </p><?php if ($a > 1): ?><script>f()</script><?php endif ?><p> map"},
