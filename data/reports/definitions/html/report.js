@@ -65,7 +65,7 @@ function facts() {
 // The figures of the table "summary", as far as it has them.
 function summary() {
     var kinds = {found: ['Found'], up: ['Up', '\u25B2', 'up'], down: ['Down', '\u25BC', 'down'], add: ['Added', '+', 'up'],
-                 drop: ['Removed', '\u2212', 'down'], updown: ['Up & Down'],
+                 drop: ['No longer found', '\u2212', 'down'], updown: ['Up & Down'],
                  adver: ['Ads'], image: ['Images'], video: ['Videos'], news: ['News'],
                  shop: ['Shopping'], map: ['Maps'], place: ['Places'], blog: ['Blogs'], discus: ['Discussions'], book: ['Books'],
                  realtime: ['Real time']};

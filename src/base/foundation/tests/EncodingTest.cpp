@@ -254,6 +254,7 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"de_DE", 1252, u"Škoda Ersatzteile"_s},
         {"de_DE", 10000, u"grüner Tee\nMöbel für Küchen\nweiße Schränke"_s},
         {"de_DE", 850, u"grüner Tee\nMöbel für Küchen\nweiße Schränke"_s},
+        {"fr_FR", 850, u"thé vert\ncrème brûlée"_s},
         {"fr_FR", 10000, u"thé vert\nvoyage à Rome\nhôtel d’été"_s},
         {"tr_TR", 1254, u"ağaç\nşapka"_s},
         {"ja_JP", 932, u"Tシャツ"_s},

@@ -80,7 +80,7 @@ static quint16 guessCodePage(const QByteArray &content)
         return codePage;
     // Spreadsheets on a Mac have their accented letters where Windows has signs, none, or capitals.
     static const QRegularExpression ofMac(QStringLiteral(R"([a-z][\x8A\x8E\x9F]|[\x8D\x8F\x90\x9D])")), ofWindows(QStringLiteral(R"([\xDF-\xFF])"));
-    static const QRegularExpression ofDos(QStringLiteral(R"([A-Za-z][\x81\x84][a-z])")); // "CSV (MS-DOS)" of Excel: its ü and ä
+    static const QRegularExpression ofDos(QStringLiteral(R"([A-Za-z][\x81\x84][a-z]|[a-z]\x82)")); // "CSV (MS-DOS)" of Excel: its ü, ä and é
     const QString bytes = QString::fromLatin1(content);
     const quint16 latin = latinCodePage();
     if (latin == 1252 && bytes.contains(ofDos))

@@ -47,10 +47,12 @@ struct TLoadResult
     QDateTime time{};   // UTC
 
     bool ok() const { return state == rsAnswered && code >= 200 && code < 300; }
-    QDateTime modified() const // not valid: unknown. Servers without a date for a page name the beginning of some calendar
+    // Not valid: unknown. Servers without a date for a page name the beginning of some calendar, or the moment in which they made it.
+    QDateTime modified() const
     {
         const QDateTime date = platform::readHttpDate(head.value("Last-Modified")).value_or(QDateTime());
-        return date.date().year() >= 1990 ? date : QDateTime();
+        const auto answered = platform::readHttpDate(head.value("Date"));
+        return date.date().year() >= 1990 && (!answered || date.secsTo(*answered) > 10) ? date : QDateTime();
     }
 };
 

@@ -481,10 +481,14 @@ TEST(Crawl, TakesNoHabitOfServersForAFact)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html", "Last-Modified: Thu, 01 Jan 1970 00:00:00 GMT"},
-                     .body = "<meta http-equiv=refresh content='300; url=/'>"});
+                     .body = "<meta http-equiv=refresh content='300; url=/'><a href=made>m</a><a href=written>w</a>"});
+    for (const auto &[path, second] : {std::pair("/made", "59"), std::pair("/written", "30")})
+        server.set(path, {.lines = {"Content-Type: text/html", "Date: Tue, 06 Jan 2026 10:01:00 GMT", QByteArray("Last-Modified: Tue, 06 Jan 2026 10:00:") + second + " GMT"}});
     Crawl crawl(server.url());
     crawl.run();
     EXPECT_FALSE(crawl.page("/").LastModified.isValid()) << "it has no date";
+    EXPECT_FALSE(crawl.page("/made").LastModified.isValid()) << "a script made it for this visit";
+    EXPECT_TRUE(crawl.page("/written").LastModified.isValid());
     EXPECT_EQ(crawl.page("/").CondPhrase, QStringLiteral(" OK")) << "a page that loads itself again leads nowhere";
 }
 

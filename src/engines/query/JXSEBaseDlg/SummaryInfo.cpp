@@ -68,7 +68,7 @@ std::span<const TChangeKind> ChangeKinds()
         {&TChangeSummary::Up, "Up", "lblUp", "ranking/changes/up"},
         {&TChangeSummary::Down, "Down", "lblDn", "ranking/changes/down"},
         {&TChangeSummary::Added, "Added", "lblAdd", "ranking/changes/add"},
-        {&TChangeSummary::Removed, "Removed", "lblDrop", "ranking/changes/remove"},
+        {&TChangeSummary::Removed, "No longer found", "lblDrop", "ranking/changes/remove"},
         {&TChangeSummary::Changed, "Changed", "lblChange", "radovoz/categories/slow"},
         {&TChangeSummary::NotFound, "Not Found", nullptr, nullptr}};
     return kinds;

@@ -331,21 +331,19 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     if (!next && !d->next.empty())
         next = numberedPage(page, question.page + 1, address);
     const bool mayAskOn = total < 0 && d->url.contains(u'[');
-    const bool isTrial = mayAskOn && question.next.isGuess; // there needn't be such a page
     // A total, advertisements or a further page alone: the results are there, but written in a new way. "Not found" would be a lie.
     const bool resultsMissed = d->results.hasNatural() && !natural && (question.page == 1 ? total != 0 : next && data.Results.isEmpty());
     if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {
         if (isCommonRobotCheck(page))
             return refusal;
-        if (!isTrial)
-            throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed, or this network shows a page of its own instead."));
+        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed, or this network shows a page of its own instead."));
     }
     if (d->offTopic > 0 && natural >= d->offTopic && !mayAnswer(data.Results, question.phrase)) {
         refusal.offTopic = true;
         return refusal;
     }
     if (repeats(data.Results, question.before)) {
-        if (isTrial) {
+        if (mayAskOn && question.next.isGuess) { // there was none
             data.Results.clear();
             return read;
         }

@@ -179,6 +179,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     server.set("/members/links", {.status = 302, .lines = {"Location: /log-in?next=%2Fmembers%2Flinks"}});
     server.set("/log-in?next=%2Fmembers%2Flinks", {.body = "<a href=/join>Join us</a>"});
     request->GetChild(ukWork)->SetValue(9, url("a", "/members/links"));
+    server.set("/blank", {.body = "\n"});
+    request->GetChild(ukWork)->SetValue(10, url("a", "/blank"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -192,6 +194,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageDetail), "");
     EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
     EXPECT_EQ(pages->GetChild(9)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + logIn);
+    EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "The server sent an empty page.");
 }
 
 } // namespace

@@ -214,10 +214,10 @@ TEST(Rules, AskOnByTheAddressWhenThereAreNoLinks)
     EXPECT_EQ(rules.request({.phrase = "x"}).url, "http://a.test/?q=x");
     EXPECT_EQ(rules.request(second).url, "http://a.test/?q=x&s=3");
     EXPECT_EQ(rules.parse("<a 3>", second, {}).data.Results.size(), 1);
-    for (const char *none : {"<a 1><a 2>", "<p>No more</p>"}) {
-        const TSEPage end = rules.parse(none, second, {});
-        EXPECT_TRUE(end.data.Results.isEmpty() && !end.next) << none;
-    }
+    const TSEPage same = rules.parse("<a 1><a 2>", second, {});
+    EXPECT_TRUE(same.data.Results.isEmpty() && !same.next) << "there were only two";
+    EXPECT_THAT(errorOf([&] { rules.parse("<p>Please wait</p>", second, {}); }).toStdString(), testing::HasSubstr("wasn't understood"))
+        << "nobody knows what lies there";
 }
 
 TEST(Rules, RefuseTheResultsOfAnotherQuery)

@@ -200,7 +200,7 @@ QString TextOfPage(const platform::HttpAnswer &answer)
 }
 
 // The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
-static QString whatIsAskedFirst(const TFetchedPage &page)
+QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
     const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
@@ -214,12 +214,12 @@ static QString whatIsAskedFirst(const TFetchedPage &page)
 
 QString WhyUnread(const TFetchedPage &page)
 {
-    return JXHtmlLib::IsFilledByScript(page.Html) ? tr("A script fills the page in the visitor's browser.") : whatIsAskedFirst(page);
+    return JXHtmlLib::IsFilledByScript(page.Html) ? tr("A script fills the page in the visitor's browser.") : WhatIsAskedFirst(page);
 }
 
 QString WhyElsewhere(const TFetchedPage &page)
 {
-    return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : whatIsAskedFirst(page);
+    return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : WhatIsAskedFirst(page);
 }
 
 TFetchSettings UserFetchSettings()

@@ -10,6 +10,8 @@
 #include "zqBase/Ulogout.h"
 #include "zqBase/uPrograms.h"
 #include <QCoreApplication>
+#include <QCryptographicHash>
+#include <QFileInfo>
 #include <QThread>
 #include <cstdio>
 
@@ -46,14 +48,15 @@ Ref<Ivaultry> newEngine()
 }
 
 // Of a nightly backup's calls only the first waits. When Sorvane closes after days, all of them would follow each other, and their copies of
-// one moment take the place of the earlier days'.
-void waitForOthers(platform::NamedMutex &vaultry, bool makesBackup)
+// one moment take the place of the earlier days'. Those on another disk are others.
+void waitForOthers(platform::NamedMutex &vaultry, const CommandLine &asked)
 {
-    platform::NamedMutex waiting(zqBase::VaultrySignature + ":WAITING");
+    const QString folder = QFileInfo(asked.config->GetOptions()->GetValue("storage_backup").toString()).path();
+    platform::NamedMutex waiting(zqBase::VaultrySignature + ":WAITING:" + QCryptographicHash::hash(folder.toUtf8(), QCryptographicHash::Md5).toHex());
     QString told;
     while (const auto other = TryExclusiveUse(vaultry)) {
-        if (told.isEmpty() && makesBackup && !waiting.tryLock())
-            throw Exception(tr("%1 is running, and an earlier call already waits to make a backup.").arg(*other));
+        if (told.isEmpty() && asked.actions & Backup && !waiting.tryLock())
+            throw Exception(tr("%1 is running, and an earlier call already waits to make a backup in this folder.").arg(*other));
         if (std::exchange(told, *other) != *other)
             ConsoleWriteLn(tr("%1 is running. Please close it and then continue or press Ctrl+C to exit").arg(*other));
         QThread::msleep(200);
@@ -93,7 +96,7 @@ ExitCode run()
     if (!asked.actions && asked.config->GetOptions()->GetValue("terminate_transaction").isNull())
         throw EBadCommandLine(EUsage().text());
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
-    waitForOthers(vaultry, asked.actions & Backup);
+    waitForOthers(vaultry, asked);
     const CommandLine command = readCommand(); // a backup's free name may have been taken meanwhile
     const auto options = command.config->GetOptions();
     const int termination = options->GetValue("terminate_transaction").toInt();

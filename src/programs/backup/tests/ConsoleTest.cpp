@@ -213,6 +213,11 @@ TEST(Console, WaitsForTheHost)
         ASSERT_TRUE(lastNight->waitForReadyRead());
         EXPECT_EQ(home.run({"b"}), Refused);
         EXPECT_THAT(home.output, Has("already waits"));
+        const auto otherDisk = home.start({"b", "-b", "/media/usb/week.vfm"});
+        ASSERT_TRUE(otherDisk->waitForReadyRead());
+        EXPECT_THAT(QString::fromUtf8(otherDisk->readAll()), Has("Please close it"));
+        otherDisk->kill();
+        otherDisk->waitForFinished();
         lastNight->kill();
         lastNight->waitForFinished();
     }

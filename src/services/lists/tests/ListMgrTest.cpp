@@ -428,6 +428,36 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
     }
 }
 
+TEST(SiteScans, ListAFolderAndItsIndexOnce)
+{
+    WebServer server;
+    for (const char *home : {"/", "/index.html"})
+        server.set(home, page("<title>Home</title><a href=/index.html>h</a><a href=/tea/index.html>t</a><a href=/news/>n</a><a href=/news/index.php>o</a>"
+                              "<a href=/shop/>s</a><a href=/shop/index.html>i</a>"));
+    for (const char *shop : {"/shop/", "/shop/index.html"})
+        server.set(shop, page("<title>Shop</title><link rel=canonical href=/shop/index.html>"));
+    server.set("/tea/index.html", page("<title>Tea</title>"));
+    server.set("/news/", page("<title>News</title>"));
+    server.set("/news/index.php", page("<title>Old news</title>"));
+    QStringList found;
+    TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+    found.sort();
+    EXPECT_EQ(found, (QStringList{u"/"_s, u"/news/"_s, u"/news/index.php"_s, u"/shop/index.html"_s, u"/tea/index.html"_s}));
+}
+
+TEST(SiteScans, ListPagesOfTwoServersOnce)
+{
+    const struct { const char *what; QStringList found, expected; } cases[] = {
+        {"an old link leads to a second copy of the site", {u"https://a.test/"_s, u"https://a.test/tea"_s, u"http://a.test/old"_s, u"http://a.test/tea"_s, u"http://a.test/"_s},
+         {u"https://a.test/"_s, u"https://a.test/tea"_s, u"http://a.test/old"_s}},
+        {"all links lead to the other name", {u"https://a.test/"_s, u"https://www.a.test/"_s, u"https://www.a.test/tea"_s, u"https://www.a.test/tea?x"_s},
+         {u"https://www.a.test/"_s, u"https://www.a.test/tea"_s, u"https://www.a.test/tea?x"_s}},
+        {"nothing", {}, {}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(WithoutTwins(c.found), c.expected) << c.what;
+}
+
 // Where "shop.test/tea" lacks its "http://", each page names one below itself; many servers have a page for any address.
 TEST(SiteScans, EndWherePagesNameEverNewAddresses)
 {

@@ -499,7 +499,7 @@ void TCheckLstFrame::scanSite()
     if (!work.frameLives())
         return;
     if (!found.isEmpty())
-        addLines(found);
+        addLines(WithoutTwins(found));
     else if (counts.disallowed)
         warn(tr("No pages were added: the site's robots.txt, or a robots meta tag, disallows each page that was found."));
     else if (!counts.failure.isEmpty())

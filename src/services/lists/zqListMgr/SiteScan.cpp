@@ -83,7 +83,9 @@ public:
         }
         m_counts.filledByScript += IsFilledByScript(*page);
         m_allowed += id;
-        if (!m_twins.contains(id))
+        if (m_settings.obeyRobots && page->URL.contains(m_index))
+            m_indexes += id;
+        else if (!m_twins.contains(id))
             add(*page);
     }
 
@@ -96,6 +98,13 @@ public:
             const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
             const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title && (isHome(*page) || !isHome(*own));
             if (m_allowed.contains(id) && !isListed && isLinked(scanner, id))
+                add(*page);
+        }
+        for (const int id : m_indexes) { // links lead to "/" and to "/index.html"
+            const auto page = scanner.GetStorage()->Page(id);
+            const int folder = scanner.GetStorage()->InvokeUrlToScan(QString(page->URL).remove(m_index));
+            const bool isListed = m_allowed.contains(folder) && !m_twins.contains(folder) && scanner.GetStorage()->Page(folder)->Title == page->Title;
+            if (!m_twins.contains(id) && !isListed)
                 add(*page);
         }
     }
@@ -160,10 +169,12 @@ private:
 
     const TScanSettings m_settings;
     const TListMgrSiteScanAddPage m_addPage;
+    const QRegularExpression m_index{u"(?<=[^/]/)(index|default)\\.\\w+$"_s, QRegularExpression::CaseInsensitiveOption};
     Graderobots::TRobotsRules m_robots; // before the first page
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QSet<int> m_allowed;
+    QList<int> m_indexes;   // "index.html" of a folder
     QMap<int, int> m_twins; // pages that name another to be listed in their place
 };
 
@@ -179,6 +190,22 @@ QString TScanCounts::warning() const
     if (found && !robotsFailure.isEmpty())
         warnings += tr("The list may name pages that search engines may not read: the site's robots.txt could not be read. %1").arg(robotsFailure);
     return warnings.join(u'\n');
+}
+
+QStringList WithoutTwins(const QStringList &found)
+{
+    QMap<QString, QStringList> servers;
+    for (const QString &url : found)
+        servers[platform::serverUrl(url)] += url;
+    std::vector<QStringList> groups(servers.begin(), servers.end());
+    std::ranges::sort(groups, std::greater(), [&](const QStringList &group) { return group.size() * (group.front() == found.front() ? 2 : 1); });
+    QStringList pages;
+    for (const QStringList &group : groups) {
+        const auto twins = zqScanUtils::FindMovedPages(pages, group);
+        const QSet<QString> left(twins.begin(), twins.end());
+        std::ranges::copy_if(group, std::back_inserter(pages), [&](const QString &url) { return !left.contains(url); });
+    }
+    return pages;
 }
 
 TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)

@@ -26,6 +26,9 @@ struct TScanCounts
     QString warning() const; // when the list may lack pages, or name too many
 };
 
+// Many sites answer with and without "www." or "https", and have links to both. The first page's server counts, unless most pages are elsewhere.
+QStringList WithoutTwins(const QStringList &found);
+
 class TSiteList
 {
 public:

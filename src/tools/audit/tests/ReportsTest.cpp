@@ -205,11 +205,11 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
         EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());
 }
 
-TEST(AuditReports, ShowNeitherLogInsNorOwnFolders)
+TEST(AuditReports, ShowNeitherTheProxyNorOwnFolders)
 {
     Audit audit("http://a.test/");
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = "/home/ann/tea shop/"; });
-    const QVariantMap proxy{{"Proxy_Mode", 2}, {"HTTP_Proxy", "ann:s3@cret@proxy.test:8080"}, {"Proxy_Exclude", "a.test;<local>;b.test;"},
+    const QVariantMap proxy{{"Proxy_Mode", 2}, {"HTTP_Proxy", "ann:s3@cret@proxy.test:8080"},
                             {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", "/home/ann/logo.png"}};
     const auto params = audit->Config().GetScanParams();
     const Crawlcfg::TSnapshot before = params->GetSnapshot(proxy.keys());
@@ -217,10 +217,9 @@ TEST(AuditReports, ShowNeitherLogInsNorOwnFolders)
         params->SetValue(name, value);
     buildAll(audit);
     params->SetSnapshot(before);
-    EXPECT_THAT(rowsOf(fileOf(audit, 40)),
-                IsSupersetOf({QString("For HTTP|proxy.test:8080"), QString("For FTP|-"), QString("Bypass proxy server for local addresses|Yes"),
-                              QString("Do not use proxy server for addresses beginning with|a.test; b.test"),
-                              QString("Use the custom logo from file|logo.png"), QString("Orphaned files: Initial directory|tea shop")}));
+    const QStringList rows = rowsOf(fileOf(audit, 40));
+    EXPECT_THAT(rows, IsSupersetOf({QString("Using proxy|Yes"), QString("Use the custom logo from file|logo.png"), QString("Orphaned files: Initial directory|tea shop")}));
+    EXPECT_FALSE(rows.join('\n').contains("proxy.test")) << "clients read it";
 }
 
 TEST(AuditReports, CountEachObjectOnce)

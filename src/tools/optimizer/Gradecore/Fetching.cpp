@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "zqScanUtils/PageFetcher.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/ServerCode.h"
 #include <QFileInfo>
@@ -119,6 +120,9 @@ void Loader::download(TPageSource &page, TBaseThread &worker, const QString &sen
     } else if (result.state != rsAnswered || result.code != 200) {
         page.ErrorText = result.code ? QString::number(result.code) : OtherError;
         page.ErrorDetail = result.state == rsAnswered ? u"%1 %2"_s.arg(page.ErrorText, result.text).trimmed() : result.text;
+    } else if (const QString gate = zqScanUtils::WhatIsAskedFirst({.Url = page.URL, .FinalUrl = page.LoadedURL}); !gate.isEmpty()) {
+        page.ErrorText = OtherError;
+        page.ErrorDetail = gate;
     } else {
         page.Source = zqUTF::PageToUnicode(result.body, result.head.charset());
         page.SourceSizeKB = double(result.body.size()) / 1024;

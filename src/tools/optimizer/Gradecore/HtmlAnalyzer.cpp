@@ -152,6 +152,31 @@ QString shown(const QString &text)
     return text.isEmpty() ? TAG_MISSING : FindingBegin + BreakableText(shortened(text)) + FindingEnd;
 }
 
+QString withoutAccents(const QString &text)
+{
+    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
+    plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
+    return plain;
+}
+
+// The keyword's words that stand nowhere in the text. Search engines care neither for their order nor for what stands between them, nor
+// for accents that few people type, and know the endings of more languages than we do. In quotes the keyword is one phrase.
+QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords)
+{
+    QStringList words = keyword.startsWith(u'"') ? QStringList(keyword) : keyword.split(Blank);
+    words.removeIf([](const QString &word) { return GetWordCnt(word) == 0; });
+    const auto isStopWord = [&](const QString &word) { return stopWords.IsStopWord(word); };
+    if (!std::ranges::all_of(words, isStopWord))
+        words.removeIf(isStopWord);
+    const QString plainText = withoutAccents(Folded(text));
+    words.removeIf([&](const QString &word) {
+        const QString pattern = QRegularExpression::escape(withoutAccents(Folded(word))) + (word.size() > 3 ? u"\\p{L}{0,2}"_s : QString());
+        return KeyWordPresence(word, text)
+            || plainText.contains(QRegularExpression(u"\\b"_s + pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
+    });
+    return words.join(u", "_s).remove(u'"');
+}
+
 // Also not from a heading to its text.
 bool followsItself(const QString &phrase, QString rawText)
 {
@@ -176,6 +201,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
     m_base = m_url;
     m_parser.Parse(page.Source);
     Node &root = m_parser.Root;
+    m_isFilledByScript = IsFilledByScript(root);
     for (const QStringView inert : {u"template", u"noframes", u"noframe"}) {
         for (Node *node : tags(inert)) {
             if (!node->ParamExists(u"shadowrootmode")) // shown in its element's place
@@ -539,9 +565,7 @@ void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString
 static QStringList spelledInAddresses(const QString &phrase)
 {
     const QString folded = Folded(phrase);
-    QString plain = folded.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
-    plain.removeIf([](QChar c) { return c.isMark(); });
-    return {folded, plain, QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s)};
+    return {folded, withoutAccents(folded), QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s)};
 }
 
 void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseValues &values) const
@@ -556,7 +580,7 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     bool isSeparate = false, isPart = false;
     for (const QString &spelled : spelledInAddresses(phrase)) {
         isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
-        isPart |= !letters(spelled).isEmpty() && allLetters.contains(letters(spelled));
+        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_options.StopWords).isEmpty());
     }
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
     values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
@@ -578,12 +602,17 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
             values[prefix + u"_KWPROM"_s] = Percent(found.prominence);
         return found;
     };
+    const auto advised = [&](const QString &prefix, const QString &text) {
+        const TextParameters found = inText(prefix, text);
+        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_options.StopWords));
+        return found;
+    };
     const auto inTexts = [&](const QString &prefix, const QStringList &texts) { return figures(prefix, GetAreaParameters(texts, phrase)); };
     const auto count = [&](const QStringList &texts) { return QString::number(GetAreaParameters(texts, phrase).occurrences); };
 
-    const TextParameters title = inText(u"TTL"_s, m_title), description = inText(u"MDS"_s, m_description), body = inText(u"BOD"_s, m_body);
+    const TextParameters title = advised(u"TTL"_s, m_title), description = advised(u"MDS"_s, m_description), body = advised(u"BOD"_s, m_body);
     inText(u"MKW"_s, m_keywords);
-    inText(u"HE2"_s, joined(m_firstHeadings));
+    advised(u"HE2"_s, joined(m_firstHeadings));
     values[u"BOD_NUMWORDS"_s] = QString::number(body.words);
     values[u"BOD_KWBEGIN"_s] = yesNo(body.atBegin);
     values[u"BOD_KWEND"_s] = yesNo(body.atEnd);
@@ -613,6 +642,11 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     look(tr("Links"), links.repeated && repeated.contains(tr("Body")), [&] { return m_links.join(Border); });
     look(tr("ALT"), alts.repeated, [&] { return m_alts.join(Border); });
     values[u"GEN_KWREPETIT"_s] = yesIfFound(repeated.join(u", "_s));
+    if (m_html.m_isFilledByScript) { // with texts that nobody has seen here
+        for (const auto &[id, value] : values.asKeyValueRange())
+            if (QStringList{u"BOD"_s, u"HE2"_s, u"HEA"_s, u"LNK"_s, u"LNTT"_s, u"IMG"_s}.contains(id.section(u'_', 0, 0)))
+                value = TIT_NOTFND;
+    }
     for (const char *area : {"<TITLE> tag", "META Description", "META Keywords", "Summary of the Body area", "Headings (<H1> - <H6>)",
                              "ALT image attributes"})
         analysed(area);

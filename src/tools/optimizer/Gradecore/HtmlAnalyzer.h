@@ -68,6 +68,7 @@ private:
     const TPageSource &m_page;
     QString m_url, m_base;
     JXHtmlLib::TjxWideHTMLParser m_parser;
+    bool m_isFilledByScript = false;
     // Taken out of the tree, since they are no text of the page.
     JXHtmlLib::TjxWideTagNodeList m_titles, m_scripts, m_metas, m_styles; // styles: link and style elements, in their order
     bool m_titleIsFirst = false;

@@ -2,6 +2,7 @@
 #include "Gradecommon/AnData.h"
 #include "Gradecore/Jobs.h"
 #include "platform/network/Urls.h"
+#include <QCoreApplication>
 #include <QCryptographicHash>
 
 using namespace Gradecommon;
@@ -103,10 +104,10 @@ bool writePages(TAnCacheItem &item, const TLinkedPages &pages)
     return item.WriteStrings(Section, u"Pages"_s, texts);
 }
 
-// A checksum of all that the part's results depend on.
+// A checksum of all that the part's results depend on. Another version of the program may measure more, or better.
 QString basisOf(const TPageSource &page, TCachePart part)
 {
-    QStringList texts = GetAnSettings().Dictionaries;
+    QStringList texts = GetAnSettings().Dictionaries << QCoreApplication::applicationVersion();
     if (part == cpSource) {
         texts += {page.LoadedURL, page.Source, page.RobotsHeader.trimmed(), JobLogTime(page.ModifiedDate),
                   page.RobotsTxt ? u'+' + *page.RobotsTxt : QString()};

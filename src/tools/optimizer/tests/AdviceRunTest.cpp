@@ -93,8 +93,8 @@ TEST_F(AdviceRun, ComparesWithRankedPagesOnTheSmallestQueue)
         EXPECT_THAT(text(0), HasSubstr("first five"));
         EXPECT_THAT(text(1), HasSubstr("Has stop words|Yes|No|Yes Keyword occurrences|1|1|1"));
         EXPECT_THAT(text(1), HasSubstr("first ten"));
-        EXPECT_THAT(text(1), HasSubstr("The keyword isn't in the text of the H1"));
-        EXPECT_THAT(text(0), Not(HasSubstr("The keyword isn't in the text of the H1")));
+        EXPECT_THAT(text(1), HasSubstr("The H1 heading lacks words of the keyword: black."));
+        EXPECT_THAT(text(0), Not(HasSubstr("The H1 heading lacks")));
         EXPECT_FALSE(html.contains(QRegularExpression("[A-Z]_[A-Z]"))) << "a token is left";
     }
     core::Core()->Register("jobqueue", usual);
@@ -141,8 +141,11 @@ TEST_F(AdviceRun, TellsWhatFailed)
     EXPECT_THAT(text(1), HasSubstr("Has a title|Yes"));
 
     mine.set("/ring", {.status = 302, .lines = {"Location: /ring"}});
+    mine.set("/staging", {.status = 302, .lines = {"Location: /log-in?next=%2Fstaging"}});
+    mine.set("/log-in?next=%2Fstaging", {.body = "<title>Log in</title><meta name=robots content=noindex><input type=password>"});
     const std::pair<QString, const char *> pages[] = {
-        {mine.url("/gone"), "404 Not Found"}, {mine.url("/film"), "video/mp4"}, {mine.url("/ring"), ""}, {"file:///etc/passwd", "no web address"}};
+        {mine.url("/gone"), "404 Not Found"}, {mine.url("/film"), "video/mp4"}, {mine.url("/ring"), ""},
+        {mine.url("/staging"), "asks its visitors for something first"}, {"file:///etc/passwd", "no web address"}};
     for (const auto &[address, why] : pages) {
         auto run = job();
         run->PageUrl = address;
@@ -191,7 +194,8 @@ TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
     QCoreApplication::processEvents();
     const QString why = "Only what the server sends at first was analyzed. A script fills";
     EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/") + ": " + why));
-    EXPECT_THAT(text(), HasSubstr(why.toStdString()));
+    EXPECT_THAT(text(), testing::AllOf(HasSubstr(why.toStdString()), HasSubstr("no title"), HasSubstr("H1 tags|Unknown"), Not(HasSubstr("no H1")),
+                                       Not(HasSubstr("text of the page lacks"))));
 }
 
 TEST_F(AdviceRun, LooksOffThePage)
@@ -287,6 +291,11 @@ TEST_F(AdviceRun, TakesReadyResultsOnlyForWhatTheyWereMeasuredIn)
     zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
     EXPECT_TRUE(google.ReadResults(page, cpSource, {"tea"}).isEmpty());
     zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
+
+    const QString version = QCoreApplication::applicationVersion();
+    QCoreApplication::setApplicationVersion("99");
+    EXPECT_TRUE(google.ReadResults(page, cpSource, {"tea"}).isEmpty()) << "an update may measure more";
+    QCoreApplication::setApplicationVersion(version);
 }
 
 TEST_F(AdviceRun, MeasuresOnlyKeywordsWithoutReadyResults)

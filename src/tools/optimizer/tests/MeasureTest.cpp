@@ -40,14 +40,14 @@ TEST(Figures, EqualACountByHand)
         {"GEN_KWREPETIT", TI2_NO}, {"GEN_USESFRM", TI2_NO}, {"GEN_USESCONTR", TI2_YES}, {"GEN_EXT_JAVA", TI2_YES}, {"GEN_INT_JAVA", TI2_NO},
         {"GEN_EXT_VB", TI2_NO}, {"GEN_INT_VB", TI2_NO}, {"PAGE_URL_KWASPART", TI2_YES}, {"PAGE_URL_KEASSEPPART", TI2_NO},
         {"TTL_TITLE_@TTL@", "<small>The green tea shop</small>"}, {"TTL_PRESENTS", TI2_YES}, {"TTL_NUMBER", "1"}, {"TTL_FIRST", TI2_YES},
-        {"TTL_NUMCHAR", "18"}, {"TTL_NWORDS", "4"}, {"TTL_STOPWORDS", TI2_YES}, {"TTL_KWFRQ", "1"}, {"TTL_KWDENS", "50.0%"}, {"TTL_KWPROM", "75.0%"},
+        {"TTL_NUMCHAR", "18"}, {"TTL_NWORDS", "4"}, {"TTL_STOPWORDS", TI2_YES}, {"TTL_KWFRQ", "1"}, {"TTL_KWLACKS", TI2_NO}, {"TTL_KWDENS", "50.0%"}, {"TTL_KWPROM", "75.0%"},
         {"MDS_DESCRIP_@TTL@", "<small>Fresh green tea &amp; pots</small>"}, {"MDS_NUMBEROF", "1"}, {"MDS_NUMCHAR", "22"}, {"MDS_NUMWORDS", "4"},
-        {"MDS_STOPWORDS", TI2_NO}, {"MDS_KWFRQ", "1"}, {"MDS_KWDENS", "50.0%"}, {"MDS_KWPROM", "75.0%"},
+        {"MDS_STOPWORDS", TI2_NO}, {"MDS_KWFRQ", "1"}, {"MDS_KWLACKS", TI2_NO}, {"MDS_KWDENS", "50.0%"}, {"MDS_KWPROM", "75.0%"},
         {"MKW_KEYWORDS_@TTL@", "<small>matcha, green tea</small>"}, {"MKW_NUMBEROF", "1"}, {"MKW_NUMCHAR", "17"}, {"MKW_NUMWORDS", "3"},
         {"MKW_STOPWORDS", TI2_NO}, {"MKW_KWFRQ", "1"}, {"MKW_KWDENS", "66.7%"}, {"MKW_KWPROM", "66.7%"},
-        {"BOD_NUMWORDS", "17"}, {"BOD_KWFRQ", "4"}, {"BOD_KWDENS", "47.1%"}, {"BOD_KWPROM", "60.3%"}, {"BOD_KWBEGIN", TI2_YES},
+        {"BOD_NUMWORDS", "17"}, {"BOD_KWFRQ", "4"}, {"BOD_KWLACKS", TI2_NO}, {"BOD_KWDENS", "47.1%"}, {"BOD_KWPROM", "60.3%"}, {"BOD_KWBEGIN", TI2_YES},
         {"BOD_KWEND", TI2_YES}, {"BOD_NUMBOLD", "1"}, {"BOD_NUMUNDER", "0"}, {"BOD_NUMCOLOR", "1"},
-        {"HE2_HEADER2_@TTL@", "<small>Green tea</small>"}, {"HE2_TAGNUM", "1"}, {"HE2_KWFRQ", "1"}, {"HE2_KWDENS", "100.0%"}, {"HE2_KWPROM", "100.0%"},
+        {"HE2_HEADER2_@TTL@", "<small>Green tea</small>"}, {"HE2_TAGNUM", "1"}, {"HE2_KWFRQ", "1"}, {"HE2_KWLACKS", TI2_NO}, {"HE2_KWDENS", "100.0%"}, {"HE2_KWPROM", "100.0%"},
         {"HEA_NUMHEADINGS", "2"}, {"HEA_NUMKWHEAD", "50.0%"}, {"HEA_KWFRQ", "1"}, {"HEA_KWDENS", "66.7%"},
         {"LNK_COUNT", "2"}, {"LNK_EXTCOUNT", "1"}, {"LNTT_WITHKW", "1"}, {"LNTT_KWFRQ", "1"}, {"LNTT_KWDENS", "40.0%"},
         {"IMG_NUMALT", "2"}, {"IMG_WITHKW", "1"}, {"IMG_KWNUM3", "0"}, {"IMG_KWFRQ", "1"}, {"IMG_KWDENS", "50.0%"},
@@ -69,6 +69,26 @@ TEST(Figures, LinksMayWriteTheSitesUmlautsEitherWay)
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
 }
 
+TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
+{
+    const struct { const char *keyword, *title, *missing; } cases[] = {
+        {"bike repair bristol", "Bike Repairs in Bristol", ""},
+        {"the best bristol bike repair", "Repair of bikes | Bristol", "best"},
+        {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
+        {"reparation velo & e-bike", "Réparation de vélos, e-bikes", ""},
+        {"fahrradreparatur kraków art", "Fahrradreparaturen w Krakowie, Arten", "art"},
+        {"横浜 自転車修理", "横浜の自転車修理店", ""},
+        {"カラス", "ガラス", "カラス"},
+        {"the who", "The Kinks", "who"},
+        {"bike repair near me", "Bike repair in Bristol", ""},
+    };
+    for (const auto &c : cases) {
+        const QString missing = c.missing;
+        const auto values = measured(QString("<title>%1</title>").arg(c.title), c.keyword);
+        EXPECT_EQ(values["TTL_KWLACKS"], missing.isEmpty() ? TI2_NO : TI2_YES + "<small>" + missing + "</small>") << c.keyword;
+    }
+}
+
 TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
 {
     const struct { const char *keyword, *address; bool asWords, anywhere; } cases[] = {
@@ -77,6 +97,7 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
         {"İstanbul ışık", "https://shop.test/istanbul-isik", true, true},
         {"żółty płaszcz", "https://shop.test/zoltyplaszcz", false, true},
         {"hüte", "https://shop.test/hose", false, false},
+        {"bike repair bristol", "https://shop.test/bristol/bike-repair", false, true},
     };
     for (const auto &c : cases) {
         const auto values = measured("", c.keyword, c.address);

@@ -81,6 +81,7 @@ void ContentEditor::showMenu(const QPoint &place)
     change("edit-copy", [this] { copy(); });
     change("edit-paste", [this] { paste(); });
     change("edit-delete", [this] { replaceChosen([this] { m_source->insertPlainText({}); }); });
+    change("select-all", [this] { m_preview->hasFocus() ? m_preview->chooseAll() : m_source->selectAll(); });
     menu->addSeparator();
     const QString key = QKeySequence(QKeySequence::Find).toString(QKeySequence::NativeText);
     menu->addAction(zqStSkins::icon("editor/find"), tr("Find") + '\t' + key, this, &ContentEditor::find);

@@ -143,7 +143,7 @@ private:
     {
         if (isEmpty(this) && !event->text().isEmpty() && event->text()[0].isDigit()) { // it has no day yet that could be typed over
             setDate(QDate::currentDate());
-            setSelectedSection(DaySection);
+            setSelectedSection(sectionAt(0));
         }
         QDateEdit::keyPressEvent(event);
     }

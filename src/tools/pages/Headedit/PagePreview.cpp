@@ -12,6 +12,7 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
+#include <array>
 
 namespace Headedit {
 
@@ -41,6 +42,7 @@ static qsizetype shownLength(const QString &page)
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
+    qDeleteAll(actions()); // to copy and select in the view alone, whatever is chosen in the source
     setAccessibleName(tr("Preview"));
     setAttribute(Qt::WA_InputMethodEnabled);
     m_from.isWebPage = true;
@@ -230,7 +232,8 @@ int PagePreview::sourceOf(Place place) const
         if (const int first = m_words[size_t(word)]; first >= 0)
             return step > 0 ? m_letters[size_t(first)].from : m_letters[size_t(first + lengthOf(word) - 1)].to;
     }
-    return -1;
+    // The page begins or ends with what isn't text there, as that of <noscript>.
+    return m_letters.empty() ? -1 : place.character ? m_letters.back().to : m_letters.front().from;
 }
 
 PagePreview::Place PagePreview::placeOf(int source, Side side) const
@@ -285,24 +288,30 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
     }
     const QString typed = event->text();
     const bool letter = !typed.isEmpty() && typed[0].isPrint() && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
-    static const QSet<int> others{Qt::Key_Home, Qt::Key_End, Qt::Key_PageUp, Qt::Key_PageDown, Qt::Key_F3, Qt::Key_Escape};
-    if (others.contains(key)) {
-        HtmlView::keyPressEvent(event);
-        return;
-    }
-    if (event->matches(QKeySequence::Copy))
+    const bool enter = key == Qt::Key_Return || key == Qt::Key_Enter;
+    const bool erases = key == Qt::Key_Backspace || (key == Qt::Key_Delete && !shift); // with Shift it cuts
+    const auto means = [event](QKeySequence::StandardKey keys) { return event->matches(keys); };
+    if (means(QKeySequence::Copy))
         return copyChosen();
-    if (event->matches(QKeySequence::Undo) || event->matches(QKeySequence::Redo)) // replace nothing that is chosen
+    if (means(QKeySequence::SelectAll))
+        return chooseAll();
+    // In the source, others would delete half tags, and Ctrl+K all the rest of a line.
+    if (!letter && !enter && !erases
+        && std::ranges::none_of(std::array{QKeySequence::Undo, QKeySequence::Redo, QKeySequence::Cut, QKeySequence::Paste}, means))
+        return HtmlView::keyPressEvent(event);
+    if (erases && event->modifiers() & Qt::ControlModifier && selectedFrom() == selectedTo())
+        chooseWord(key == Qt::Key_Delete);
+    if (means(QKeySequence::Undo) || means(QKeySequence::Redo)) // replace nothing that is chosen
         m_source->select(m_source->selectionEnd(), m_source->selectionEnd());
     edit([&] {
         if (letter)
             m_source->insertPlainText(typed.toHtmlEscaped());
-        else if (key == Qt::Key_Return || key == Qt::Key_Enter)
+        else if (enter)
             m_source->insertPlainText(shift ? "<br>" : "<p>");
-        else if ((key == Qt::Key_Backspace || key == Qt::Key_Delete) && !event->modifiers())
+        else if (erases)
             erase(key == Qt::Key_Delete);
         else
-            QApplication::sendEvent(m_source, event); // Undo, Paste …
+            QApplication::sendEvent(m_source, event);
     });
 }
 
@@ -315,7 +324,7 @@ void PagePreview::inputMethodEvent(QInputMethodEvent *event)
 }
 
 // Before the text stand "<!DOCTYPE", "<?php" and the head: nobody means these who types in the preview, but the source's cursor is there
-// until somebody has clicked, and all of it is chosen by Ctrl+A. False: the page has no place for text.
+// until somebody has clicked, or has chosen all of it. False: the page has no place for text.
 bool PagePreview::enterText()
 {
     const int from = m_source->selectionStart(), to = m_source->selectionEnd();
@@ -331,6 +340,12 @@ bool PagePreview::enterText()
     if (const int first = body ? EndOfTag(markup, *body) : 0; from < first)
         m_source->select(first, first);
     return body || from > 0 || markup.isEmpty();
+}
+
+void PagePreview::chooseAll()
+{
+    selectAll();
+    SyncPreviewToSource();
 }
 
 void PagePreview::copyChosen()
@@ -385,6 +400,21 @@ void PagePreview::erase(bool behind)
         return;
     const Letter &letter = behind ? *after : *(after - 1);
     m_source->replace(letter.from, letter.to - letter.from, {});
+}
+
+// From the caret to the end of the word, or of the next one.
+void PagePreview::chooseWord(bool behind)
+{
+    if (m_words.empty())
+        return;
+    const int step = behind ? 1 : -1, last = behind ? int(m_words.size()) - 1 : 0;
+    Place to = selectedTo();
+    const auto end = [&] { return behind ? lengthOf(to.word) : 0; };
+    for (bool isOver = to.character != end(); !isOver && to.word != last;)
+        isOver = m_words[size_t(to.word += step)] >= 0; // blanks aren't there
+    to.character = end();
+    select(selectedFrom(), to);
+    SyncPreviewToSource();
 }
 
 void PagePreview::moveCaret(int key, bool extend)

@@ -28,6 +28,7 @@ public:
     void SyncPreviewToSource();
     void edit(const std::function<void()> &change); // the source, at what is chosen here
     void copyChosen();
+    void chooseAll();
     bool isPending() const { return m_refresh.isActive(); }
     bool isCut() const { return m_isCut; } // shows only the beginning of a long page
 
@@ -53,11 +54,12 @@ private:
     static std::vector<Letter> lettersOf(const QString &source);
     void match(std::vector<Letter> letters);
     int lengthOf(int word) const { return int(page().words()[size_t(word)].text.size()); }
-    int sourceOf(Place place) const; // -1: it has none there
+    int sourceOf(Place place) const; // -1: it has no text
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
     bool enterText();
     void erase(bool behind);
+    void chooseWord(bool behind);
     void moveCaret(int key, bool extend);
 
     SourceEdit *m_source;

@@ -9,6 +9,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDateEdit>
 #include <QLabel>
@@ -185,8 +186,10 @@ TEST(Preview, TypesIntoTheSource)
     PagePreview preview(&source, &downloads);
     preview.resize(600, 400);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     const QString longText = QString("word<br>").repeated(5000);
-    const struct { const char *what, *page; QList<int> keys; const char *expected, *composed = ""; } cases[] = {
+    const struct { const char *what, *page; QList<QKeyCombination> keys; const char *expected, *composed = ""; } cases[] = {
         {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
         {"what a tag begins with", "Big [world] map", {Qt::Key_Less}, "Big &lt; map"},
         {"a letter of two keys", "Big [world] map", {}, "Big é map", "é"},
@@ -195,6 +198,11 @@ TEST(Preview, TypesIntoTheSource)
         {"a paragraph", "Big [world] map", {Qt::Key_Return}, "Big <p> map"},
         {"Backspace after bold text", "<title>Big</title>Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "<title>Big</title>Big <b>roun</b> world"},
+        {"the same with Shift still down", "Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::SHIFT | Qt::Key_Backspace}, "Big <b>roun</b> world"},
+        {"Backspace of whole words", "A big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::CTRL | Qt::Key_Backspace, Qt::CTRL | Qt::Key_Backspace}, "A  <b></b> world"},
+        {"Delete of a whole word", "Big []<b>round</b> world", {Qt::CTRL | Qt::Key_Delete}, "Big <b></b> world"},
+        {"Delete of the number pad", "Big []<b>round</b> world", {Qt::KeypadModifier | Qt::Key_Delete}, "Big <b>ound</b> world"},
+        {"a key that deletes the rest of the source's line", "Big []round <b>world</b>", {Qt::CTRL | Qt::Key_K}, "Big round <b>world</b>"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
@@ -209,7 +217,9 @@ TEST(Preview, TypesIntoTheSource)
         {"a letter in an empty page", "[]<!doctype html><title>Big</title><body class=a><div id=app></div>", {Qt::Key_X},
             "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
         {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},
-        {"a letter in place of all text", "<title>Big</title><p>[]Big world</p><!-- end -->", {Qt::Key_A, Qt::Key_X}, "<title>Big</title><p>x</p><!-- end -->"},
+        {"a letter in place of all text", "<title>Big</title><p>[]Big world</p><!-- end -->", {Qt::CTRL | Qt::Key_A, Qt::Key_X}, "<title>Big</title><p>x</p><!-- end -->"},
+        {"the same below what only browsers without scripts show", "<noscript>Please</noscript><p>Big []world</p>", {Qt::CTRL | Qt::Key_A, Qt::Key_X},
+            "<noscript>Please</noscript><p>x</p>"},
         {"a letter in place of half a bold text and more", "Big <b>ro[und</b> wor]ld", {Qt::Key_X}, "Big <b>rox</b>ld"},
         {"Delete over unseen code", "<p>Big [a</p><?php if ($a > 1): ?><script>f()</script><p><b>round</b> <img src=a>world</p><?php endif ?><p>b] map",
             {Qt::Key_Delete}, "<p>Big </p><?php if ($a > 1): ?><script>f()</script><?php endif ?><p> map"},
@@ -224,8 +234,8 @@ TEST(Preview, TypesIntoTheSource)
         preview.RefreshPreview();
         if (const QString chosen = part.page.mid(part.from, part.to - part.from); !chosen.contains('<'))
             EXPECT_EQ(preview.selectedText(), chosen) << c.what;
-        for (const int key : c.keys)
-            QTest::keyClick(&preview, Qt::Key(key), key == Qt::Key_A ? Qt::ControlModifier : Qt::NoModifier);
+        for (const QKeyCombination key : c.keys)
+            QTest::keyClick(&preview, key.key(), key.keyboardModifiers());
         if (preview.testAttribute(Qt::WA_InputMethodEnabled)) {
             QInputMethodEvent composed;
             composed.setCommitString(c.composed);
@@ -241,9 +251,13 @@ TEST(Preview, TakesWholeTagsAlong)
     SourceEdit source;
     PagePreview preview(&source, &downloads);
     preview.show();
+    preview.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&preview)); // or its shortcuts do nothing
     source.setSource("<p>Read <a href=x>our <b>new</b> tips</a> today");
     source.select(3, 32);
     preview.RefreshPreview();
+    QTest::keySequence(&preview, QKeySequence::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Read our <b>new</b>");
     QTest::keySequence(&preview, QKeySequence::Cut);
     EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");
     source.moveCursor(QTextCursor::End);
@@ -284,13 +298,14 @@ protected:
     MetaEditor editor;
 };
 
-struct InGerman
+struct Abroad : testing::WithParamInterface<std::pair<const char *, const char *>> // the user's locale, and what he types
 {
-    InGerman() { QLocale::setDefault(QLocale::German); }
-    ~InGerman() { QLocale::setDefault(former); }
+    Abroad() { QLocale::setDefault(QLocale(QLatin1StringView(GetParam().first))); }
+    ~Abroad() { QLocale::setDefault(former); }
     const QLocale former;
 };
-class GermanTags : InGerman, public Tags {};
+class TagsAbroad : public Abroad, public Tags {};
+INSTANTIATE_TEST_SUITE_P(, TagsAbroad, testing::Values(std::pair("de", "5.1.2031"), std::pair("en_US", "1/5/2031"), std::pair("sv", "2031-01-05")));
 
 } // namespace
 
@@ -381,14 +396,14 @@ TEST_F(Tags, TakeADateOfExpiryWhereThereWasNone)
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }
 
-TEST_F(GermanTags, TakeADateOfExpiryAsGermansTypeIt)
+TEST_P(TagsAbroad, TakeADateOfExpiryAsItIsTypedThere)
 {
     editor.optionalTags()->show();
     editor.optionalTags()->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(editor.optionalTags()));
     show({{}});
     control<QLineEdit>("edExpires")->setFocus();
-    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), "5.1.2031");
+    QTest::keyClicks(control<QDateEdit>("edExpiresDate"), GetParam().second);
     control<QLineEdit>("edAuthor")->setFocus();
     EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"Sun, 5 Jan 2031 00:00:00 GMT\">");
 }

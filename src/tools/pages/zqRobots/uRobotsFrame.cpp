@@ -395,17 +395,6 @@ void TFrameRobots::chooseSpiders()
     modified();
 }
 
-// The name of the site's sitemap: the file that was generated last, of several the index.
-static QString sitemapOf(int site)
-{
-    QString name = QStringLiteral("sitemap.xml");
-    for (const zqSitemaps::TSitemap &file : zqSitemaps::TSitemapDat().Sitemaps(site)) {
-        if (file.type == zqSitemaps::mtXML && !name.startsWith(u"sitemap_index"))
-            name = file.fileName;
-    }
-    return name;
-}
-
 // Search engines take whole addresses only, and people type "/sitemap.xml" or "example.com/sitemap.xml".
 static QString wholeAddress(const QString &site, const QString &typed)
 {
@@ -420,8 +409,10 @@ static QString wholeAddress(const QString &site, const QString &typed)
 void TFrameRobots::addSitemaps()
 {
     SiteParams edited = m_data->params;
-    if (edited.sitemaps.isNull())
-        edited.sitemaps = SiteUrl + sitemapOf(SiteId);
+    if (edited.sitemaps.isNull()) {
+        const QString generated = zqSitemaps::TSitemapDat().XmlSitemap(SiteId);
+        edited.sitemaps = SiteUrl + (generated.isEmpty() ? QStringLiteral("sitemap.xml") : generated);
+    }
     if (!EditSitemaps(edited))
         return;
     QStringList lines = edited.sitemaps.split(u'\n');

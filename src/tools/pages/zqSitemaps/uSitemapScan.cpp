@@ -25,6 +25,15 @@ void takeOver(TPage &page, const Crawlopsintf::TPage &found)
     page.description = Crawlcommon::CommaTextValue(found.Meta, u"Description");
 }
 
+// The server's own "noindex", as test servers have it for all pages, is read like the page's tag.
+struct RobotsHeader : scanner::TBaseAnalyseContextHandler
+{
+    void OnProcessBody(Crawlopsintf::IScanner &, int, const Fetchmgr::TLoadResult &result, Crawlopsintf::TPageContent &content) override
+    {
+        content.Meta += "robots=" + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(result.head), "googlebot").join(u',');
+    }
+};
+
 // WordPress writes several such tags.
 bool isClosed(const Crawlopsintf::TPage &found)
 {
@@ -40,7 +49,9 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
 {
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = Crawlvstore::CreateVPageStorage(scanner);
-    scanner->SwitchHandler("SwitchOnStopNotPageHandler", true);
+    scanner->RegisterHandler("RobotsHeader", std::make_shared<RobotsHeader>());
+    for (const char *handler : {"RobotsHeader", "SwitchOnStopNotPageHandler"})
+        scanner->SwitchHandler(handler, true);
     const std::pair<const char *, QVariant> options[] = {
         {"Storage", toVariant(store)}, {"InitialURL", siteUrl}, {"ScanAnch", false}, {"ScanCheckExt", false},
         {"WebPagesExt", ".js,.css"}, {"StopNeed", true}, {"ScanChildren", false}, {"DownLoadCache", "default"},

@@ -172,6 +172,16 @@ std::vector<TSitemap> TSitemapDat::Sitemaps(int site) const
     return sitemaps;
 }
 
+QString TSitemapDat::XmlSitemap(int site) const
+{
+    QString name;
+    for (const TSitemap &file : Sitemaps(site)) {
+        if (file.type == mtXML && !name.startsWith(u"sitemap_index"))
+            name = file.fileName;
+    }
+    return name;
+}
+
 QByteArray TSitemapDat::Content(int sitemap) const
 {
     Transaction transaction(m_database, Transaction::Read);

@@ -67,6 +67,7 @@ public:
     void FollowSite(int site, const QString &siteUrl); // to the server that it has moved to
 
     std::vector<TSitemap> Sitemaps(int site) const; // by type and name
+    QString XmlSitemap(int site) const; // the name of the one to tell search engines of: of several the index
     QByteArray Content(int sitemap) const;
     void PutSitemap(int site, const TSitemap &sitemap, const QByteArray &content); // replaces that of the same name
     void DeleteSitemap(int sitemap);

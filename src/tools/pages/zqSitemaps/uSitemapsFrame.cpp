@@ -218,8 +218,12 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
         try {
             // It was read before the user gave leave to replace files. The crawl's jobs are a group of their own.
             if (replacesOthers || readSite(*data, project, plugin, -group, thread)) {
+                const QString before = data->XmlSitemap(project.id);
                 outcome.others = GenerateSitemaps(*data, project.id, project.url, replacesOthers);
                 outcome.done = outcome.others.isEmpty();
+                if (const QString now = data->XmlSitemap(project.id); !before.isEmpty() && !now.isEmpty() && now != before)
+                    zqVaxoUtils::MessageToMeX(plugin, project.id, tr("The file of your XML sitemap is now %1. When you have uploaded it, name it in "
+                        "robots.txt and delete %2 from the server, or search engines go on reading the old list of pages there.").arg(now, before), core::LogWarning);
             }
         } catch (...) {
             outcome.error = platform::currentExceptionText();

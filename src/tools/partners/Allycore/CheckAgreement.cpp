@@ -31,6 +31,13 @@ bool isViolated(const TjxPartnerAgreement &agreement)
     return agreement.Worst() >= rViolation;
 }
 
+// Then it is my own page or link that fails.
+bool isKeptByPartner(TjxPartnerAgreement agreement)
+{
+    agreement.Criteria[cMyPage] = agreement.Criteria[cMyLink] = rNotApplicable;
+    return !isViolated(agreement);
+}
+
 // Scheme, "www.", case, a last slash, "index.html" and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
@@ -125,6 +132,10 @@ void TCheckAgreement::Execute()
     m_index.Start();
     m_pages.Start();
     wait(m_pages);
+    for (const auto &[place, page] : std::exchange(m_myPages, {})) { // now that it is known which partners have moved
+        const std::lock_guard lock(m_results);
+        checkMyUrl(place, page);
+    }
     m_scanner.Start();
     wait(m_scanner);
     wait(m_index);
@@ -186,12 +197,14 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
     switch (row.What) {
     case TRow::MyPage:
-        return checkMyUrl(row.Agreement, page);
+        m_myPages.emplace_back(row.Agreement, page);
+        return;
     case TRow::PartnerPage:
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && found != Unknown && (row.Page.isEmpty() ? !leadsToMe(agreement.Terms, page.FinalUrl) : pageKey(page.FinalUrl) != pageKey(row.Page)))
+        if (row.IsDetour && (row.Page.isEmpty() ? found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl)
+                                                : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
@@ -229,6 +242,8 @@ void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedP
     if (const auto analysis = read(place, page, {.AgentId = seen.Agent.Id}, seen.PartnerPageIs)) {
         seen.PartnerPageTitle = analysis->Title;
         seen.OutboundLinks = analysis->OutboundCount();
+        if (const QString site = GetSiteDomain(page.FinalUrl); site != GetSiteDomain(page.Url))
+            m_movedTo[place] = site;
     }
     // The file of the host where the page really lies, once that has answered.
     if (agent == 0 && hasAnswered(page) && m_agreements[place].Terms.CheckRobots) {
@@ -244,13 +259,14 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
     const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
+    const QString movedTo = like.MyLink && target.isEmpty() ? m_movedTo.value(place, wanted) : wanted;
     static const QRegularExpression partnersName("(?<=[?&])(?:ref|from|source|src|via|partner)=[^&#]*"); // "ref=blog24" could be a product, too
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool mayLeadThere = !target.isEmpty() || !ref.IsInbound;
         const QString next = behindCounter(ref.Url);
-        const bool leadsThere = (mayLeadThere && (keyOf(ref.Url) == wanted || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted))
-            || (!next.isEmpty() && keyOf(next) == wanted);
+        const bool leadsThere = (mayLeadThere && (keyOf(ref.Url) == wanted || keyOf(ref.Url) == movedTo
+                || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted)) || (!next.isEmpty() && keyOf(next) == wanted);
         if (!leadsThere || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network.
@@ -316,7 +332,7 @@ QStringList TCheckAgreement::TakeNewlyViolated()
         const QString id = QString::number(agreement.Id);
         if (isViolated(agreement) && !told.contains(id)) {
             told += id;
-            domains += agreement.PartnerDomain;
+            domains += isKeptByPartner(agreement) ? tr("%1 (your own link)").arg(agreement.PartnerDomain) : agreement.PartnerDomain;
         } else if (agreement.Worst() < rUnknown) { // a page that didn't answer has mended nothing
             told.removeOne(id);
         }

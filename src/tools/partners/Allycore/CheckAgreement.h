@@ -59,6 +59,8 @@ private:
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
     QElapsedTimer m_told;
     std::set<QString> m_failed; // addresses, each told once
+    std::vector<std::pair<size_t, TFetchedPage>> m_myPages; // by their agreements
+    QHash<size_t, QString> m_movedTo; // the sites to which partners' pages have moved, by the agreements
     std::map<QString, std::set<QString>> m_sitesByEnd; // the sites that were asked, by the one whose answer came; empty: none
     bool m_isSaved = true;
 

@@ -287,7 +287,8 @@ QString TMailingRow::LastLetterText() const
 
 QString TMailingRow::StateText() const
 {
-    const QString texts[] = {tr("Pending email -'") + NextTemplate + '\'', tr("Site will be removed"), tr("Waiting for the next step"), "-"};
+    const QString texts[] = {tr("Pending email -'") + NextTemplate + '\'', tr("Site will be removed"), tr("Waiting for the next step"), "-",
+        tr("Same address as %1").arg(SharedWith)};
     return texts[State];
 }
 
@@ -301,8 +302,36 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
     const TEmailOptions options = GetEmailOptions(projectId);
     const QList<TTemplate> cycle = GetCycleTemplates(projectId);
     QList<TMailingRow> sites = sitesOf(projectId, ssAutomatic);
-    for (TMailingRow &site : sites)
+    QHash<QString, QString> sitesByAddress; // those that the user has taken over, then the first that was written to
+    const auto firstSite = [&](const QString &address, const QString &domain) {
+        QString &first = sitesByAddress[address.toLower()];
+        return first.isEmpty() ? first = domain : first;
+    };
+    for (const QString from : {"SITE_DOMAIN, EMAILS FROM PROJECT_SITE P JOIN SITE ON SITE.ID = P.ID_SITE WHERE P.STATUS IN (1, 4, 5) AND P.ID_PROJECT = :P",
+             "SITE_DOMAIN, EMAILED_TO FROM LETTER L JOIN SITE ON SITE.ID = L.ID_SITE JOIN PROJECT_SITE P ON P.ID_SITE = L.ID_SITE "
+             "AND P.ID_PROJECT = L.ID_PROJECT WHERE L.ID_PROJECT = :P ORDER BY IIF(P.STATUS = 2, 1, 0), DATE_ON, L.ID"}) {
+        Select("SELECT " + from, {{"P", projectId}}, [&](const Query &row) {
+            for (const QString &address : zqUtils::SplitCommaText(row.text(1)))
+                firstSite(address, row.text(0));
+        });
+    }
+    for (TMailingRow &site : sites) {
         placeInCycle(site, options, cycle);
+        if (site.State != csPending)
+            continue;
+        QStringList addressees = zqUtils::SplitCommaText(WithoutExcluded(site.Emails));
+        addressees.removeIf([&](const QString &address) {
+            const QString first = firstSite(address, site.Domain);
+            if (first != site.Domain)
+                site.SharedWith = first;
+            return first != site.Domain;
+        });
+        site.Addressees = SortCommaText(zqUtils::CommaText(addressees));
+        if (addressees.isEmpty() && !site.SharedWith.isEmpty()) {
+            site.State = csSharedAddress;
+            site.NextStep = {};
+        }
+    }
     return sites;
 }
 
@@ -338,13 +367,12 @@ TMailingStatus ConfigureSendEmailConfig(int projectId, TZQEMailSendConfig &confi
         config.Letters.clear();
         config.PerMinute = options.RateLimited ? options.PerMinute : 0;
         for (const TMailingRow &site : GetAutomaticMailingReport(projectId)) {
-            const QString addresses = SortCommaText(WithoutExcluded(site.Emails));
             if (site.State == csToTrash) {
                 SetSiteStatus(projectId, site.Domain, ssTrash);
-            } else if (site.State == csPending && !addresses.isEmpty()) {
+            } else if (site.State == csPending && !site.Addressees.isEmpty()) {
                 const TTemplate &step = cycle[site.StepsDone];
                 variables.PartnerDomain = site.Domain;
-                config.Letters += TLetter{variables.AccountId, site.SiteId, site.Domain, step.Name, addresses, step.Filled(variables),
+                config.Letters += TLetter{variables.AccountId, site.SiteId, site.Domain, step.Name, site.Addressees, step.Filled(variables),
                                           options.HtmlFormat, site.StepsDone};
             }
         }

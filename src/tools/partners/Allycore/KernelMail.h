@@ -79,7 +79,7 @@ QDateTime GetLastLetterSentDateForProject(int projectId);                      /
 
 // ---- the lists
 
-enum TCycleState { csPending, csToTrash, csWaiting, csNone };
+enum TCycleState { csPending, csToTrash, csWaiting, csNone, csSharedAddress };
 struct TMailingRow : TSiteRow
 {
     QString Emails{};
@@ -93,6 +93,8 @@ struct TMailingRow : TSiteRow
     TCycleState State = csNone;
     QDateTime NextStep{};
     QString NextTemplate{};
+    QString Addressees{}; // of the next letter; comma text
+    QString SharedWith{}; // the site for which its owner gets the letters
 
     QString LastLetterText() const;
     QString StateText() const;

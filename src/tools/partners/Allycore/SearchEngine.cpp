@@ -83,7 +83,7 @@ private:
     bool isCandidate(const QString &url) const
     {
         const QString domain = NormalizeUrl(url, true);
-        return !domain.isEmpty() && domain != m_ownDomain && !m_masks.MatchesAnyMask(domain) && !IsIgnoredDomain(domain);
+        return !domain.isEmpty() && !DomainMatches(domain, m_ownDomain) && !m_masks.MatchesAnyMask(domain) && !IsIgnoredDomain(domain);
     }
 
     const TSearchProfile &m_profile;

@@ -36,14 +36,6 @@ QString domainOf(const QString &url)
     return host.startsWith(u"www.") && host.size() > 7 ? host.sliced(4) : host;
 }
 
-// How many labels two domains have in common at their ends. The last one alone says nothing.
-int Rating(const QString &domain, const QString &other)
-{
-    const QStringList a = domain.split(u'.'), b = other.split(u'.');
-    const int equal = int(std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend()).first - a.rbegin());
-    return equal == 1 ? 0 : equal;
-}
-
 QString section(const QString &text, QStringView start, QStringView end)
 {
     const qsizetype marker = text.indexOf(start), from = marker < 0 ? 0 : marker + start.size(), to = text.indexOf(end);
@@ -254,8 +246,8 @@ void TMyScanner::search(const QString &text)
         const QString domain = address.section(u'@', 1);
         if (address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
             continue;
-        if (domain == m_domain || !m_config.Options.OwnDomainOnly)
-            addEMail(address, Rating(m_domain, domain));
+        if (domain == m_domain || (!m_config.Options.OwnDomainOnly && domain.endsWith(u'.' + m_domain)))
+            addEMail(address, 2);
         else if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;
     }
@@ -288,8 +280,14 @@ QStringList TMyScanner::normalizeEMails() const
     }
     std::ranges::sort(rated, std::greater());
     QStringList best;
-    for (const auto &[rating, key] : rated.mid(0, std::max(0, m_config.Options.MaxEMails)))
+    const int most = std::max(0, m_config.Options.MaxEMails);
+    for (const auto &[rating, key] : rated.mid(0, most))
         best += m_addresses[key].text;
+    if (best.isEmpty() && !m_config.Options.OwnDomainOnly) { // else they are its web designer's, or an authority's
+        best = m_elsewhere;
+        best.removeIf([&](const QString &address) { return excluded.contains(address.toLower()); });
+        best = best.mid(0, most);
+    }
     return best;
 }
 

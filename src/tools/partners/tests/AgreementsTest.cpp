@@ -81,6 +81,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"my link is broken", agree("a", {}, mine("/mine", partner + "/dead")), "111104111111111"},
         {"my link is missing", agree("a", {}, mine("/", "")), "111104111111111"},
         {"my page is gone", agree("a", {}, mine("/nothing", "")), "111142111111111"},
+        {"the partner has moved, and my link with him", agree("y", {.status = 301, .lines = {"Location: " + url("newhost", "/new/links").toUtf8()}},
+            [=](TAgreement &terms) { mine("/new/mine", "")(terms), terms.Kind = akReciprocal; }), "000000000111111"},
         {"any page of mine, the best link", agree("b", pageWith("<a href='SHOP/dead'>Good tea</a><a href='SHOP/file'>Good tea</a>"), to("")), "000011000111111"},
         {"my target is gone", agree("c", pageWith("<a href='SHOP/dead#top'>Good tea</a>"), to("/dead")), "040011003111111"},
         {"my target refuses", agree("d", pageWith("<a href='SHOP/locked/../locked'>Good tea</a>"), to("/locked/")), "020011002111111"},
@@ -102,6 +104,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
         {"another page of mine", agree("w", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/teas")), "044411400111111"},
+        {"the same where my site refuses robots", agree("x", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/locked")), "044411400111111"},
         {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
@@ -111,6 +114,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/about-shop", {});
+    server.set("/new/links", goodPage());
+    server.set("/new/mine", {.body = "<a href='" + url("newhost").toUtf8() + "'>A</a>"});
     server.set("/old-teas", {.status = 301, .lines = {"Location: " + url("shop", "/new-teas").toUtf8()}});
     for (const QByteArray page : {"/new-teas", "/teas"})
         server.set(page, {});

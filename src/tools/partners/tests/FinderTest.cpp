@@ -66,8 +66,10 @@ TEST_F(Finder, KeepsTheBestAddressesOfASite)
                           "No-Reply@shop.localhost donotreply@shop.localhost privacy@shop.localhost <input type=email placeholder=you@example.org> "
                           "info@mysite.com max@mustermann.de"});
     EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
-    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost,x@other.test");
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost");
     EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");
+    web.set("/", {.body = "Ann.Lee@mail.test, site by x@other.test, RATING@mail.ru"});
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test,x@other.test");
     web.set("/", {.body = "info@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,support,sales,admin");
 }
@@ -156,7 +158,7 @@ TEST_F(Finder, AsksOnlyTheLookupsThatHaveAHost)
     for (const char *name : {"SiteDetailsHost", "RipeWhoisHost", "ApnicWhoisHost"})
         execute(data, "INSERT INTO VARS (VARNAME, VARVALUE) VALUES (:N, :V)", {{"N", name}, {"V", host(QString(name).toLower())}});
     web.forgetRequests();
-    EXPECT_EQ(find(config).EMails, "g@x.test,e@x.test,b@x.test"); // they have used up the pages
+    EXPECT_EQ(find(config).EMails, "b@x.test,e@x.test,g@x.test"); // they have used up the pages
     EXPECT_EQ(paths().first(), "/data/details/?url=www.shop.localhost");
     execute(data, "DELETE FROM VARS WHERE VARNAME LIKE '%Host'");
 }

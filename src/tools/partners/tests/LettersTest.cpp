@@ -156,6 +156,23 @@ TEST_F(Cycle, NeverUsesExcludedAddresses)
     QFile::remove(list);
 }
 
+TEST_F(Cycle, WritesToTheOwnerOfSeveralSitesForOneOfThem)
+{
+    useCycle(project.Id, 2);
+    addAddressee(project.Id, "tea.test", "ann@tea.test");
+    addAddressee(project.Id, "blog.tea.test", "Ann@tea.test");
+    addAddressee(project.Id, "herbs.test", "ann@tea.test,bob@herbs.test");
+    EXPECT_EQ(run()->SentCount(), 2);
+    EXPECT_EQ(post.all("to"), (QStringList{"Ann@tea.test", "bob@herbs.test"}));
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(2).StateText(), "Same address as blog.tea.test");
+    SetSiteStatus(project.Id, "herbs.test", ssTrash);
+    letDaysPass(project.Id, 7);
+    for (const auto &[site, status] : {std::pair("tea.test", ssPartner), {"tea.test", ssAutomatic}, {"blog.tea.test", ssTrash}}) { // she has answered
+        SetSiteStatus(project.Id, site, status);
+        EXPECT_EQ(GetMailingStatus(project.Id), status == ssAutomatic ? msDue : msNotDue) << site;
+    }
+}
+
 TEST_F(Cycle, TakesBackWhatIsRefused)
 {
     useCycle(project.Id, 2);

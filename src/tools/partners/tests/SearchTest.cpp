@@ -45,7 +45,7 @@ TEST_F(Search, ScoresWhatIsNeitherMaskedNorIgnored)
     TSearchProfile teas = profile(project.Id, "Teas", {"green tea"});
     teas.Masks = "*.spam.test";
     SaveProfile(teas);
-    list(Alpha, "green tea", {"https://www.a.test/1", "https://en.wikipedia.org/Tea", "http://x.spam.test/", "http://tea.test/mine", "http://A.test/2?x", "http://b.test/"});
+    list(Alpha, "green tea", {"https://www.a.test/1", "https://en.wikipedia.org/Tea", "http://x.spam.test/", "http://tea.test/mine", "http://shop.tea.test/mine", "http://A.test/2?x", "http://b.test/"});
     list(Beta, "green tea", {"http://b.test/"});
     ASSERT_EQ(search(), fcDone);
     EXPECT_EQ(listed(), QStringList({"a.test 199/-", "b.test 198/-"}));

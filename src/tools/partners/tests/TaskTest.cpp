@@ -103,9 +103,11 @@ TEST_F(Task, ReviewsTheAgreements)
     EXPECT_EQ(run(ttLinksCheck), core::Failed);
     EXPECT_THAT(log, HasSubstr("add partnership agreements"));
     agree("first", pageWith("<a href='/'>Home</a>"));
+    agree("second", goodPage(), [this](TAgreement &terms) { terms.Kind = akReciprocal, terms.MyCheck = true, terms.MyFrom = url("shop"); });
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
-    EXPECT_THAT(log, HasSubstr("Agreements violated: 1."));
+    EXPECT_THAT(log, HasSubstr("Agreements violated: 2."));
     EXPECT_THAT(told, HasSubstr("These partners' agreements are violated now: first"));
+    EXPECT_THAT(told, HasSubstr(" (your own link)")) << "the second keeps his";
     told.clear();
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
     EXPECT_EQ(told, "") << "not every night";

@@ -99,34 +99,50 @@ auto TLinkView::select(const TFilterRec &filter) -> std::vector<TEntry>
     return entries;
 }
 
+// A linking page counts once for each page that it links to. The entries are in the order of both.
+TLinkFigure TLinkView::countPages(std::span<const TEntry> links, int column)
+{
+    TLinkFigure count{.Last = 0, .Before = 0};
+    bool isAnyNew = false;
+    forEachRun(links, [](const TEntry &entry) { return std::pair(entry.Url, entry.Phrase); }, [&](std::span<const TEntry> page) {
+        const TPresence presence = presenceOf(page, [column](const TEntry &entry) { return column == Total || entry.Engine == column; });
+        count.Last += bool(presence & lpNew);
+        count.Before += bool(presence & lpGone);
+        isAnyNew |= presence == lpNew;
+    });
+    count.IsReplaced = isAnyNew && count.Last == count.Before;
+    return count;
+}
+
 void TLinkView::makePages(std::vector<TEntry> entries)
 {
-    std::erase_if(entries, std::not_fn(isListed));
     const auto siteOfPage = [](const TEntry &entry) { return std::pair(entry.Phrase, entry.Site); };
-    std::ranges::stable_sort(entries, {}, siteOfPage); // the engines stay together
+    std::ranges::sort(entries, {}, [](const TEntry &entry) { return std::tuple(entry.Phrase, entry.Site, entry.Url); });
     QHash<int, int> pages;
     for (const int phrase : Links->Record.PhraseIds)
         pages[phrase] = addRow({.Phrase = phrase});
     forEachRun(entries, siteOfPage, [&](std::span<const TEntry> site) {
+        if (std::ranges::none_of(site, isListed))
+            return;
         const int phrase = site[0].Phrase, page = pages[phrase], row = addRow({.Parent = page, .Phrase = phrase, .Site = site[0].Site});
         if (Rows[size_t(page)].Site < 0)
             Rows[size_t(page)].Site = site[0].Site;
-        forEachRun(site, &TEntry::Engine, [&](std::span<const TEntry> links) {
-            TLinkFigure &count = figure(row, links[0].Engine);
-            const auto with = [&](TPresence presence) { return int(std::ranges::count(links, presence, &TLink::Presence)); };
-            count.Last = with(lpNew) + with(lpKept);
-            if (Links->Queries.at({links[0].Engine, phrase}).Compared.isValid())
-                count.Before = with(lpGone) + with(lpKept);
-            count.IsReplaced = count.Last == count.Before && with(lpNew);
-            Summary.UpDown += count.IsReplaced;
-            Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
-        });
-        std::vector<TEntry> links(site.begin(), site.end());
-        std::ranges::sort(links, {}, &TEntry::Url);
-        forEachRun(links, &TEntry::Url, [&](std::span<const TEntry> found) {
+        for (const int engine : Links->Record.LinkSourceIds()) {
+            if (std::ranges::none_of(site, [engine](const TEntry &entry) { return entry.Engine == engine && isListed(entry); }))
+                continue;
+            TLinkFigure &count = figure(row, engine) = countPages(site, engine);
+            if (!Links->Queries.at({engine, phrase}).Compared.isValid())
+                count.Before = -1;
+        }
+        const TLinkFigure all = countPages(site, Total); // else each engine would count a change again, even one that another denies
+        Summary.UpDown += all.IsReplaced;
+        Count(Summary, GetChangesImageIndex(all.Last, all.Before, false));
+        forEachRun(site, &TEntry::Url, [&](std::span<const TEntry> found) {
+            if (std::ranges::none_of(found, isListed))
+                return;
             const int link = addRow({.Parent = row, .Phrase = phrase, .Site = site[0].Site, .Url = found[0].Url});
             for (const TEntry &entry : found)
-                figure(link, entry.Engine).Mark = entry.Presence;
+                figure(link, entry.Engine).Mark = Settled(entry.Presence);
         });
     });
 }
@@ -218,7 +234,7 @@ auto TLinkView::wordsOf(const std::vector<TEntry> &links) -> std::vector<TEntry>
     return entries;
 }
 
-// A linking page counts once for each page that it links to. What wasn't there before has no count to be compared with.
+// What wasn't there before has no count to be compared with.
 void TLinkView::makeTextCounts(std::vector<TEntry> entries)
 {
     std::ranges::sort(entries, {}, [](const TEntry &entry) { return std::tuple(entry.Text, entry.Type, entry.Url, entry.Phrase); });
@@ -235,12 +251,7 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
             Count(Summary, changeOf(phrase.Presence));
         const int row = addRow(phrase);
         for (const int column : std::as_const(m_columns)) {
-            int last = 0, before = 0;
-            forEachRun(links, [](const TEntry &entry) { return std::pair(entry.Url, entry.Phrase); }, [&](std::span<const TEntry> page) {
-                const TPresence presence = presenceOf(page, [column](const TEntry &entry) { return column == Total || entry.Engine == column; });
-                last += bool(presence & lpNew);
-                before += bool(presence & lpGone);
-            });
+            const auto [last, before, mark, isReplaced] = countPages(links, column);
             TLinkFigure &count = figure(row, column);
             count = {.Last = last || before ? last : -1, .Before = before && isCompared ? before : -1};
             if (isLink && column == Total && phrase.Presence == lpNone) // else a lost text counts again for each engine

@@ -44,6 +44,7 @@ private:
     struct TEntry;
     int addRow(const TLinkRow &row);
     TLinkFigure &figure(int row, int column) { return const_cast<TLinkFigure &>(Figure(row, column)); }
+    static TLinkFigure countPages(std::span<const TEntry> links, int column);
     void putMarks(int row, std::span<const TEntry> entries);
 
     std::vector<TEntry> select(const TFilterRec &filter);

@@ -140,7 +140,7 @@ private:
     TDraw mark(int column, const std::function<bool(const TLinkRow &)> &isScanned, const QString &hint) const
     {
         // An engine that leaves a page out this time doesn't say that the page has changed.
-        const std::array texts{"Added", m_record.ReportCode == scanLinkTexts ? "Removed" : "Not found", "Found"};
+        const std::array texts{"Added", m_record.ReportCode == scanLinkTexts ? "Removed" : "No longer found", "Found"};
         const auto fill = [isScanned, hint, column, texts, failures = m_report.Failures](const TLinks &, const TLinkRow &row, const TLinkFigure &figure, TCell &cell) {
             if (figure.Mark == lpNone)
                 return isScanned(row) ? void() : FillNotScanned(cell, failures.value({column, row.Phrase}));

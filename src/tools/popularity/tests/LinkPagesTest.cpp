@@ -54,9 +54,9 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkingPages);
-    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", "  http://a.test/1|Found", "  http://a.test/2|Not found", "  http://a.test/3|Found",
+    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", "  http://a.test/1|Found", "  http://a.test/2|No longer found", "  http://a.test/3|Found",
         " c.test|1", "  http://c.test/1|Found", " d.test|1", "  http://d.test/1|Added", "/green", " a.test||1", "  http://a.test/2||Found", " b.test|-",
-        "  http://b.test/1|Not found"));
+        "  http://b.test/1|No longer found"));
     EXPECT_EQ(summary(tool.page()), "0 0 0 1 1 1") << "what Beta wasn't asked isn't lost, and its first answer isn't new";
     TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 1).toolTip.toStdString(),
@@ -106,9 +106,9 @@ TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkingSites);
-    EXPECT_THAT(view(tool, rtDetail), ElementsAre("a.test", " /1|1|Found", " /2|1|Not found|Found", " /3|1|Found", "b.test", "c.test", " /1|1|Found",
+    EXPECT_THAT(view(tool, rtDetail), ElementsAre("a.test", " /1|1|Found", " /2|1|No longer found|Found", " /3|1|Found", "b.test", "c.test", " /1|1|Found",
                                                   "d.test", " /1|1|Added"));
-    EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Not found", "c.test|1|Found", "d.test|1|Added"));
+    EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||No longer found", "c.test|1|Found", "d.test|1|Added"));
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
     const QByteArray printed = platform::readFile(JXSEBaseDlg::TReportFiles(*tool.window, tool.window->GetMainReportData()).WritePage());
     EXPECT_TRUE(printed.contains("Not scanned:</strong> Beta")) << "which may know more sites";
@@ -229,6 +229,13 @@ TEST_F(LinkPages, CountALostLinkOnceForAllEngines)
     EXPECT_EQ(viewOf(scanLinkTexts, rtSummaryByKeyword).Summary.Removed, 1);
     const JXSEIntf::TChangeSummary links = viewOf(scanLinkTexts, rtByReferrer).Summary;
     EXPECT_EQ(QList({links.Found, links.Added, links.Removed}), QList({1, 1, 1}));
+
+    for (const int engine : {Alpha, Beta}) {
+        TLinkStore(LinkShop::Day1).StorePages(scanLinkingPages, {engine, shop.home}, {"http://a.test/1", "http://b.test/1"});
+        TLinkStore(LinkShop::Day2).StorePages(scanLinkingPages, {engine, shop.home}, engine == Alpha ? QStringList() : QStringList{"http://b.test/1"});
+    }
+    const JXSEIntf::TChangeSummary pages = viewOf(scanLinkingPages, 0).Summary;
+    EXPECT_EQ(QList({pages.Down, pages.Removed}), QList({0, 1})) << "Beta still finds the other one";
 }
 
 TEST_F(LinkPages, FiltersChooseTheLinks)

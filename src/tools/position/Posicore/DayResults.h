@@ -61,10 +61,9 @@ public:
     std::optional<TQueryResult> Seen(const TQueryResult &result) const;
     // The share of the day's queries that tell it all, from 0 to 1. Of the others another profile has asked, and looked less far.
     double Measured(const TDayResults &day) const;
-
-private:
     bool IsAnswered(const TQueryResult &result) const;
 
+private:
     const QString m_siteUrl;
     const TSelection m_selection;
     const int m_depth;

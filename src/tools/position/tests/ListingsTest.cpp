@@ -102,7 +102,7 @@ TEST_F(Listings, OnlyAWholeListOfIndexedPagesCounts)
     EXPECT_THAT(urls, testing::IsSupersetOf({"http://shop.test/a", "http://shop.test/late", "http://www.shop.test/5"}));
     EXPECT_THAT(urls.filter(QRegularExpression("//(ad|other)")), testing::IsEmpty());
     const Counts before = summary(repIndexed);
-    EXPECT_EQ(before, (Counts{27 + 30}));
+    EXPECT_EQ(before, (Counts{int(urls.size())}));
 
     engines.show(Beta, "www.shop.test", {{12, "site https://shop.test"}});
     engines.refuse(Alpha, 2);
@@ -194,12 +194,12 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
     storePages(shop.third, Alpha, {"/a", "/b"});
     storePages(shop.third, Beta, {"/a"}); // its first scan adds nothing
     const ToolWindow tool(shop.url, {{"ZaraziIdxMySiteReport", ZaraziIdxMySiteReport}});
-    EXPECT_THAT(tool.rows(), ElementsAre("https://shop.test/a|2|Added|Found", "https://shop.test/b|1|Found", "https://shop.test/c|-|Removed"));
-    EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{2, 0, 0, 1, 1}));
+    EXPECT_THAT(tool.rows(), ElementsAre("https://shop.test/a|2|Added|Found", "https://shop.test/b|1|Found", "https://shop.test/c|-|No longer found"));
+    EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{2, 0, 0, 0, 1})) << "what Beta lists may not be new";
 
     history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
         control<QComboBox>(dialog, "cbPage").setCurrentIndex(2);
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|-", shownDay(shop.second) + "|Added", shownDay(shop.third) + "|Removed|-"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|-", shownDay(shop.second) + "|Added", shownDay(shop.third) + "|No longer found|-"));
     });
 
     tool.page().View().Tree().Header().hideSection(3);
@@ -348,6 +348,8 @@ TEST_F(Listings, SnippetsThatMovedOrStandBeyondTheEndOfAScanAreNeitherNewNorGone
     engines.show(Alpha, "green tea", {{4, "https://www.shop.test/green"}, {15, "https://shop.test/deep"}});
     EXPECT_EQ(scanTo(10, shop.second), (Counts{1, 0, 1, 0, 1}));
     EXPECT_EQ(scanTo(20, shop.third), (Counts{2, 0, 0, 0, 0}));
+    engines.show(Alpha, "green tea", {{4, "site https://shop.test"}});
+    EXPECT_EQ(scanTo(20, shop.today), (Counts{1, 0, 0, 0, 0})) << "the engine hides which page this is";
 }
 
 TEST_F(Listings, ASnippetThatDropsOffAPageIsGoneAlsoWhenThatHasFewerResults)

@@ -297,25 +297,29 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
 }
 
 // Some engines refuse each page behind the first.
-TEST_F(Scans, KeepTheCompetitorsThatWereFoundBeforeARefusal)
+TEST_F(Scans, KeepWhatWasFoundBeforeARefusal)
 {
-    only(repCompetitors, {TeaShop::Alpha}, {TeaShop::Green});
-    const int profile = shop.store.Select(repCompetitors).Profile.Id;
-    engines.show(TeaShop::Alpha, "green tea", {{2, "http://rival.test/"}, {12, "http://leaf.test/"}});
-    engines.refuse(TeaShop::Alpha, 2);
-    TScaner scan(shop.store, shop.store.Select(repCompetitors), shop.today);
-    scan.Start();
-    ASSERT_TRUE(scan.Wait(60s));
-    EXPECT_EQ(scan.Outcome(), soQueriesFailed);
-    EXPECT_EQ(shown(repCompetitors, profile), "2 -");
-    TRankData data(shop.store, shop.store.Select(repCompetitors));
-    data.Load({});
-    EXPECT_EQ(data.AbsentQueries(), QList{0});
+    for (const char *phrase : {"green tea", "black tea"})
+        engines.show(TeaShop::Alpha, phrase, {{2, "http://rival.test/"}, {3, "http://shop.test/"}, {12, "http://leaf.test/"}, {13, "http://shop.test/teas"}});
+    for (const auto &[report, keyword, before, all] : {std::tuple(repCompetitors, TeaShop::Green, "2 -", "2 12"), {repMySite, TeaShop::Black, "3", "3 13"}}) {
+        only(report, {TeaShop::Alpha}, {keyword});
+        shop.changeProfile(report, [](TNamedProfile &profile) { profile.FirstOnly = false; });
+        const TSelection selection = shop.store.Select(report);
+        engines.refuse(TeaShop::Alpha, 2);
+        TScaner scan(shop.store, selection, shop.today);
+        scan.Start();
+        ASSERT_TRUE(scan.Wait(60s));
+        EXPECT_EQ(scan.Outcome(), soQueriesFailed);
+        EXPECT_EQ(shown(report, selection.Profile.Id), before);
+        TRankData data(shop.store, selection);
+        data.Load({});
+        EXPECT_EQ(data.AbsentQueries(), QList{0});
 
-    engines.refuse(TeaShop::Alpha, 2, 0);
-    scan.RescanErrors();
-    ASSERT_TRUE(scan.Wait(60s));
-    EXPECT_EQ(shown(repCompetitors, profile), "2 12");
+        engines.refuse(TeaShop::Alpha, 2, 0);
+        scan.RescanErrors();
+        ASSERT_TRUE(scan.Wait(60s));
+        EXPECT_EQ(shown(report, selection.Profile.Id), all);
+    }
 }
 
 TEST_F(Scans, EndAtOnceWithAPlainReasonWhenNoHostIsFound)

@@ -135,6 +135,7 @@ void TSettingsRows::addInternetSettings()
     addProxySettings();
 }
 
+// Not where it stands: clients read these reports.
 void TSettingsRows::addProxySettings()
 {
     using platform::Connection;
@@ -142,22 +143,6 @@ void TSettingsRows::addProxySettings()
     addPhrase(tr("Using proxy"), mode == Connection::Manual ? tr("Yes")
                                  : mode == Connection::Browser ? tr("Yes, use the settings of the system or a browser")
                                  : mode == Connection::Automatic ? tr("Yes, configured automatically") : tr("No, direct connection"));
-    if (mode != Connection::Manual)
-        return;
-    QStringList proxies;
-    for (const QString name : {"HTTP_Proxy", "HTTPS_Proxy", "FTP_Proxy", "SOCKS_Proxy"})
-        proxies += host(name).toString().section(u'@', -1); // without the log-in
-    if (proxies.count(proxies.first()) == proxies.size()) {
-        addText(tr("Proxy"), proxies.first());
-        addFlag(tr("Use the same proxy server for all protocols"), true);
-    } else {
-        for (const QString &caption : {tr("For HTTP"), tr("For HTTPS"), tr("For FTP"), tr("For SOCKS")})
-            addText(caption, proxies.takeFirst());
-    }
-    QStringList bypassed = host("Proxy_Exclude").toString().split(u';', Qt::SkipEmptyParts);
-    const bool bypassesLocal = bypassed.removeAll(u"<local>");
-    addText(tr("Do not use proxy server for addresses beginning with"), bypassed.join(u"; "));
-    addFlag(tr("Bypass proxy server for local addresses"), bypassesLocal);
 }
 
 void TSettingsRows::addBrandingSettings()

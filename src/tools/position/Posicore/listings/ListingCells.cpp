@@ -15,12 +15,12 @@ TDraw SiteLinkDraw(const TSelection &selection)
     }, std::bind_front(&zqTreeTable::ITreeCompare::Compare, query<zqTreeTable::ITreeCompare>(name)));
 }
 
-// The word is what spreadsheets and screen readers get.
+// The word is what spreadsheets and screen readers get. A page that an engine leaves out may well be there.
 void FillPresence(TCell &cell, qintptr change)
 {
     if (change == ciNone)
         return;
-    cell = {.text = change == ciAdded ? "Added" : change == ciRemoved ? "Removed" : "Found", .pictures = {ChangeImage(int(change))},
+    cell = {.text = change == ciAdded ? "Added" : change == ciRemoved ? "No longer found" : "Found", .pictures = {ChangeImage(int(change))},
             .style = change == ciFound ? "gray_text" : "", .translate = true};
 }
 

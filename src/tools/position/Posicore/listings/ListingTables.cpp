@@ -46,6 +46,7 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
     const auto change = Draw([=](qintptr image, TCell &cell) { FillPresence(cell, image), cell.toolTip = hint; }, std::identity());
 
     QList<int> counts(urls.size());
+    QList<bool> wasListed(urls.size());
     for (const TEngine &engine : ShownEngines(data.Selection())) {
         const int query = data.Selection().EngineIndex(engine.Id);
         const QDate day = data.Last(query).Day;
@@ -62,13 +63,14 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
             if (!data.Last(query).Day.isValid())
                 table.Cell(engine.Id).SetDraw(zqTreeTable::CellDraw([&data, query](qintptr, TCell &cell) { fillNotScanned(data, query, cell); }));
             counts[page] += is;
-            Count(made.Summary, image);
+            wasListed[page] |= was;
         }
     }
     for (int page = 0; page < urls.size(); ++page) {
         table.Row(page);
         table.Cell(0).SetValue(page);
         table.Cell(colEngineCount).SetValue(counts[page]);
+        Count(made.Summary, PresenceImage(counts[page], wasListed[page])); // a page, however many engines list it
     }
     return made;
 }
@@ -132,12 +134,17 @@ struct TSnippet // one page for one query
     int positionBefore() const { return before.Day.isValid() ? before.Position : -1; }
 };
 
-// What only one scan has found may have stood beyond the end of the other: then it is neither new nor gone.
+// What only one scan has found may have stood beyond the end of the other, or be a page that the engine hides there: then it is neither new
+// nor gone.
 QList<TSnippet> snippetsOf(const TListingData &data, int query)
 {
     QList<TSnippet> snippets;
+    const auto isOfSite = [](const TListedPage &page) { return !page.Url.isEmpty(); };
+    const auto isHidden = [](const TListedPage &page) { return !page.Url.isEmpty() && !NamesPage(page.Url); };
     const auto take = [&](const TListing &listing, const TListing &other, TPlace TSnippet::*side) {
         const auto hasReached = [&](const TListedPage &page) {
+            if (isHidden(page) ? std::ranges::any_of(other.Pages, isOfSite) : std::ranges::any_of(other.Pages, isHidden))
+                return false;
             if (other.Pages.isEmpty() || !other.Pages.first().Url.isEmpty()) // an older scan's list doesn't tell
                 return true;
             const int pages = other.Pages.first().Page;

@@ -115,10 +115,10 @@ void TComparedScans::readResults(std::stop_token stop)
 
 void TComparedScans::take(QDate day, const QList<TQueryResult> &results)
 {
+    const TReach reach(m_store.SiteUrl(), m_selection);
     forSelected(results, m_selection, m_store, [&](int query, const TQueryResult &result) {
-        const auto isKnown = [&](const TPhrase &competitor) { return result.Sites.contains(competitor.Id); };
         m_isScanned[query] = m_selection.Report == repScore ? !result.Sites.isEmpty()
-                             : m_selection.Report != repCompetitors || std::ranges::all_of(m_selection.Competitors, isKnown);
+                             : ReportToPluginId(m_selection.Report) != toolRankings || reach.IsAnswered(result);
         setLast(query, day, result);
         if (m_compared.Mode == rcBest)
             offerBest(query, day, result);

@@ -45,7 +45,7 @@ TPartialQuery TResultReader::Begin(int engine, int keyword) const
 
 std::optional<TQueryResult> TResultReader::SoFar(const TPartialQuery &query) const
 {
-    if (m_report != repCompetitors || query.Found.isEmpty()) // a score would set those found against those that it can't know
+    if (m_report == repScore || query.Found.isEmpty()) // a score would set those found against those that it can't know
         return {};
     TQueryResult result = query.Result;
     for (TDepth &depth : result.Depths)

@@ -19,7 +19,7 @@ public:
     TResultReader(const QString &siteUrl, const TSelection &selection);
 
     TPartialQuery Begin(int engine, int keyword) const;
-    // What is known when no further page comes: where those competitors stand that have been found. None: nothing.
+    // What is known when no further page comes: where those sites stand that have been found. None: nothing.
     std::optional<TQueryResult> SoFar(const TPartialQuery &query) const;
     // Throws, and leaves the query as it was, when a result of which only the host is known may or may not be one of the sites.
     bool Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const; // true: no more pages are needed
