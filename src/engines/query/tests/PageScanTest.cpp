@@ -194,7 +194,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageDetail), "");
     EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
     EXPECT_EQ(pages->GetChild(9)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + logIn);
-    EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "The server sent an empty page.");
+    EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "It has no links at all, as during maintenance.");
 }
 
 } // namespace

@@ -212,9 +212,12 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
 }
 
-QString WhyUnread(const TFetchedPage &page)
+QString WhyUnread(const TFetchedPage &page, bool hasLinks)
 {
-    return JXHtmlLib::IsFilledByScript(page.Html) ? tr("A script fills the page in the visitor's browser.") : WhatIsAskedFirst(page);
+    if (JXHtmlLib::IsFilledByScript(page.Html))
+        return tr("A script fills the page in the visitor's browser.");
+    const QString question = WhatIsAskedFirst(page);
+    return question.isEmpty() && !hasLinks ? tr("It has no links at all, as during maintenance.") : question;
 }
 
 QString WhyElsewhere(const TFetchedPage &page)

@@ -41,7 +41,7 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
     };
     const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); });
     if (links.isEmpty() && page.Error.isEmpty())
-        item->SetValue(ukPageDetail, page.Html.trimmed().isEmpty() ? tr("The server sent an empty page.") : WhyUnread(page));
+        item->SetValue(ukPageDetail, WhyUnread(page, !FindPageLinks(page.Html, page.FinalUrl, [](const QString &) { return true; }).isEmpty()));
     for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();

@@ -215,6 +215,8 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"among campaigns, ads and excluded words, as Google Ads Editor writes them", "Campaign\tAd Group\tKeyword\tCriterion Type\tHeadline 1\r\nTeas\t\t\t\t\r\n"
                          "Teas\tGreen\tgreen tea\tPhrase\t\r\nTeas\tGreen\tfree\tNegative Broad\t\r\nTeas\tGreen\t\t\tBuy tea\r\n", "green tea"},
         {"of Amazon Ads, behind dates and campaigns", "Start Date,Currency,Campaign Name,Customer Search Term,Clicks\n\"Dec 01, 2026\",EUR,Teas,green tea,3\n\"Dec 01, 2026\",EUR,Teas,oolong,1", "green tea\noolong"},
+        {"of Google Trends, in two parts", "Category: All categories\n\nTOP\ngreen tea,100\noolong,40\n\nRISING\nmatcha,Breakout\nsencha,+300%\n", "green tea\noolong\nmatcha\nsencha"},
+        {"behind what they are made of", "Modifier Type,Modifier,Suggestion,Language\nQuestions,are,are teas healthy,en\nQuestions,can,can tea expire,en\n", "are teas healthy\ncan tea expire"},
         {"of Yandex Direct, behind campaigns", "Кампания;Фраза;Клики\nЧай;зелёный чай;3\nЧай;улун;1", "зелёный чай\nулун"},
         {"hidden by the engines", "Search term,Sessions\n(not provided),400\ngreen tea (loose),12\n(not set),3", "green tea (loose)"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},

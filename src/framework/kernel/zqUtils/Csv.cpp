@@ -187,7 +187,7 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
     static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|query|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
+                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|query|suggestions?|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"
                                                           "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
@@ -197,6 +197,11 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
+    static const QRegularExpression trends(QStringLiteral("^[^,\n]+: [^,\n]+\n\\p{Lu}+\n[^\n]+,100(?:\n|$)")); // Google's, below "TOP" and "RISING"
+    if (lines.join(u'\n').contains(trends)) {
+        lines.removeIf([](const QString &line) { return !line.contains(u','); });
+        lines.prepend(QStringLiteral("Query,Value"));
+    }
     for (const QChar delimiter : {u';', u','}) {
         qsizetype columns = lines.isEmpty() ? 0 : lines[0].size(); // empty ones of a spreadsheet; Excel writes thousands where a whole row has a colour
         for (const QString &line : std::as_const(lines))

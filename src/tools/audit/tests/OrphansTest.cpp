@@ -99,6 +99,7 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
     EXPECT_EQ(search([](TAuditOptions &) {}), planted);
     server.intercept({});
 
+    platform::writeFile(root.filePath("index.html"), "another site of the same customer");
     for (const char *folder : {"/missing", "/" /* which holds the site's */}) {
         EXPECT_EQ(search([&](TAuditOptions &o) { o.FTPStartDir = folder; }), QStringList()) << folder;
         EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);

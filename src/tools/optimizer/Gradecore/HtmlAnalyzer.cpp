@@ -170,7 +170,8 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
         words.removeIf(isStopWord);
     const QString plainText = withoutAccents(Folded(text));
     words.removeIf([&](const QString &word) {
-        const QString pattern = QRegularExpression::escape(withoutAccents(Folded(word))) + (word.size() > 3 ? u"\\p{L}{0,2}"_s : QString());
+        const QString plain = withoutAccents(Folded(word)); // of a Korean syllable, each letter
+        const QString pattern = QRegularExpression::escape(plain) + (plain.size() > 3 ? u"\\p{L}{0,2}"_s : QString());
         return KeyWordPresence(word, text)
             || plainText.contains(QRegularExpression(u"\\b"_s + pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
     });

@@ -77,6 +77,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
         {"reparation velo & e-bike", "Réparation de vélos, e-bikes", ""},
         {"fahrradreparatur kraków art", "Fahrradreparaturen w Krakowie, Arten", "art"},
+        {"자전거 부산", "부산의 자전거", ""},
         {"横浜 自転車修理", "横浜の自転車修理店", ""},
         {"カラス", "ガラス", "カラス"},
         {"the who", "The Kinks", "who"},

@@ -281,7 +281,9 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     // What it includes may bring the head. Laravel's pages begin with "@extends('layout')", WordPress puts its own around blocks.
     static const QRegularExpression includes("<!--#include|<!-- wp:|^\\s*@(?:extends|section|include|component)\\s*\\(",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
-    if (head.markup != text || text.contains(includes))
+    // A menu or a footer that other pages include has neither, nor has the file by which Google knows the site's owner.
+    static const QRegularExpression wholePage("<!DOCTYPE|<html|<body", QRegularExpression::CaseInsensitiveOption);
+    if (head.markup != text || text.contains(includes) || !text.contains(wholePage))
         return false;
     addHead(text, head.html, tag);
     return true;

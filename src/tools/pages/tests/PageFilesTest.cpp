@@ -185,7 +185,7 @@ TEST(PageAnalysis, StaysInsideOfBrokenPages)
                 ASSERT_TRUE(page.mid(each.place, each.length).contains(each.text)) << page;
             }
         }
-        QString changed = page;
+        QString changed = "<html>" + page;
         ASSERT_TRUE(ApplyTagChange(changed, {"Description", "<meta name=\"Description\" content=\"new\">"}, false));
         ApplyTagChange(changed, {"Title", ""}, true);
     }
@@ -291,7 +291,7 @@ TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
 {
     for (const QString page : {"<?php include \"header.php\"; ?><p>x", "<!--#include virtual=\"/head.html\"--><p>x", "{% extends \"a\" %}<p>x",
              "---\ntitle: Tea\n---\n<p>x", "+++\r\n+++\r\n<p>x", "@extends('app')\n@section('main')\n<p>x",
-             "<!-- wp:template-part {\"slug\":\"header\"} /-->\n<p>x"}) {
+             "<!-- wp:template-part {\"slug\":\"header\"} /-->\n<p>x", "<ul><li><a href=/>Home</a></ul>", "google-site-verification: google12ab.html"}) {
         QString text = page;
         EXPECT_FALSE(ApplyTagChange(text, {"Title", "<title>n</title>"}, false));
         EXPECT_EQ(text, page);

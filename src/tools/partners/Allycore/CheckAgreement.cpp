@@ -220,9 +220,7 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page);
-    if (analysis.Refs.isEmpty() && reason.isEmpty())
-        reason = tr("It has no links at all, as during maintenance.");
+    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page, !analysis.Refs.isEmpty());
     if (reason.isEmpty())
         return analysis;
     isThere = Unknown;

@@ -266,7 +266,7 @@ TEST_F(LinkScan, ReadsTheTextsOfLinks)
 TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLost)
 {
     const QString named = linking("a", "/named", "Tea"), kept = linking("a", "/kept", "Tea"), moved = linking("d", "/moved", "Tea");
-    const QString dropped = web.page("a", "/dropped", "No more"), busy = web.page("c", "/busy", {.status = 503});
+    const QString dropped = web.page("a", "/dropped", "<a href=/>No more</a>"), busy = web.page("c", "/busy", {.status = 503});
     const QString gone = web.page("b", "/gone", {.status = 404}), deleted = web.page("b", "/deleted", {.status = 410});
     QList<TStoredLink> before;
     for (const QString &url : {named, kept, dropped, gone, deleted, busy, QString(moved).replace("//d", "//www.d")})
@@ -293,7 +293,7 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
 
 TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
 {
-    const QString dropped = web.page("a", "/dropped", "No more"), kept = linking("a", "/kept", "Tea"), changed = linking("a", "/changed", "Cup");
+    const QString dropped = web.page("a", "/dropped", "<a href=/>No more</a>"), kept = linking("a", "/kept", "Tea"), changed = linking("a", "/changed", "Cup");
     const auto store = [this](int daysAgo, const QStringList &urls, const TStoredLink &like) {
         QList<TStoredLink> links;
         for (const QString &url : urls)
@@ -426,7 +426,7 @@ TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
 TEST_F(LinkScan, ReadsThePagesThatTheWebmasterToolsName)
 {
     LinkSources sources;
-    sources.pages = {linking("a", "/green", "Green", "green"), linking("b", "/home", "Home"), web.page("c", "/none", "Nothing")};
+    sources.pages = {linking("a", "/green", "Green", "green"), linking("b", "/home", "Home"), web.page("c", "/none", "<a href=/>Nothing</a>")};
     run(scanLinkTexts, {seWebmasterTools});
     EXPECT_THAT(texts(seWebmasterTools, shop.home), UnorderedElementsAre("a/green 0 Green", "b/home 0 Home"));
     EXPECT_THAT(texts(seWebmasterTools, shop.green), ElementsAre("a/green 0 Green"));

@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QMenu>
+#include <QRegularExpression>
 #include <QToolBar>
 
 using namespace zqSTDriveFrame;
@@ -411,9 +412,14 @@ void Tfrm_Main::selectAdvanced()
 
         TSelection where = side.List().Items();
         where.removeIf([&](const TVNode *node) { return !CanDelete(node) || (wanted.currentFolderOnly && AsFile(node)->GetIsFolder()); });
-        const auto passes = [wanted, types = TMasks(wanted.mask, &side == m_local)](const TVNode &node, bool &emptyFolders) {
+        // Nobody means these who doesn't name them, and a server shows them to everybody: former versions, and the source of scripts.
+        static const QRegularExpression secret("^\\.(git|svn|hg)$|\\.bak$");
+        const bool leavesOutSecrets = &side == m_local && !wanted.mask.contains(u"bak");
+        const auto passes = [wanted, leavesOutSecrets, types = TMasks(wanted.mask, &side == m_local)](const TVNode &node, bool &emptyFolders) {
             emptyFolders = wanted.emptyFolders;
             const TBaseFiles &file = *AsFile(&node);
+            if (leavesOutSecrets && file.GetName().contains(secret))
+                return false;
             const QDate day = file.FileDate.date();
             return file.GetIsFolder() || ((!wanted.byDate || (day >= wanted.startDate && day <= wanted.endDate)) && types.Match(file.GetName()));
         };

@@ -192,14 +192,15 @@ private:
             file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : targetOf(folder, entry)};
         if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
-        m_isLinked = m_isLinked || m_search.IsLinked(url);
+        const bool isHome = m_above.size() == 1 && entry.Name.startsWith("index."); // each site has one, also the one above this one's folder
+        m_isLinked = m_isLinked || (!isHome && m_search.IsLinked(url));
     }
 
     TFolders &m_folders;
     TOrphanedEnv &m_search;
     const std::function<bool()> &m_stopped;
     QByteArrayList m_above, m_used;
-    bool m_isLinked = false; // any file
+    bool m_isLinked = false; // any file but the home page
     QMap<QByteArray, File> m_files; // by their real paths
     QStringList m_skipped;
 };

@@ -64,7 +64,7 @@ private:
         TChangeSummary summary;
         AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
         for (const TEngine &engine : ShownEngines(m_selection)) {
-            AddDrawnColumn(table, engine.Id, engine.Name, 130, draw);
+            AddDrawnColumn(table, engine.Id, engine.Name, 160, draw);
             table.Columns().SetSortable(false);
             const TStoredListings &listings = queries[m_selection.EngineIndex(engine.Id)];
             for (int i = 0; i < listings.size(); ++i) {

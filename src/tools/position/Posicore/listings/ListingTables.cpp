@@ -51,7 +51,7 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
         const int query = data.Selection().EngineIndex(engine.Id);
         const QDate day = data.Last(query).Day;
         const bool isEarlier = day.isValid() && day < data.Compared().Last && !data.IsPending(query);
-        AddDrawnColumn(table, engine.Id, isEarlier ? tr("%1 on %2").arg(engine.Name, FormatDateShort(day)) : engine.Name, isEarlier ? 200 : 130, change);
+        AddDrawnColumn(table, engine.Id, isEarlier ? tr("%1 on %2").arg(engine.Name, FormatDateShort(day)) : engine.Name, isEarlier ? 200 : 160, change);
         if (data.IsPending(query) || !IsVisible(table, engine.Id))
             continue;
         const QSet<QString> now = UrlsOf(data.Last(query)), before = UrlsOf(data.Before(query));
