@@ -66,8 +66,9 @@ struct TBlock
         return all;
     }
 
-    // What wasn't looked for on that day is missing, and so is a score that can't be worked out. If none can be, the text says why.
-    TFound foundOn(QDate day, std::stop_token stop, QString &whyEmpty) const
+    // What wasn't looked for on that day is missing, and so is a score that can't be worked out, unless the earlier one was 0 as well.
+    // If none can be, the text says why.
+    TFound foundOn(QDate day, const TFound &earlier, std::stop_token stop, QString &whyEmpty) const
     {
         TFound found;
         if (selection.Report == repScore) {
@@ -75,8 +76,10 @@ struct TBlock
             scores.LoadDay(day, stop);
             bool isScored = false;
             for (const TDetail &detail : scores.Details()) {
-                if (detail.Last.Day.isValid() && !detail.Last.IsUnscored)
-                    found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
+                const TFound::key_type query{detail.Engine, detail.Keyword, detail.Site};
+                const TFigures figures{{siteColumn(detail.Site), detail.Last.Score}};
+                if (detail.Last.Day.isValid() && (!detail.Last.IsUnscored || earlier.value(query) == figures))
+                    found[query] = figures;
                 isScored |= detail.Last.Score > 0;
             }
             whyEmpty = isScored ? QString() : scores.WhyWithoutScore();
@@ -134,7 +137,7 @@ public:
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
-            const TFound found = block.foundOn(day, stop, whyEmpty);
+            const TFound found = block.foundOn(day, last, stop, whyEmpty);
             last.insert(found);
             for (const auto &query : found.keys())
                 measured[query] = day;

@@ -49,6 +49,7 @@ TEST(Score, EqualsATableWorkedOutByHand)
         {"keywords", rival.VisibleKw, {3, 3}}, {"engines", rival.VisibleSe, {2, 2}},
         {"Rival for white tea", data.Pub().ByKey[4].NotRanked, {NotCounted, 1}},
         {"the best of each query", loaded(shop, JXSECmn::rcBest).Pub().Sum[0].Score, {130, 90 + 70 + 40}},
+        {"dropped since its best day, though Beta's scores are all 0", loaded(shop, JXSECmn::rcBest).Pub().Sum[0].Dropped, {1}},
         {"no comparison", loaded(shop, JXSECmn::rcNone).Pub().Sum[0].Score, {130, NotCounted}}};
     for (const auto &c : cases)
         EXPECT_EQ(std::pair(c.is.Last, c.is.Compared), std::pair(c.expected.Last, c.expected.Compared)) << c.what;

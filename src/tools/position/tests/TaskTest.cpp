@@ -243,6 +243,17 @@ TEST_F(ScheduledCheck, DashboardKeepsAScoreWhileTheEngineTellsNoTotal)
     EXPECT_EQ(scores.value(2), "") << "or it would seem to stand still for months";
 }
 
+TEST_F(ScheduledCheck, DashboardTakesNoScoreOfAnEarlierDayForANewFindWithoutTotal)
+{
+    for (const auto &[day, hits] : {std::pair(shop.second, QList<THit>()), {shop.third, {TeaShop::hit(1, {}, TeaShop::Rival)}}}) {
+        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, 1'000'000, {TeaShop::Rival}, {TeaShop::hit(1, {}, TeaShop::Rival)}},
+                                                {TeaShop::Beta, TeaShop::Green, 0, {TeaShop::Rival}, hits}});
+    }
+    const auto report = reportOf("dash_Score");
+    feed()->FillReport(report);
+    EXPECT_FALSE(report->GetData()->Params()->GetValue(core::CountsFrom).toDate().isValid());
+}
+
 TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)
 {
     constexpr int withdrawn = -999999;

@@ -155,11 +155,13 @@ void TScoreData::setCompared(int query, QDate day, const TQueryResult &result)
         detail.Compared = rate(query, detail.Site, day, result);
 }
 
+// Of equal scores the better position counts, then the later day: where an engine tells no total, all of them are 0.
 void TScoreData::offerBest(int query, QDate day, const TQueryResult &result)
 {
+    const auto rank = [](const TPosInfo &scan) { return std::pair(scan.Score, scan.Hits.isEmpty() ? INT_MIN : -scan.Hits.first().Position); };
     for (TDetail &detail : detailsOf(query)) {
         TPosInfo offered = rate(query, detail.Site, day, result);
-        if (offered.Day.isValid() && (!detail.Compared.Day.isValid() || offered.Score >= detail.Compared.Score))
+        if (offered.Day.isValid() && (!detail.Compared.Day.isValid() || rank(offered) >= rank(detail.Compared)))
             detail.Compared = std::move(offered);
     }
 }
