@@ -251,6 +251,8 @@ QMimeData *SourceEdit::createMimeDataFromSelection() const
 {
     auto copied = new QMimeData;
     copied->setText(m_copied.isNull() ? textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n') : m_copied);
+    if (!m_copied.isNull()) // letters and text documents would show the tags
+        copied->setHtml("<meta charset=\"utf-8\">" + m_copied);
     return copied;
 }
 

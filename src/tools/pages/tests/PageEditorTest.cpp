@@ -14,6 +14,7 @@
 #include <QDateEdit>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QTest>
 #include <QTextBlock>
 #include <QTextLayout>
@@ -258,6 +259,7 @@ TEST(Preview, TakesWholeTagsAlong)
     preview.RefreshPreview();
     QTest::keySequence(&preview, QKeySequence::Copy);
     EXPECT_EQ(QApplication::clipboard()->text(), "Read our <b>new</b>");
+    EXPECT_TRUE(QApplication::clipboard()->mimeData()->html().endsWith(">Read our <b>new</b>")) << "for letters and text documents";
     QTest::keySequence(&preview, QKeySequence::Cut);
     EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");
     source.moveCursor(QTextCursor::End);

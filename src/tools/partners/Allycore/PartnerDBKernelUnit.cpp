@@ -1,5 +1,6 @@
 #include "Allycore/PartnerDBKernelUnit.h"
 #include "Allycore/Database.h"
+#include "Allycore/KernelMail.h"
 #include "Allycore/KernelPartners.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "JXSEJobCmn/KBWork.h"
@@ -44,7 +45,7 @@ bool AddProject(int globalId, const QString &projectUrl)
     const int id = FindProject(globalId, projectUrl);
     const QString former = GetProjectUrl(id);
     if (id == 0)
-        ExecSql("INSERT INTO PROJECT (GLOBAL_ID, URL) VALUES (:G, :URL)", {{"G", globalId}, {"URL", projectUrl}});
+        SetBackupChecked(InsertRow("INSERT INTO PROJECT (GLOBAL_ID, URL) VALUES (:G, :URL) RETURNING ID", {{"G", globalId}, {"URL", projectUrl}}));
     else if (GetProjectGlobalId(id) != globalId || former != projectUrl) // else a window or a task would wait for searches that write
         ExecSql("UPDATE PROJECT SET GLOBAL_ID = :G, URL = :URL WHERE ID = :ID", {{"G", globalId}, {"URL", projectUrl}, {"ID", id}});
     const QString from = NormalizeUrl(former, true), to = NormalizeUrl(projectUrl, true);
