@@ -69,7 +69,7 @@ Work describe(int actions, const QString &file)
         return {tr("is restoring data from the backup"), tr("Data files successfully restored"),
             tr("Data files are successfully restored from the backup file \"%1\". If it comes from another machine, type the passwords of your mail "
                "accounts again, set how often Sorvane makes backups here, and close Sorvane there, or your clients get each scheduled report twice.\n\n"
-               "Partners no longer knows whom it has written to since: look before its next automatic letters go out.").arg(file), tr("Data files restoring error"),
+               "Partners no longer knows whom it has written to since: its automatic letters wait until you have looked at them there.").arg(file), tr("Data files restoring error"),
             tr("Vaultry could not restore the data from the backup file %1.").arg(file)};
     if (actions & Validate)
         return {validating, tr("Database integrity check finished"), tr("Sorvane database is not damaged."), tr("Database validation failed"),

@@ -146,7 +146,7 @@ TEST(Console, MovesAllToAnotherHome)
     EXPECT_EQ(readFile(to.file("Reports/Radovoz/2/Reports/Redirects.xml")), "<report/>");
     const int knowledge = rowsOf(to.file("DB/sekb.qdb"), "SELECT VARVALUE FROM VARS WHERE VARNAME = 'DBRevision'").toInt();
     const QString made = NewArchive(backup, jxFactory::ReadOnly)->GetAttrValue("created");
-    EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}, {"RestoredBackup", made}}},
+    EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}, {"RestoredBackup", made}, {"LastRestored", made}}},
                                           {core + "\\UI", QJsonObject{{"DefFontName", "Serif"}}}}));
     EXPECT_THAT(QString::fromUtf8(readFile(to.file("DB/Vaultry/Vaultconsole.log"))), Has(" Password: Yes\r\n"));
 

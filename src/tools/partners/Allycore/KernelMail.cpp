@@ -3,6 +3,8 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqUtils/CommaText.h"
 
 namespace Allycore {
@@ -378,6 +380,23 @@ TMailingStatus ConfigureSendEmailConfig(int projectId, TZQEMailSendConfig &confi
         }
     });
     return config.Letters.isEmpty() ? msNotDue : msDue;
+}
+
+static QString lastRestored()
+{
+    return platform::Registry::value(zqBase::RegCoreKey(), "LastRestored").toString();
+}
+
+QString BackupToCheck(int projectId)
+{
+    const QString backup = lastRestored();
+    return GetParameter(QString("CheckedBackup%1").arg(projectId)) == backup ? QString() : backup;
+}
+
+void SetBackupChecked(int projectId)
+{
+    if (!BackupToCheck(projectId).isEmpty())
+        SetParameter(QString("CheckedBackup%1").arg(projectId), lastRestored());
 }
 
 } // namespace Allycore

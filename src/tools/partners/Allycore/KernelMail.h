@@ -109,5 +109,8 @@ QList<TTemplate> GetCycleTemplates(int projectId);
 TMailingStatus GetMailingStatus(int projectId); // whether a letter or a move to the trash is due
 // Prepares the letters that are due, and moves the sites that are done to the trash. msNotDue: no letter.
 TMailingStatus ConfigureSendEmailConfig(int projectId, TZQEMailSendConfig &config);
+// After a restore nobody knows which letters have gone out since the backup was made. Its date, until the user has sent some himself.
+QString BackupToCheck(int projectId);
+void SetBackupChecked(int projectId);
 
 } // namespace Allycore

@@ -95,6 +95,9 @@ void TPartnerTask::contact(int project)
 {
     if (const QString missing = GetInvalidationMessage(); !missing.isEmpty())
         return refuse(missing);
+    if (const QString backup = BackupToCheck(project); !backup.isEmpty() && GetMailingStatus(project) == msDue)
+        return refuse(tr("Your data is that of the backup of %1, so some of your partners may have had the letters that seem to be due. They wait until "
+                         "you have looked at them and pressed \"Send letters\" in Partners.").arg(backup));
     const auto engine = NewWorker<TAutoMailEngine>(project, false);
     run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
         if (code != fcStopped && engine->Outcome() == msNoAccount) {

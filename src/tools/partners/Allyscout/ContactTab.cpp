@@ -249,8 +249,12 @@ void TContactTab::DoStart()
         if (site.State == csPending)
             due += site.Domain;
     }
-    if (!due.isEmpty() && !zqdlgs::MayLose(this, ToolCaption, tr("Send the letters that are due to these sites? They can't be taken back."), due))
+    const QString backup = BackupToCheck(Project().Id);
+    const QString question = (backup.isEmpty() ? QString() : tr("Your data is that of the backup of %1, so some may have had their letter since. ").arg(backup))
+        + tr("Send the letters that are due to these sites? They can't be taken back.");
+    if (!due.isEmpty() && !zqdlgs::MayLose(this, ToolCaption, question, due))
         return;
+    SetBackupChecked(Project().Id);
     const auto engine = NewWorker<TAutoMailEngine>(Project().Id, true);
     follow(*engine);
     Run(engine, [this, engine = engine.get()](TFinishCode code) {

@@ -246,7 +246,8 @@ void TMyScanner::search(const QString &text)
         const QString domain = address.section(u'@', 1);
         if (address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
             continue;
-        if (domain == m_domain || (!m_config.Options.OwnDomainOnly && domain.endsWith(u'.' + m_domain)))
+        // The blog "blog.shop.test" names "ann@shop.test".
+        if (domain == m_domain || (!m_config.Options.OwnDomainOnly && (domain.endsWith(u'.' + m_domain) || m_domain.endsWith(u'.' + domain))))
             addEMail(address, 2);
         else if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;

@@ -23,9 +23,9 @@ namespace {
 struct Finder : testing::Test
 {
     QString host(const QString &name) const { return name + ".localhost:" + QString::number(web.port()); }
-    TZQEMailFindSiteRecord find(TZQEMailFindConfig config)
+    TZQEMailFindSiteRecord find(TZQEMailFindConfig config, const QString &site = "www.shop")
     {
-        config.Sites = {host("www.shop")};
+        config.Sites = {host(site)};
         return finder.Run(config, {}).SiteData.first();
     }
     QByteArrayList paths() const
@@ -70,6 +70,8 @@ TEST_F(Finder, KeepsTheBestAddressesOfASite)
     EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");
     web.set("/", {.body = "Ann.Lee@mail.test, site by x@other.test, RATING@mail.ru"});
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test,x@other.test");
+    web.set("/", {.body = "Site by x@other.test. Write to ann@shop.localhost"});
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}, "blog.shop").EMails, "ann@shop.localhost");
     web.set("/", {.body = "info@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,support,sales,admin");
 }

@@ -5,9 +5,11 @@
 #include "PostOffice.h"
 #include "core/Coreinst.h"
 #include "modal.h"
+#include "platform/system/Registry.h"
 #include "plugin.h"
 #include "print.h"
 #include "shoot.h"
+#include "zqBase/uKernelConsts.h"
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QVBoxLayout>
@@ -89,6 +91,10 @@ TEST_F(Task, SendsTheLettersThatAreDue)
     EXPECT_TRUE(task->IsValid());
 
     letDaysPass(projectId, 7);
+    platform::Registry::setValue(zqBase::RegCoreKey(), "LastRestored", "2026-12-24 18:00");
+    EXPECT_EQ(run(ttContact), core::Failed); // the letter may have gone out since
+    EXPECT_THAT(told, HasSubstr("the backup of 2026-12-24 18:00"));
+    SetBackupChecked(projectId);
     addAddressee(projectId, "b.test", "unknown@b.test");
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_THAT(log, HasSubstr("unknown@b.test, Message: Can't send email"));
@@ -96,6 +102,7 @@ TEST_F(Task, SendsTheLettersThatAreDue)
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_THAT(told, HasSubstr("None of the letters to your partners could be sent.")) << log;
     EXPECT_EQ(post.all("subject"), (QStringList{"A link between our sites?", "My question about a link"}));
+    platform::Registry::setValue(zqBase::RegCoreKey(), "LastRestored", "");
 }
 
 TEST_F(Task, ReviewsTheAgreements)
