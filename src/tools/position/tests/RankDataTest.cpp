@@ -37,7 +37,7 @@ TEST(RankData, ComparesTheLastScan)
         {"none", {rcNone}, "3<- 12<- 7<- 0<- 1<- -<-"},
         {"chosen", {rcDate, 0, shop.first}, "3<2 12<4 7<0 0<9 1<1 -<6"},
         {"chosen and gone", {rcDate, 0, shop.first.addDays(-9)}, "3<5 12<4 7<0 0<8 1<1 -<6"},
-        {"best", {rcBest}, "3<2 12<4 7<- 0<8 1<1 -<6"}};
+        {"best", {rcBest}, "3<2 12<4 7<0 0<8 1<1 -<6"}};
     for (const auto &c : cases)
         EXPECT_EQ(shown(loaded(shop, repMySite, c.comparison).Top()), c.rows) << c.what;
 

@@ -216,6 +216,8 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
     Scanned &best = m_before[query];
     best.total = result.Total;
     best.isWhole = isWhole(result) || (best.isWhole && best.day.isValid());
+    if (best.hits.isEmpty())
+        best.day = day; // a site or page that none of these days had is new
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) {
         const auto known = std::ranges::find(best.hits, hit.Subject, &Found::Subject);
         if (known == best.hits.end())
@@ -224,7 +226,7 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
             *known = {hit, day};
         else
             return;
-        best.day = day; // a page that none of these days had is new
+        best.day = day;
     });
 }
 
