@@ -348,7 +348,9 @@ QString THTMLAnaliser::Resolve(const QString &link) const
 
 bool THTMLAnaliser::isOwnHost(const QString &address) const
 {
-    const auto hostOf = [](const QString &url) { return platform::readableHost(platform::splitUrl(url).value_or(platform::UrlParts()).host); };
+    const auto hostOf = [](const QString &url) {
+        return platform::withoutWww(platform::readableHost(platform::splitUrl(url).value_or(platform::UrlParts()).host)).toString();
+    };
     return hostOf(address) == hostOf(m_url);
 }
 

@@ -62,9 +62,9 @@ TEST(Figures, EqualACountByHand)
     EXPECT_EQ(values.keys().join(' ').toStdString(), "") << "values without a row";
 }
 
-TEST(Figures, LinksMayWriteTheSitesUmlautsEitherWay)
+TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
 {
-    const auto values = measured("<a href='https://müller.test/a'>a</a><a href='https://xn--mller-kva.test/b'>b</a><a href='https://x.test/'>c</a>", "tea",
+    const auto values = measured("<a href='https://müller.test/a'>a</a><a href='https://www.xn--mller-kva.test/b'>b</a><a href='https://x.test/'>c</a>", "tea",
                                  "https://xn--mller-kva.test/");
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
 }
