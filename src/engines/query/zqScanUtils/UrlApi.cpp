@@ -39,9 +39,13 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
         }
         return ids;
     };
-    const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); });
+    bool hasLinks = false; // wherever they lead
+    const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) {
+        hasLinks = true;
+        return !targetsOf(url).isEmpty();
+    });
     if (links.isEmpty() && page.Error.isEmpty())
-        item->SetValue(ukPageDetail, WhyUnread(page, !FindPageLinks(page.Html, page.FinalUrl, [](const QString &) { return true; }).isEmpty()));
+        item->SetValue(ukPageDetail, WhyUnread(page, hasLinks));
     for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();

@@ -198,7 +198,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
     static const QRegularExpression trends(QStringLiteral("^[^,\n]+: [^,\n]+\n\\p{Lu}+\n[^\n]+,100(?:\n|$)")); // Google's, below "TOP" and "RISING"
-    if (lines.join(u'\n').contains(trends)) {
+    if (lines.mid(0, 3).join(u'\n').contains(trends)) {
         lines.removeIf([](const QString &line) { return !line.contains(u','); });
         lines.prepend(QStringLiteral("Query,Value"));
     }

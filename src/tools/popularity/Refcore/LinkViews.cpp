@@ -251,9 +251,9 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
             Count(Summary, changeOf(phrase.Presence));
         const int row = addRow(phrase);
         for (const int column : std::as_const(m_columns)) {
-            const auto [last, before, mark, isReplaced] = countPages(links, column);
+            const TLinkFigure pages = countPages(links, column);
             TLinkFigure &count = figure(row, column);
-            count = {.Last = last || before ? last : -1, .Before = before && isCompared ? before : -1};
+            count = {.Last = pages.Last || pages.Before ? pages.Last : -1, .Before = pages.Before && isCompared ? pages.Before : -1};
             if (isLink && column == Total && phrase.Presence == lpNone) // else a lost text counts again for each engine
                 Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
         }
