@@ -106,9 +106,7 @@ QString TMultiImgEdit::TextsOf(const QString &copied) const
 
 void TMultiImgEdit::insertFromMimeData(const QMimeData *source)
 {
-    const QString copied = source->text();
-    const bool isTable = copied.contains(u'\t');
-    insertPlainText(isTable ? TextsOf(copied) + (copied.endsWith(u'\n') ? "\n" : "") : zqUtils::TextColumn(copied, m_wanted));
+    insertPlainText(zqUtils::PastedTexts(source->text(), m_wanted));
     ensureCursorVisible();
 }
 

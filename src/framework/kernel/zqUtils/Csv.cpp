@@ -87,9 +87,8 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
 QChar FileDelimiter(const QString &file, QChar chosen)
 {
     const QList<QStringView> lines = QStringView(file).split(u'\n');
-    return std::ranges::max(std::initializer_list<QChar>{chosen, u'\t', u';', u','}, {}, [&](QChar each) {
-        return std::ranges::count_if(lines, [=](QStringView line) { return line.contains(each); });
-    });
+    const auto count = [&](QChar each) { return std::ranges::count_if(lines, [=](QStringView line) { return line.contains(each); }); };
+    return std::max({chosen, QChar(u'\t'), QChar(u';'), QChar(u',')}, [&](QChar a, QChar b) { return count(a) < count(b); });
 }
 
 // An index of sitemaps has none.
@@ -175,6 +174,12 @@ static bool hasAddress(const QStringList &row)
     return std::ranges::any_of(row, isAddress);
 }
 
+QString PastedTexts(const QString &copied, Texts wanted)
+{
+    const bool isTable = copied.contains(u'\t');
+    return TextColumn(isTable ? CsvAsCopied(copied, wanted) + (copied.endsWith(u'\n') ? u"\n"_qs : QString()) : copied, wanted);
+}
+
 // Those of a table have one width, below up to ten lines of notes. None: the text is no table with that delimiter.
 static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
@@ -218,17 +223,18 @@ static Column kindOf(const QList<QStringList> &rows, qsizetype column)
 {
     QSet<QString> texts;
     qsizetype count = 0;
-    for (const QStringList &row : rows) {
+    const auto sample = rows.first(std::min<qsizetype>(rows.size(), 1000));
+    for (const QStringList &row : sample) {
         if (hasLetters(row[column]) && !isAddress(row[column]) && !isBareAddress(row[column]))
             ++count, texts += row[column];
     }
-    return count * 2 <= rows.size() ? Column::OfOthers : texts.size() * 3 <= count * 2 ? Column::OfGroups : Column::OfTexts;
+    return count * 2 <= sample.size() ? Column::OfOthers : texts.size() * 3 <= count * 2 ? Column::OfGroups : Column::OfTexts;
 }
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
-    static const QRegularExpression excluded(QStringLiteral("(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
@@ -253,7 +259,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         return lines.sliced(1).join(u'\n');
     }
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
-    for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
+    for (const QChar delimiter : {u'\t', u';', u','}) { // figures may have commas
         const QList<QStringList> all = csvRows(lines, delimiter);
         qsizetype notes = all.size();
         while (notes > 0 && all[notes - 1].size() == all.last().size())
@@ -272,7 +278,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             if (hasCaptions ? phrases < 0 && ((notes && first[1].startsWith(u' ')) || isDecimal(first)) : delimiter == u',' && std::ranges::all_of(rows, isDecimal))
                 continue; // a list, some of it with commas
             QList<Column> kinds;
-            for (qsizetype column = 0; column < first.size() && phrases < 0 && wanted != Texts::Addresses; ++column)
+            for (qsizetype column = 0; column < first.size() && phrases < 0 && wanted == Texts::Phrases; ++column)
                 kinds += kindOf(rows, column);
             const bool hasGroups = kinds.contains(Column::OfGroups) && kinds.contains(Column::OfTexts);
             bool isTable = phrases >= 0 || (!hasCaptions && delimiter != u',' && hasGroups) || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
@@ -294,7 +300,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             for (const QStringList &row : rows) {
                 if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
                     copied += row.join(u'\t');
-                else if (!row[phrases].isEmpty() && !row.contains(excluded)) // its editor also writes campaigns and ads into rows
+                else if (!row[phrases].isEmpty() && std::ranges::none_of(row, [](const QString &cell) { return cell.contains(excluded); })) // its editor also writes campaigns and ads into rows
                     copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
             }
             return copied.join(u'\n');
