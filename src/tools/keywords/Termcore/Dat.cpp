@@ -196,15 +196,25 @@ public:
         return int(taken.size());
     }
 
-    // The results of a view belong together, so a view of which the heir has any stays as it is.
+    // The results of a view belong together: of each, the heir gets those of the later day.
     void bequeath(int from, int heir)
     {
         const auto viewOf = [](const TValue &value) { return value.Name.section(u':', 0, 0); };
-        QSet<QString> views;
-        for (const TValue &value : valuesOf(heir))
-            views += viewOf(value);
-        for (const TValue &value : valuesOf(from)) {
-            if (!views.contains(viewOf(value)))
+        const auto daysOf = [&](const QList<TValue> &values) {
+            QHash<QString, QDate> days;
+            for (const TValue &value : values)
+                days[viewOf(value)] = std::max(days.value(viewOf(value)), value.Found.date());
+            return days;
+        };
+        const QList<TValue> present = valuesOf(heir), inherited = valuesOf(from);
+        const QHash<QString, QDate> before = daysOf(present), found = daysOf(inherited);
+        const auto isLater = [&](const TValue &value) { return found.value(viewOf(value)) > before.value(viewOf(value)); };
+        for (const TValue &value : present) {
+            if (isLater(value))
+                store({heir, value.Name, {}});
+        }
+        for (const TValue &value : inherited) {
+            if (isLater(value))
                 store({heir, value.Name, value.Text, value.Found});
         }
     }
