@@ -73,7 +73,7 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
 
 TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
 {
-    const struct { const char *keyword, *title, *missing; } cases[] = {
+    const struct { const char *keyword, *title, *missing, *language = ""; } cases[] = {
         {"bike repair bristol", "Bike Repairs in Bristol", ""},
         {"the best bristol bike repair", "Repair of bikes | Bristol", "best"},
         {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
@@ -85,10 +85,13 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"カラス", "ガラス", "カラス"},
         {"the who", "The Kinks", "who"},
         {"bike repair near me", "Bike repair in Bristol", ""},
+        {"schuhe für kinder", "Kinder und ihre Schuhe", "", "de-AT"},
+        {"location de voiture à nice", "Location voitures Nice", "", "fr"},
+        {"location de voiture à nice", "Location voitures Nice", "de, à", "en"},
     };
     for (const auto &c : cases) {
         const QString missing = c.missing;
-        const auto values = measured(QString("<title>%1</title>").arg(c.title), c.keyword);
+        const auto values = measured(QString("<html lang='%1'><title>%2</title>").arg(c.language, c.title), c.keyword);
         EXPECT_EQ(values["TTL_KWLACKS"], missing.isEmpty() ? TI2_NO : TI2_YES + "<small>" + missing + "</small>") << c.keyword;
     }
 }
