@@ -370,6 +370,18 @@ bool THTMLAnaliser::isOwnHost(const QString &address) const
     return hostOf(address) == hostOf(m_url);
 }
 
+QString THTMLAnaliser::GetCanonical() const
+{
+    for (const Node *link : tags(u"link")) {
+        if (!link->ParamHasWord(u"rel", u"canonical"))
+            continue;
+        const QString address = Resolve(attribute(*link, u"href"));
+        const QString otherwise = address.endsWith(u'/') ? address.chopped(1) : address + u'/'; // most servers answer to both
+        return m_page.IsAt(address) || m_page.IsAt(otherwise) ? QString() : address;
+    }
+    return {};
+}
+
 QStringList THTMLAnaliser::GetSiteLinks() const
 {
     QStringList addresses;

@@ -71,6 +71,20 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
     EXPECT_EQ(THTMLAnaliser(page).GetSiteLinks(), QStringList("https://www.shop.test/tea")) << "the page itself is none that it links to";
 }
 
+TEST(Canonical, IsToldWhenItIsAnotherPage)
+{
+    const struct { const char *link, *told; } cases[] = {
+        {"<link rel=canonical href='/teas'>", "https://shop.test/teas"},
+        {"<link rel='canonical nofollow' href=https://staging.test/sale/tea>", "https://staging.test/sale/tea"},
+        {"<link rel=canonical href='http://www.shop.test/sale/tea/'>", ""},
+        {"<link rel=alternate href='/de/tea'>", ""},
+    };
+    for (const auto &c : cases) {
+        const TPageSource page{.URL = "https://shop.test/sale/tea", .Source = c.link};
+        EXPECT_EQ(THTMLAnaliser(page).GetCanonical(), c.told) << c.link;
+    }
+}
+
 TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
 {
     const struct { const char *keyword, *title, *missing, *language = ""; } cases[] = {
