@@ -41,6 +41,7 @@ TEST(RankData, ComparesTheLastScan)
     for (const auto &c : cases)
         EXPECT_EQ(shown(loaded(shop, repMySite, c.comparison).Top()), c.rows) << c.what;
 
+    EXPECT_FALSE(loaded(shop, repMySite).Compared().HasEarlier);
     const TRankData data = loaded(shop, repMySite, {rcBest});
     EXPECT_EQ(data.Top()[1].Compared.Day, shop.second) << "the later of two equal days";
     EXPECT_EQ(data.Top()[1].Current, (TPlace{shop.third, 12, 2}));
@@ -56,6 +57,7 @@ TEST(RankData, ComparesWithTheLastAnswerOfAnEngineThatHadRefused)
     shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::White, 0, {}, {TeaShop::hit(14, "/white")}}});
     EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "-<3 -<12 -<7 -<0 -<1 14<6");
     EXPECT_EQ(loaded(shop, repMySite).Top()[5].Compared.Day, shop.second);
+    EXPECT_TRUE(loaded(shop, repMySite).Compared().HasEarlier) << "which the status line and reports tell";
     EXPECT_EQ(shown(loaded(shop, repMySite, {rcDate, 0, shop.third}).Top()), "-<3 -<12 -<7 -<0 -<1 14<-");
 }
 
