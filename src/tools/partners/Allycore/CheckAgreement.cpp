@@ -205,7 +205,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
         if (row.IsDetour && (row.Page.isEmpty() ? found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl)
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
-            agreement.Links[row.Index].AgentId = -1; // nobody's: it isn't stored
+            agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
         agreement.CheckData.first().CloakRobots = found == Yes ? TFact(BlockedByRobotsTxt(row.Page, page.Html)) : found;
@@ -271,8 +271,8 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
-    if (count == 0 && !like.MyLink)
-        addDetours(place, page, like.AgentId);
+    if (count == 0)
+        addDetours(place, page, like, target);
     return count > 0;
 }
 
@@ -281,21 +281,27 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
     return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
 }
 
-// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells. Others
-// follow my page when it moves: then its old address leads where their link does.
-void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId)
+// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells. And pages
+// move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that.
+void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
     constexpr int most = 5;
-    const QString &target = m_agreements[place].Terms.PartnerTo, mySite = GetSiteDomain(WithScheme(m_projectUrl));
+    const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool isMine = !target.isEmpty() && GetSiteDomain(ref.Url) == mySite;
-        const bool mayLeadToMe = ref.IsInbound && GetSiteUrlAfterDomain(ref.Url).contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive);
-        if ((!isMine && !mayLeadToMe) || ++count > most)
+        const auto add = [&](const QString &asked, const QString &end) {
+            addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
+                {.Url = asked, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
+            links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
+        };
+        const bool isSameSite = !target.isEmpty() && GetSiteDomain(ref.Url) == GetSiteDomain(WithScheme(target));
+        const bool mayLeadToMe = !like.MyLink && ref.IsInbound
+            && GetSiteUrlAfterDomain(ref.Url).contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive);
+        if ((!isSameSite && !mayLeadToMe) || ++count > most)
             continue;
-        addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = isMine ? ref.Url : QString(), .IsDetour = true},
-            {.Url = isMine ? target : ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
-        links += {agentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow)};
+        add(ref.Url, isSameSite ? target : QString());
+        if (isSameSite)
+            add(target, ref.Url);
     }
 }
 

@@ -46,7 +46,7 @@ private:
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     bool addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like);
     bool leadsToMe(const TAgreement &terms, const QString &url) const;
-    void addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, int agentId);
+    void addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
     std::array<Allyfetch::jxIPartnerProcess *, 4> parts() { return {&m_rank, &m_index, &m_pages, &m_scanner}; }

@@ -50,7 +50,7 @@ QList<TMailingRow> sitesOf(int projectId, int status)
             ++row.LetterCount;
             row.Last = {.Date = letter.dateTime(1), .TemplateName = letter.text(2), .Subject = letter.text(5), .Unconfirmed = letter.boolean(3)};
             if (letter.boolean(4)) {
-                ++row.StepsDone;
+                row.Steps += row.Last.TemplateName;
                 row.LastStep = row.Last.Date;
             }
         });
@@ -61,10 +61,16 @@ QList<TMailingRow> sitesOf(int projectId, int status)
 // A letter is due on its day at any hour, so that a task at a fixed time never misses it by seconds.
 void placeInCycle(TMailingRow &site, const TEmailOptions &options, const QList<TTemplate> &cycle)
 {
-    const QDateTime now = QDateTime::currentDateTime(), next = site.StepsDone ? site.LastStep.addDays(options.CyclePeriod) : now;
-    if (site.StepsDone < cycle.size()) {
+    const QDateTime now = QDateTime::currentDateTime(), next = site.Steps.isEmpty() ? now : site.LastStep.addDays(options.CyclePeriod);
+    QStringList names;
+    for (const TTemplate &each : cycle)
+        names += each.Name;
+    qsizetype step = site.Steps.size();
+    for (const QString &had : std::as_const(site.Steps)) // by hand perhaps a later one: the cycle goes on behind it
+        step = std::max(step, names.indexOf(had) + 1);
+    if (step < cycle.size()) {
         site.State = next.date() <= now.date() ? csPending : csWaiting;
-        site.NextTemplate = cycle[site.StepsDone].Name;
+        site.NextTemplate = cycle[step].Name;
     } else if (options.MoveToTrash && !cycle.isEmpty()) {
         site.State = next < now ? csToTrash : csWaiting;
     }
@@ -253,7 +259,9 @@ std::optional<int> BeginLetter(int projectId, const TLetter &letter)
                 || SelectValue("SELECT COUNT(*) FROM LETTER WHERE ID_PROJECT = :P AND ID_SITE = :S AND BY_TEMPLATE = 1", site).toInt() != *letter.Step))
             return;
         entry = AddLetterToHistory(projectId, letter.SiteId, letter.TemplateName, letter.Text.Subject, letter.Addresses);
-        ExecSql("UPDATE LETTER SET UNCONFIRMED = 1, SUBJECT = :SENT WHERE ID = :ID", {{"SENT", letter.Text.Subject}, {"ID", *entry}});
+        // A letter of the cycle is a step of it also when its template has meanwhile been renamed or replaced.
+        ExecSql(QString("UPDATE LETTER SET UNCONFIRMED = 1, SUBJECT = :SENT%1 WHERE ID = :ID").arg(letter.Step ? ", BY_TEMPLATE = 1" : ""),
+                {{"SENT", letter.Text.Subject}, {"ID", *entry}});
     });
     return entry;
 }
@@ -372,10 +380,10 @@ TMailingStatus ConfigureSendEmailConfig(int projectId, TZQEMailSendConfig &confi
             if (site.State == csToTrash) {
                 SetSiteStatus(projectId, site.Domain, ssTrash);
             } else if (site.State == csPending && !site.Addressees.isEmpty()) {
-                const TTemplate &step = cycle[site.StepsDone];
+                const TTemplate &step = *std::ranges::find(cycle, site.NextTemplate, &TTemplate::Name);
                 variables.PartnerDomain = site.Domain;
                 config.Letters += TLetter{variables.AccountId, site.SiteId, site.Domain, step.Name, site.Addressees, step.Filled(variables),
-                                          options.HtmlFormat, site.StepsDone};
+                                          options.HtmlFormat, int(site.Steps.size())};
             }
         }
     });

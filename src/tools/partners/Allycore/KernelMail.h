@@ -86,7 +86,7 @@ struct TMailingRow : TSiteRow
     bool HasDraft = false;
     int LetterCount = 0;
     TSentLetter Last{};
-    int StepsDone = 0;
+    QStringList Steps{}; // the templates of its letters that count in the cycle
     QDateTime LastStep{};
 
     // Its state in automatic correspondence.

@@ -22,6 +22,8 @@ QString problemOf(const QStringList &addresses)
     for (const QString &address : addresses) {
         if (!zqVaxoUtils::ValidateEMail(address))
             return tr("\"%1\" is no e-mail address.").arg(address);
+        if (WithoutExcluded(address).isEmpty())
+            return tr("\"%1\" is on your list of addresses that must never be used.").arg(address);
     }
     return {};
 }

@@ -236,19 +236,23 @@ void TMyScanner::crawl()
 
 void TMyScanner::search(const QString &text)
 {
-    // Nobody reads the first ones; the others are there for complaints, and their reader would have one about the letter.
-    static const QRegularExpression notForLetters(uR"(^((no|do[-_.]?not)[-_.]?reply|datenschutz|data[-_.]?protection|(abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd)\b))"_s,
-                                                  anyCase);
+    // Nobody reads the first ones; the others are there for complaints, and their reader would have one about the letter, or for applications,
+    // bills and returned goods.
+    static const QRegularExpression notForLetters(uR"(^((no|do[-_.]?not)[-_.]?reply|datenschutz|data[-_.]?protection|unsubscribe|bewerbung|karriere|career|)"
+                                                  uR"(recruit|rechnung|buchhaltung|invoice|billing|accounting|retoure|(jobs?|hr|returns?)@|)"
+                                                  uR"((abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd)\b))"_s, anyCase);
+    static const QRegularExpression forAll(u"^(info|kontakt|contact|hello|hallo|office|mail|webmaster)@"_s, anyCase);
     // Forms show how an address looks, and many sites still have the one of the template that they were made of.
     static const QRegularExpression sample(uR"((^|\.)((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
                                            uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|domain\.com)$)"_s, anyCase);
-    for (const QString &address : FindEMails(text)) {
+    static const QRegularExpression placeholder(uR"(placeholder\s*=\s*["']?[^"'<>]*)"_s, anyCase);
+    for (const QString &address : FindEMails(QString(text).remove(placeholder))) {
         const QString domain = address.section(u'@', 1);
         if (address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
             continue;
         // The blog "blog.shop.test" names "ann@shop.test".
         if (domain == m_domain || (!m_config.Options.OwnDomainOnly && (domain.endsWith(u'.' + m_domain) || m_domain.endsWith(u'.' + domain))))
-            addEMail(address, 2);
+            addEMail(address, address.contains(forAll) ? 3 : 2);
         else if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;
     }

@@ -103,6 +103,9 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
+        {"my start page, which leads to the agreed one", agree("z", pageWith("<a href='SHOP/start'>Good tea</a>"), to("/en/")), "000011000111111"},
+        {"the partner's start page does so", agree("partner", goodPage(), [=, this](TAgreement &terms) {
+            mine("/mine-by-start", url("partner", "/en/"))(terms), terms.Kind = akReciprocal; }), "000000000111111"},
         {"another page of mine", agree("w", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"the same where my site refuses robots", agree("x", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/locked")), "044411400111111"},
         {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
@@ -117,7 +120,9 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/new/links", goodPage());
     server.set("/new/mine", {.body = "<a href='" + url("newhost").toUtf8() + "'>A</a>"});
     server.set("/old-teas", {.status = 301, .lines = {"Location: " + url("shop", "/new-teas").toUtf8()}});
-    for (const QByteArray page : {"/new-teas", "/teas"})
+    server.set("/start", {.status = 302, .lines = {"Location: /en/"}});
+    server.set("/mine-by-start", {.body = "<a href='" + url("partner", "/start").toUtf8() + "'>A</a>"});
+    for (const QByteArray page : {"/new-teas", "/teas", "/en/"})
         server.set(page, {});
     server.set("/index.html?from=blog", {});
     review();

@@ -132,6 +132,9 @@ TEST_F(Contact, ALetterByHand)
         EXPECT_EQ(to.text(), "ann@shop.localhost");
         QTest::keyClick(&to, Qt::Key_Return);
         EXPECT_TRUE(to.isEnabled());
+        to.setText("name@example.com"); // is never to be used
+        press(letter, QDialogButtonBox::Ok);
+        EXPECT_TRUE(to.isEnabled());
         to.setText("unknown@shop.localhost");
         press(letter, QDialogButtonBox::Ok);
         wait(letter);

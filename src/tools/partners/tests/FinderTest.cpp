@@ -68,10 +68,12 @@ TEST_F(Finder, KeepsTheBestAddressesOfASite)
     EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost");
     EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");
-    web.set("/", {.body = "Ann.Lee@mail.test, site by x@other.test, RATING@mail.ru"});
+    web.set("/", {.body = "<input placeholder='name@email.test'>Ann.Lee@mail.test, site by x@other.test, RATING@mail.ru"});
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test,x@other.test");
     web.set("/", {.body = "Site by x@other.test. Write to ann@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}, "blog.shop").EMails, "ann@shop.localhost");
+    web.set("/", {.body = "Jobs@shop.localhost presse@shop.localhost info@shop.localhost retouren@shop.localhost service@shop.localhost"});
+    EXPECT_EQ(find({}).EMails, "info@shop.localhost,service@shop.localhost");
     web.set("/", {.body = "info@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,support,sales,admin");
 }

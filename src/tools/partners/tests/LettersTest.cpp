@@ -298,6 +298,33 @@ TEST_F(Cycle, PassesOverLettersThatAreNoLongerDue)
     EXPECT_EQ(post.all("to"), QStringList{"x@c.test"});
 }
 
+TEST_F(Cycle, RepeatsNoLetterWhoseTemplateIsRenamedMeanwhile)
+{
+    useCycle(project.Id, 2);
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    TZQEMailSendConfig config;
+    ASSERT_EQ(ConfigureSendEmailConfig(project.Id, config), msDue);
+    QList<TTemplate> templates = GetTemplateForProject(project.Id);
+    templates[0].Name = "Hello";
+    SaveCorrespondence(project.Id, GetEmailOptions(project.Id), templates);
+    TZQEMailSend sender(project.Id, {}, [](auto) { return true; });
+    sender.OnProgress = [](auto...) {};
+    sender.Start(config);
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).StateText(), "Waiting for the next step");
+}
+
+TEST_F(Cycle, GoesOnBehindTheLastLetterByHand)
+{
+    useCycle(project.Id, 3);
+    for (const auto &[had, next] : {std::pair("Reminder", "Pending email -'Last letter'"), {"Last letter", "-"}}) {
+        addAddressee(project.Id, "a.test", "ann@a.test");
+        AddLetterToHistory(project.Id, GetSiteId("a.test"), had, {}, "ann@a.test");
+        letDaysPass(project.Id, 7);
+        EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).StateText(), next);
+        DeleteSite(project.Id, GetSiteId("a.test"));
+    }
+}
+
 TEST_F(Cycle, SendsNothingThatItCannotRecord)
 {
     useCycle(project.Id, 1);
