@@ -168,6 +168,20 @@ TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
     EXPECT_EQ(best[1].Compared.Day, shop.third);
 }
 
+TEST(RankData, ACompetitorWithAnAdvertisementAloneWasLookedFor)
+{
+    const TeaShop shop;
+    const THit ad{TeaShop::Rival, 1, 1, 1, {0, 1}};
+    shop.store.StoreResults(repCompetitors, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival, TeaShop::Leaf}, {ad}, {}, {{"1", {30, 3}}, {"2", {30, 3}}}}});
+    shop.changeProfile(repCompetitors, [](TNamedProfile &profile) {
+        profile.Engines = {TeaShop::Alpha};
+        profile.Keywords = {TeaShop::Green};
+    });
+    const TRankData data = loaded(shop, repCompetitors);
+    EXPECT_EQ(shown(data.Rows()), "0<- 0<-");
+    EXPECT_THAT(data.AbsentQueries(), testing::IsEmpty()) << "or the window would ask for another scan after each one";
+}
+
 TEST(UrlMap, GoesOnAfterAGivenId)
 {
     TUrlMap urls;
