@@ -8,6 +8,7 @@
 #include <QScrollBar>
 #include <QSyntaxHighlighter>
 #include <QTextBlock>
+#include <QTextDocumentFragment>
 
 namespace zqSourceEdit {
 
@@ -246,14 +247,27 @@ void SourceEdit::keyPressEvent(QKeyEvent *event)
     }
 }
 
+static const QString Markup = QStringLiteral("application/x-sorvane-markup");
+
 // Qt's own makes plain blanks of those that don't break.
 QMimeData *SourceEdit::createMimeDataFromSelection() const
 {
     auto copied = new QMimeData;
-    copied->setText(m_copied.isNull() ? textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n') : m_copied);
-    if (!m_copied.isNull()) // letters and text documents would show the tags
-        copied->setHtml("<meta charset=\"utf-8\">" + m_copied);
+    if (m_copied.isNull()) {
+        copied->setText(textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n'));
+        return copied;
+    }
+    copied->setData(Markup, m_copied.toUtf8());
+    copied->setHtml("<meta charset=\"utf-8\">" + m_copied); // for letters and text documents; a page's title would show the tags
+    copied->setText(QTextDocumentFragment::fromHtml(m_copied).toPlainText().remove(QChar::ObjectReplacementCharacter));
     return copied;
+}
+
+void SourceEdit::insertFromMimeData(const QMimeData *pasted)
+{
+    QMimeData markup;
+    markup.setText(QString::fromUtf8(pasted->data(Markup)));
+    QPlainTextEdit::insertFromMimeData(pasted->hasFormat(Markup) ? &markup : pasted);
 }
 
 int SourceEdit::numbersWidth() const

@@ -19,7 +19,7 @@ public:
     void select(int from, int to);
     void replace(int from, int length, const QString &with); // one step for Undo
 
-    // What Copy and Cut take along in place of the selection; null: that itself.
+    // The markup that Copy and Cut take along in place of the selection; null: that itself.
     void setCopied(const QString &text) { m_copied = text; }
 
     // Places that nobody may change: they are grey, and typing does nothing there.
@@ -30,6 +30,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
     void showEvent(QShowEvent *event) override;
     QMimeData *createMimeDataFromSelection() const override;
+    void insertFromMimeData(const QMimeData *pasted) override;
 
 private:
     class Numbers;

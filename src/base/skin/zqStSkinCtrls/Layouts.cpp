@@ -285,7 +285,7 @@ public:
 private:
     void insertFromMimeData(const QMimeData *source) override
     {
-        insertPlainText(zqUtils::TextColumn(source->text()));
+        insertPlainText(zqUtils::PastedTexts(source->text()));
         ensureCursorVisible();
     }
 };

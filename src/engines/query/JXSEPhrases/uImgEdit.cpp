@@ -2,7 +2,6 @@
 #include "JXSECmn/Pictures.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
-#include "zqUtils/Csv.h"
 #include <QButtonGroup>
 #include <QMimeData>
 #include <QPainter>
@@ -57,7 +56,7 @@ void TImgEdit::SetImage(int mark)
     update(); // it moves the text, which Qt forgets
 }
 
-TMultiImgEdit::TMultiImgEdit() : m_margin(new QWidget(this))
+TMultiImgEdit::TMultiImgEdit(zqUtils::Texts wanted) : m_wanted(wanted), m_margin(new QWidget(this))
 {
     setLineWrapMode(NoWrap);
     setTabChangesFocus(true);
@@ -100,9 +99,14 @@ void TMultiImgEdit::MarkSelectedLines(int mark)
     m_margin->update();
 }
 
+QString TMultiImgEdit::TextsOf(const QString &copied) const
+{
+    return zqUtils::TextColumn(zqUtils::CsvAsCopied(copied, m_wanted), m_wanted);
+}
+
 void TMultiImgEdit::insertFromMimeData(const QMimeData *source)
 {
-    insertPlainText(zqUtils::TextColumn(source->text()));
+    insertPlainText(zqUtils::PastedTexts(source->text(), m_wanted));
     ensureCursorVisible();
 }
 

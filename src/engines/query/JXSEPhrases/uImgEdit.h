@@ -1,6 +1,7 @@
 #pragma once
 // The controls with which phrases get their marks.
 #include "JXSEPhrases/Phrases.h"
+#include "zqUtils/Csv.h"
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
@@ -30,10 +31,11 @@ private:
 class TMultiImgEdit : public QPlainTextEdit
 {
 public:
-    TMultiImgEdit();
+    explicit TMultiImgEdit(zqUtils::Texts wanted);
     void LoadLines(TPhrases phrases); // sorted, each text once
     TPhrases StoreLines() const;
     void MarkSelectedLines(int mark);
+    QString TextsOf(const QString &copied) const; // of a table, its column of these texts
 
 protected:
     void insertFromMimeData(const QMimeData *source) override;
@@ -43,6 +45,7 @@ protected:
 private:
     void paintMarks();
 
+    const zqUtils::Texts m_wanted;
     QWidget *m_margin;
     QHash<QString, int> m_marks;
 };

@@ -1,6 +1,5 @@
 #include "JXSEPhrases/uPhraseEdit.h"
 #include "platform/objects/Text.h"
-#include "zqUtils/Csv.h"
 #include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QKeyEvent>
@@ -100,7 +99,7 @@ TPhraseEditForm::TPhraseEditForm(const TPhraseEditConfig &config, const TPhrases
 
 QLayout *TPhraseEditForm::linesPage()
 {
-    m_lines = named("MultiEdit", new TMultiImgEdit);
+    m_lines = named("MultiEdit", new TMultiImgEdit(m_config.Normalize ? zqUtils::Texts::Addresses : zqUtils::Texts::Phrases));
     m_lines->setMinimumHeight(220);
     m_lines->LoadLines(m_phrases);
     if (m_editing) {
@@ -134,8 +133,7 @@ QLayout *TPhraseEditForm::singlePage()
 void TPhraseEditForm::AddLines(const QString &lines)
 {
     const bool isTyped = m_lines->document()->isModified();
-    const auto wanted = m_config.Normalize ? zqUtils::Texts::Addresses : zqUtils::Texts::Phrases;
-    m_lines->appendPlainText(zqUtils::TextColumn(zqUtils::CsvAsCopied(lines, wanted), wanted));
+    m_lines->appendPlainText(m_lines->TextsOf(lines));
     m_lines->document()->setModified(isTyped);
 }
 

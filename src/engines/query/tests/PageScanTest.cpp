@@ -175,8 +175,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     server.set("/news", {.status = 302, .lines = {"Location: " + gate.toUtf8()}});
     server.set("/ask?next=http%3A%2F%2FA.localhost%2Fnews", {.body = "<a href=/accept>Accept all cookies</a>"});
     request->GetChild(ukWork)->SetValue(8, url("www.a", "/news")); // its host is called by either name
-    const QString logIn = url("a", "/log-in?next=%2Fmembers%2Flinks");
-    server.set("/members/links", {.status = 302, .lines = {"Location: /log-in?next=%2Fmembers%2Flinks"}});
+    const QString logIn = url("www.a", "/log-in?next=%2Fmembers%2Flinks");
+    server.set("/members/links", {.status = 302, .lines = {"Location: " + logIn.toUtf8()}});
     server.set("/log-in?next=%2Fmembers%2Flinks", {.body = "<a href=/join>Join us</a>"});
     request->GetChild(ukWork)->SetValue(9, url("a", "/members/links"));
     server.set("/blank", {.body = "\n"});

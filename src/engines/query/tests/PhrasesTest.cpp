@@ -111,6 +111,17 @@ TEST_F(PhraseList, SpreadsheetsAreOfferedForImport)
     EXPECT_THAT(rows(), ElementsAre("+tea; green"));
 }
 
+TEST(PhraseDialog, TakesTheKeywordsOfRowsPastedFromASpreadsheet)
+{
+    TPhraseEditForm dialog({.MultiEdit = true});
+    auto &lines = control<QPlainTextEdit>(dialog, "MultiEdit");
+    for (const char *rows : {"Group\tKeyword\nTea\tgreen tea\nTea\toolong\n", "red cup\t5"}) {
+        QApplication::clipboard()->setText(rows);
+        lines.paste();
+    }
+    EXPECT_EQ(lines.toPlainText(), "green tea\noolong\nred cup");
+}
+
 // Without painting it whole, the old text would stay beside the moved one.
 TEST(PhraseDialog, PaintsTheNameAnewBesideItsMark)
 {

@@ -207,7 +207,8 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     if (!asked || !arrived || page.Url.endsWith(arrived->extra))
         return {};
     const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
-    const bool isWithinSite = asked->path.size() > 1 && asked->host == arrived->host && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
+    const bool isWithinSite = asked->path.size() > 1 && platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
+        && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
     const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
     return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
 }

@@ -129,7 +129,8 @@ TEST(CsvLines, AreDividedByWhatTheFileHas)
 {
     const struct { const char *what, *file; char chosen, divides; } cases[] = {
         {"as chosen", "Tea, cups;a.test\nb;b.test", ';', ';'}, {"one field", "a.test\nb.test", '|', '|'},
-        {"from another country", "a.test\nb.test;Tea\nc.test;Cups, pots", ',', ';'}, {"with tabs", "a.test\tTea, cups", ';', '\t'}};
+        {"from another country", "a.test\nb.test;Tea\nc.test;Cups, pots", ',', ';'}, {"with tabs", "a.test\tTea, cups", ';', '\t'},
+        {"below a title", "Clients, 2026\na.test;Tea\nb.test;Cups", ';', ';'}};
     for (const auto &c : cases)
         EXPECT_EQ(zqUtils::FileDelimiter(c.file, QLatin1Char(c.chosen)), QLatin1Char(c.divides)) << c.what;
 }
@@ -249,6 +250,18 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"a sitemap as blogs write it", "<urlset xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><url><loc>http://a.test/l&apos;the?a=1&#038;b=2</loc></url>"
                                         "<url><loc>http://a.test/?a=1&b=2</loc></url></urlset>", "http://a.test/l'the?a=1&b=2\nhttp://a.test/?a=1&b=2"},
         {"an index of sitemaps", "<sitemapindex xmlns=\"http://www.sitemaps.org/schemas/sitemap/0.9\"><sitemap><loc>http://a.test/1.xml</loc></sitemap></sitemapindex>", ""},
+        {"behind their group, below captions that nobody knows", "Cluster;Begriff;Volumen\nTee;grüner Tee;1.300\nTee;4711 Tee;20\nTassen;rote Tasse;5\n", "grüner Tee\n4711 Tee\nrote Tasse"},
+        {"beside their group alone", "green tea;Tea\noolong;Tea\nred cup;Cups\n", "green tea\noolong\nred cup"},
+        {"copied behind their group", "Tea\tgreen tea\nTea\toolong\n", "green tea\noolong"},
+        {"in rows of other widths, by a slip or as Excel writes them", "Keyword,Note\na,new\nb,\nc,red,\nd,\ne,\nf,\ng,\nh,\ni,\nj,\nk,\nl,\nm\nn\n", "a\nb\nc\nd\ne\nf\ng\nh\ni\nj\nk\nl\nm\nn"},
+        {"addresses in rows of other widths", "Page,Title\nhttp://a.test/1,Tea\nhttp://a.test/2\nhttp://a.test/3,Pots, red\n", "http://a.test/1\nhttp://a.test/2\nhttp://a.test/3", Texts::Addresses},
+        {"a list with commas, one of them a caption elsewhere", "seo\nkeywords, seo\nlinks", "seo\nkeywords, seo\nlinks"},
+        {"lists with another caption", "seo,keywords,google\nlinks,ranking", "seo,keywords,google\nlinks,ranking"},
+        {"below notes in columns", "Keywords,500\nCreated,2026-12-01\nKeyword,Google,Volume\ntea,3,10\noolong,4\n", "tea\noolong"},
+        {"below a customer's notes in a spreadsheet", "Kunde:;Müller;\nStand:;12/2026;\nKeyword;Volumen;Prio\ngrüner Tee;1300;1\noolong;20;2\n", "grüner Tee\noolong"},
+        {"among others, what is a caption elsewhere", "seo;100\nkeywords;50\nlinks;3\n", "seo\nkeywords\nlinks"},
+        {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
+        {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},
     };

@@ -86,9 +86,9 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
 
 QChar FileDelimiter(const QString &file, QChar chosen)
 {
-    static const QRegularExpression divided(QStringLiteral("[^\n;,\t]*([;,\t])[^\n]*"));
-    const auto line = divided.match(file);
-    return !line.hasMatch() || line.capturedView().contains(chosen) ? chosen : line.capturedView(1).front();
+    const QList<QStringView> lines = QStringView(file).split(u'\n');
+    const auto count = [&](QChar each) { return std::ranges::count_if(lines, [=](QStringView line) { return line.contains(each); }); };
+    return std::max({chosen, QChar(u'\t'), QChar(u';'), QChar(u',')}, [&](QChar a, QChar b) { return count(a) < count(b); });
 }
 
 // An index of sitemaps has none.
@@ -128,9 +128,13 @@ QString TextColumn(const QString &copied, Texts wanted)
         return pagesOfSitemap(copied);
     static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
-    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+"));
+    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
     if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
         lines.replaceInStrings(bullet, {}); // a letter's list
+    int count = 0;
+    if (wanted != Texts::Any && std::ranges::all_of(lines, [&](const QString &line) { return line.trimmed().isEmpty() || number.match(line).capturedView(1).toInt() == ++count; })
+        && count > 2) // "1. liga" alone is a keyword
+        lines.replaceInStrings(number, {});
     const bool isOfAddresses = wanted == Texts::Addresses && (isAddress(copied) || copied.contains(u"\n/"_qs)); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))
@@ -154,10 +158,33 @@ QString TextColumn(const QString &copied, Texts wanted)
     return lines.join(u'\n');
 }
 
+static qsizetype captionOfKeywords(const QStringList &row)
+{
+    static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
+                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|questions?|phrases?|(?:such)?begriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag|stich)w(?:ort|örter)"
+                                                          "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
+                                                          "|(検索)?キーワード"
+                                                          "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
+                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?:?\\s*"), QRegularExpression::CaseInsensitiveOption);
+    return row.indexOf(phrase);
+}
+
+static bool hasAddress(const QStringList &row)
+{
+    return std::ranges::any_of(row, isAddress);
+}
+
+QString PastedTexts(const QString &copied, Texts wanted)
+{
+    const bool isTable = copied.contains(u'\t');
+    return TextColumn(isTable ? CsvAsCopied(copied, wanted) + (copied.endsWith(u'\n') ? u"\n"_qs : QString()) : copied, wanted);
+}
+
 // Those of a table have one width, below up to ten lines of notes. None: the text is no table with that delimiter.
 static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
 {
     QList<QStringList> rows;
+    bool isTable = false; // known by its captions: whatever has another width below them belongs to it
     for (qsizetype i = 0; i < lines.size(); ++i) {
         QString whole = lines[i];
         bool goesOn;
@@ -171,7 +198,13 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
                 i = next;
             }
         }
-        if (rows.size() > 10) {
+        const bool mayBeginTable = rows.size() <= 10 && row.size() > 1 && !row[1].startsWith(u' ');
+        if (mayBeginTable && row.size() == width && !isTable) {
+            isTable = captionOfKeywords(rows.last()) >= 0 || (hasAddress(row) && !hasAddress(rows.last()));
+        } else if (isTable) {
+            if (!mayBeginTable || row.size() < width || captionOfKeywords(row) < 0) // there were notes in columns, too
+                row.resize(width);
+        } else if (rows.size() > 10) {
             if (row.size() > width || (delimiter == u',' && row.size() == 1)) // a list, some of it with commas
                 return {};
             row.resize(width); // Excel leaves out the last columns where sixteen rows have nothing there
@@ -184,16 +217,25 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
     return !rows.isEmpty() && rows.last().size() > 1 ? rows : QList<QStringList>();
 }
 
+enum class Column { OfOthers, OfGroups, OfTexts };
+
+// A group, country or campaign stands beside many phrases.
+static Column kindOf(const QList<QStringList> &rows, qsizetype column)
+{
+    QSet<QString> texts;
+    qsizetype count = 0;
+    const auto sample = rows.first(std::min<qsizetype>(rows.size(), 1000));
+    for (const QStringList &row : sample) {
+        if (hasLetters(row[column]) && !isAddress(row[column]) && !isBareAddress(row[column]))
+            ++count, texts += row[column];
+    }
+    return count * 2 <= sample.size() ? Column::OfOthers : texts.size() * 3 <= count * 2 ? Column::OfGroups : Column::OfTexts;
+}
+
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|query|suggestions?|suchbegriffe?|suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
-                                                          "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
-                                                          "|(検索)?キーワード"
-                                                          "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
-                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?\\s*"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
-    static const QRegularExpression excluded(QStringLiteral("(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
@@ -212,13 +254,13 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             line.chop(columns);
         return CsvAsCopied(lines.join(u'\n'), wanted);
     }
-    if (lines.size() > 1 && QStringList(QString(lines[0]).remove(u'"')).contains(phrase)) {
+    if (lines.size() > 1 && captionOfKeywords({QString(lines[0]).remove(u'"')}) == 0) {
         for (QString &line : lines)
             line = SplitCsvLine(line, {}).first() + u'\t';
         return lines.sliced(1).join(u'\n');
     }
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
-    for (const QChar delimiter : {u';', u',', u'\t'}) { // figures may have commas
+    for (const QChar delimiter : {u'\t', u';', u','}) { // figures may have commas
         const QList<QStringList> all = csvRows(lines, delimiter);
         qsizetype notes = all.size();
         while (notes > 0 && all[notes - 1].size() == all.last().size())
@@ -226,17 +268,29 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         qsizetype top = notes; // a spreadsheet's titles stand in a cell of their own
         while (top < all.size() && all[top].size() - all[top].count(QString()) == 1)
             ++top;
+        // Others have several cells, which a spreadsheet makes as wide as the table. Beside a keyword like "keywords" stand figures.
+        const auto isCaption = [](const QString &cell) { return cell.isEmpty() || hasLetters(cell); };
+        for (qsizetype row = top; row < std::min(top + 10, all.size()); ++row) {
+            if (captionOfKeywords(all[row]) >= 0 && std::ranges::all_of(all[row], isCaption)) {
+                top = row;
+                break;
+            }
+        }
         for (const bool hasCaptions : {true, false}) {
             const QList<QStringList> rows = all.mid(hasCaptions ? top + 1 : 0);
             const QStringList first = all.value(hasCaptions ? top : 0);
             const QString beginning = first.join(QString());
             if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && beginning.contains(u'/')))) // addresses may end in ",12"
                 continue;
-            const qsizetype phrases = hasCaptions ? first.indexOf(phrase) : -1;
+            qsizetype phrases = hasCaptions ? captionOfKeywords(first) : -1;
             const auto isDecimal = [&](const QStringList &row) { return row.mid(0, 2).join(delimiter).contains(decimal); };
             if (hasCaptions ? phrases < 0 && ((notes && first[1].startsWith(u' ')) || isDecimal(first)) : delimiter == u',' && std::ranges::all_of(rows, isDecimal))
                 continue; // a list, some of it with commas
-            bool isTable = phrases >= 0 || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
+            QList<Column> kinds;
+            for (qsizetype column = 0; column < first.size() && phrases < 0 && wanted == Texts::Phrases; ++column)
+                kinds += kindOf(rows, column);
+            const bool hasGroups = kinds.contains(Column::OfGroups) && kinds.contains(Column::OfTexts);
+            bool isTable = phrases >= 0 || (!hasCaptions && delimiter != u',' && hasGroups) || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
                 QString cells;
                 for (const QStringList &row : rows)
@@ -249,11 +303,13 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             if (!isTable)
                 continue;
             const bool isWide = phrases >= 0 && phrases + 1 < first.size() && first[phrases + 1].isEmpty(); // the caption stands above several columns
+            if (phrases < 0)
+                phrases = kinds.indexOf(Column::OfTexts);
             QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases
             for (const QStringList &row : rows) {
                 if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
                     copied += row.join(u'\t');
-                else if (!row[phrases].isEmpty() && !row.contains(excluded)) // its editor also writes campaigns and ads into rows
+                else if (!row[phrases].isEmpty() && std::ranges::none_of(row, [](const QString &cell) { return cell.contains(excluded); })) // its editor also writes campaigns and ads into rows
                     copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
             }
             return copied.join(u'\n');

@@ -19,5 +19,6 @@ enum class Texts { Any, Phrases, Addresses };
 QString TextColumn(const QString &copied, Texts wanted = Texts::Any);
 // A CSV file, or a table with captions, as its rows alone would be copied. Other texts stay.
 QString CsvAsCopied(const QString &file, Texts wanted);
+QString PastedTexts(const QString &copied, Texts wanted = Texts::Any); // into a text that has such lines
 
 } // namespace zqUtils

@@ -154,7 +154,7 @@ QString shown(const QString &text)
 
 QString withoutAccents(const QString &text)
 {
-    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
+    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o').replace(u'ß', u"ss"_s);
     plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
     return plain;
 }
@@ -170,8 +170,8 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
         words.removeIf(isStopWord);
     const QString plainText = withoutAccents(Folded(text));
     words.removeIf([&](const QString &word) {
-        const QString plain = withoutAccents(Folded(word)); // of a Korean syllable, each letter
-        const QString pattern = QRegularExpression::escape(plain) + (plain.size() > 3 ? u"\\p{L}{0,2}"_s : QString());
+        const QString plain = withoutAccents(Folded(word)); // of a Korean syllable, each letter: its particles have up to six
+        const QString pattern = QRegularExpression::escape(plain) + (plain.size() > 3 ? u"(?:\\p{L}{0,2}|[\\x{1100}-\\x{11ff}]{0,6})"_s : QString());
         return KeyWordPresence(word, text)
             || plainText.contains(QRegularExpression(u"\\b"_s + pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
     });
@@ -568,7 +568,7 @@ void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString
 static QStringList spelledInAddresses(const QString &phrase)
 {
     const QString folded = Folded(phrase);
-    return {folded, withoutAccents(folded), QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s)};
+    return {folded, withoutAccents(folded), withoutAccents(QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s))};
 }
 
 void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseValues &values) const

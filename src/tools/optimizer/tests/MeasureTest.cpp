@@ -67,6 +67,8 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
     const auto values = measured("<a href='https://müller.test/a'>a</a><a href='https://www.xn--mller-kva.test/b'>b</a><a href='https://x.test/'>c</a>", "tea",
                                  "https://xn--mller-kva.test/");
     EXPECT_EQ(values["LNK_EXTCOUNT"], "1");
+    const TPageSource page{.URL = "https://shop.test/", .Source = "<a href=http://www.shop.test>Home</a><a href=https://www.shop.test/tea>Tea</a>"};
+    EXPECT_EQ(THTMLAnaliser(page).GetSiteLinks(), QStringList("https://www.shop.test/tea")) << "the page itself is none that it links to";
 }
 
 TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
@@ -77,7 +79,8 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
         {"reparation velo & e-bike", "Réparation de vélos, e-bikes", ""},
         {"fahrradreparatur kraków art", "Fahrradreparaturen w Krakowie, Arten", "art"},
-        {"자전거 부산", "부산의 자전거", ""},
+        {"자전거 부산", "부산에서 자전거를 사는 법", ""},
+        {"fußpflege", "Fusspflege", ""},
         {"横浜 自転車修理", "横浜の自転車修理店", ""},
         {"カラス", "ガラス", "カラス"},
         {"the who", "The Kinks", "who"},
@@ -97,6 +100,7 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
         {"hôtel", "https://shop.test/hotels/hotel.html", true, true},
         {"İstanbul ışık", "https://shop.test/istanbul-isik", true, true},
         {"żółty płaszcz", "https://shop.test/zoltyplaszcz", false, true},
+        {"gießkannen für büros", "https://shop.test/giesskannen-fuer-bueros", true, true},
         {"hüte", "https://shop.test/hose", false, false},
         {"bike repair bristol", "https://shop.test/bristol/bike-repair", false, true},
     };

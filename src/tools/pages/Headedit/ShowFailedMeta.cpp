@@ -33,8 +33,9 @@ void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures
         reasons += tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) "
                       "and the Dreamweaver compatibility mode is used.");
     if (any(MetaFailure::NoHead))
-        reasons += tr("Some of the selected pages have no head of their own: they are put together from several files. "
-                      "Please change the tags in the file that holds the head, or the lines at the page's top that fill it.");
+        reasons += tr("Some of the selected files have no head of their own, as a menu that pages include, or a page that is put together from "
+                      "several files. Such a page has its tags in the file that holds the head, or in the lines at its top that fill it. "
+                      "A whole page gets a head once it has an “html” tag.");
     reasons += tr("To view the list of pages where tags were not modified, click the “Show details” button below.");
     auto buttons = zqStSkinCtrls::named("btnCancel", new QDialogButtonBox(QDialogButtonBox::Close));
     zqdlgs::TdlgDetails1 dialog("main/large/exclamation", tr("META tags were not changed on some pages"),

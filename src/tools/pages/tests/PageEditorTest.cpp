@@ -258,7 +258,7 @@ TEST(Preview, TakesWholeTagsAlong)
     source.select(3, 32);
     preview.RefreshPreview();
     QTest::keySequence(&preview, QKeySequence::Copy);
-    EXPECT_EQ(QApplication::clipboard()->text(), "Read our <b>new</b>");
+    EXPECT_EQ(QApplication::clipboard()->text(), "Read our new") << "for the page's title";
     EXPECT_TRUE(QApplication::clipboard()->mimeData()->html().endsWith(">Read our <b>new</b>")) << "for letters and text documents";
     QTest::keySequence(&preview, QKeySequence::Cut);
     EXPECT_EQ(source.text(), "<p><a href=x> tips</a> today");

@@ -79,6 +79,16 @@ TEST(RankData, LooksForTheBestOnlyInThePeriod)
     EXPECT_EQ(loaded(shop, repMySite, {rcBest, 0}).Top()[0].Compared.Position, 1);
 }
 
+TEST(RankData, NamesTheDayOfACompetitionBesideTheBest)
+{
+    const TeaShop shop;
+    for (const auto &[day, position, total] : {std::tuple(shop.first, 1, 500), {shop.second, 5, 900}})
+        shop.store.StoreResults(repMySite, day, {{TeaShop::Alpha, TeaShop::Green, total, {}, {TeaShop::hit(position, "/")}}});
+    shop.store.StoreResults(repMySite, shop.third, {{TeaShop::Beta, TeaShop::Green}}); // Alpha has refused
+    const TCmpData row = loaded(shop, repMySite, {rcBest}).Top()[0];
+    EXPECT_EQ(std::pair(row.CompetitionDay, row.Competition), std::pair(shop.first, qint64(500)));
+}
+
 TEST(RankData, IsFilteredAndSummedUp)
 {
     const TeaShop shop;

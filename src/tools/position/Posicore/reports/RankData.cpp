@@ -214,7 +214,6 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
     if (Selection().Report == repMySite && day == Compared().Last)
         return;
     Scanned &best = m_before[query];
-    best.total = result.Total;
     best.isWhole = isWhole(result) || (best.isWhole && best.day.isValid());
     if (best.hits.isEmpty())
         best.day = day; // a site or page that none of these days had is new
@@ -228,6 +227,8 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
             return;
         best.day = day;
     });
+    if (best.day == day)
+        best.total = result.Total;
 }
 
 void TRankData::build()
