@@ -161,7 +161,7 @@ QString TextColumn(const QString &copied, Texts wanted)
 static qsizetype captionOfKeywords(const QStringList &row)
 {
     static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|suchbegriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag)w(?:ort|örter)"
+                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|questions?|phrases?|(?:such)?begriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag|stich)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"
                                                           "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
@@ -198,11 +198,12 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
                 i = next;
             }
         }
-        const bool isFirstPage = !isTable && width > 1 && row.size() == width && hasAddress(row) && !hasAddress(rows.last());
-        if (rows.size() <= 10 && row.size() > (isTable ? width : 1) && !row[1].startsWith(u' ') && (isFirstPage || captionOfKeywords(row) >= 0)) {
-            isTable = true;
+        const bool mayBeginTable = rows.size() <= 10 && row.size() > 1 && !row[1].startsWith(u' ');
+        if (mayBeginTable && row.size() == width && !isTable) {
+            isTable = captionOfKeywords(rows.last()) >= 0 || (hasAddress(row) && !hasAddress(rows.last()));
         } else if (isTable) {
-            row.resize(width);
+            if (!mayBeginTable || row.size() < width || captionOfKeywords(row) < 0) // there were notes in columns, too
+                row.resize(width);
         } else if (rows.size() > 10) {
             if (row.size() > width || (delimiter == u',' && row.size() == 1)) // a list, some of it with commas
                 return {};
@@ -267,6 +268,14 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         qsizetype top = notes; // a spreadsheet's titles stand in a cell of their own
         while (top < all.size() && all[top].size() - all[top].count(QString()) == 1)
             ++top;
+        // Others have several cells, which a spreadsheet makes as wide as the table. Beside a keyword like "keywords" stand figures.
+        const auto isCaption = [](const QString &cell) { return cell.isEmpty() || hasLetters(cell); };
+        for (qsizetype row = top; row < std::min(top + 10, all.size()); ++row) {
+            if (captionOfKeywords(all[row]) >= 0 && std::ranges::all_of(all[row], isCaption)) {
+                top = row;
+                break;
+            }
+        }
         for (const bool hasCaptions : {true, false}) {
             const QList<QStringList> rows = all.mid(hasCaptions ? top + 1 : 0);
             const QStringList first = all.value(hasCaptions ? top : 0);
