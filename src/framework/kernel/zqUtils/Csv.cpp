@@ -261,9 +261,9 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         return lines.sliced(1).join(u'\n');
     }
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
-    const bool hasQuotedCommas = file.contains(u"\",\""_qs);
+    const bool hasQuotedCommas = file.contains(u"\",\""_qs) && !file.contains(u"\";\""_qs);
     for (const QChar delimiter : {u'\t', u';', u','}) { // figures may have commas
-        if (delimiter == u';' && hasQuotedCommas) // texts may have semicolons
+        if (delimiter == u';' && hasQuotedCommas) // they stand within texts
             continue;
         const QList<QStringList> all = csvRows(lines, delimiter);
         qsizetype notes = all.size();
@@ -296,7 +296,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             for (qsizetype column = 0; column < first.size() && phrases < 0 && wanted == Texts::Phrases; ++column)
                 kinds += kindOf(rows, column);
             const bool hasGroups = kinds.contains(Column::OfGroups) && kinds.contains(Column::OfTexts);
-            bool isTable = phrases >= 0 || (!hasCaptions && (delimiter == u'\t' || (delimiter == u';' && hasGroups))) || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
+            const auto hasPages = [&] { return (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter); };
+            bool isTable = phrases >= 0 || (!hasCaptions && (delimiter == u'\t' || (delimiter == u';' && (hasGroups || hasPages()))));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
                 QString cells;
                 for (const QStringList &row : rows)
