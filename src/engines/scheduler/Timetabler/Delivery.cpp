@@ -5,8 +5,6 @@
 #include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
-#include <QRegularExpression>
-#include <condition_variable>
 
 namespace Timetabler {
 
@@ -81,14 +79,6 @@ void Delivery::sendAll()
         publish();
 }
 
-// Nothing is sent, and the server says "later" by a number from 400: it is busy, or lets a new sender wait for five minutes.
-static bool mayGoLater(const jxEMail::EEMailSendException &failure)
-{
-    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
-    return !dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure) && !dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure)
-        && failure.text().contains(later);
-}
-
 void Delivery::mail()
 {
     const Guid format = rendererOf(m_mail.howToSend);
@@ -106,19 +96,8 @@ void Delivery::mail()
     if (!hasReport)
         return;
     try {
-        for (const int pause : {1, 330, 0}) { // seconds
-            try {
-                message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
-                               .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false, .stop = m_stop});
-                break;
-            } catch (const jxEMail::EEMailSendException &failure) {
-                if (!pause || !mayGoLater(failure))
-                    throw;
-            }
-            std::mutex guard;
-            std::unique_lock lock(guard);
-            std::condition_variable_any().wait_for(lock, m_stop, std::chrono::seconds(pause), [] { return false; });
-        }
+        message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
+                       .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false, .stop = m_stop});
     } catch (const jxEMail::EEMailPartlySent &failure) {
         failures << tr("Not everything could be mailed: %1").arg(failure.text());
     } catch (const jxEMail::EEMailInvalidAccount &) {
