@@ -148,7 +148,7 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_repeats.clear();
     m_pause = {};
     m_step = 0ms;
-    m_refusals = 0;
+    m_refusals = m_failures = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -407,20 +407,29 @@ std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
     return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
 }
 
+bool AsksForPatience(int status)
+{
+    return status == 429 || status == 430 || status == 508 || status == 529;
+}
+
 bool IsTooMuch(const Fetchmgr::TLoadResult &result)
 {
-    return result.code == 429 || (result.code == 503 && PauseAskedBy(result.head) < 60s);
+    return AsksForPatience(result.code) || (result.code == 503 && PauseAskedBy(result.head) < 60s);
 }
 
 // Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
-// does, it gets faster. But some sites answer so at any pace.
+// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, a
+// small server can't open so many databases at once, or takes no more connections.
 bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
-    constexpr int mostAttempts = 3, mostRefusals = 5;
-    const bool isRefused = IsTooMuch(result);
+    constexpr int mostAttempts = 3, mostRefusals = 5, mostFailures = 2;
+    constexpr int failures[] = {500, 502, 10053, 10054, 10061};
     const std::lock_guard lock(m_paceGuard);
+    const bool hasFailed = std::ranges::count(failures, result.code);
+    m_failures = hasFailed ? m_failures + 1 : 0;
+    const bool isRefused = IsTooMuch(result) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
     if (!isRefused)
-        m_step = m_step * 15 / 16;
+        m_step -= m_step / 16; // down to 15 ms
     if (!isRefused && attempt)
         m_refusals = 0;
     if (m_refusals >= mostRefusals)

@@ -81,6 +81,9 @@ public:
 
 // For how long a server wants to be left alone, by its "Retry-After"; a minute at most.
 std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head);
+// Such a status tells of too many requests, whatever the page. 430 is that of Shopify, 508 that of many shared hosts: their sites serve 20
+// visitors at once.
+bool AsksForPatience(int status);
 // Too many requests, or so it may be: many servers say 503 unless they are told otherwise. With a long pause it is an outage.
 bool IsTooMuch(const Fetchmgr::TLoadResult &result);
 

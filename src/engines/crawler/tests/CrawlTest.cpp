@@ -666,10 +666,10 @@ TEST(Crawl, GoesAsFastAsASiteAllows)
     for (int i = 0; i < 20; ++i) {
         const QByteArray path = QByteArray::number(i);
         links += "<a href='" + path + "'>x</a>";
-        server.serve('/' + path, [&](const WebRequest &) { // four at once, and twenty a second
+        server.serve('/' + path, [&, i](const WebRequest &) { // four at once, and twenty a second
             const std::lock_guard lock(guard);
             taken = std::max(taken, int(clock.elapsed() / 50));
-            return taken < clock.elapsed() / 50 + 4 ? (++taken, page("x")) : WebAnswer{.status = 503};
+            return taken < clock.elapsed() / 50 + 4 ? (++taken, page("x")) : WebAnswer{.status = i % 2 ? 503 : 508};
         });
     }
     server.set("/", page(links));

@@ -29,6 +29,8 @@ const PeriodTexts &textsOf(int period)
     return found == std::end(periods) ? periods[0] : *found;
 }
 
+const char earlier[] = QT_TR_NOOP("Where it has no result, an earlier one is compared");
+
 // A line of a report's head. The caption is not translated yet: reports have a language of their own.
 struct HeadLine
 {
@@ -40,11 +42,14 @@ QList<HeadLine> comparisonLines(const TComparedDays &days)
 {
     if (days.Mode == rcBest)
         return {{textsOf(days.Period).sentence}};
+    QList<HeadLine> lines;
     if (days.Mode == rcDate && days.Compared.isValid())
-        return {{"Comparing to the scan of:", days.Compared}};
+        lines = {{"Comparing to the scan of:", days.Compared}};
     if (days.Mode == rcPrev && days.Compared.isValid())
-        return {{"Comparing to the previous scanning"}, {"Previous scanning on:", days.Compared}};
-    return {};
+        lines = {{"Comparing to the previous scanning"}, {"Previous scanning on:", days.Compared}};
+    if (days.HasEarlier)
+        lines += {earlier};
+    return lines;
 }
 
 // `figures` words the values of one scan.
@@ -145,7 +150,7 @@ QString GetCompareRepStatus(const TComparedDays &days)
     if (days.Mode == rcBest)
         return last % tr(textsOf(days.Period).sentence);
     if (days.Mode != rcNone && days.Compared.isValid())
-        return last % tr("Comparing to the scan of:") % u' ' % FormatDateShort(days.Compared);
+        return last % tr("Comparing to the scan of:") % u' ' % FormatDateShort(days.Compared) % (days.HasEarlier ? u". " % tr(earlier) : QString());
     return last;
 }
 

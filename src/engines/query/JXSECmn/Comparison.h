@@ -35,6 +35,7 @@ struct TComparedDays // what the stored days make of it
     int Period = 0;
     QDate Last{}, Compared{}; // without a scan neither, with a single one no second
     QDate PeriodStart{};      // none: ever
+    bool HasEarlier = false;  // where the compared day has no result, an earlier one is compared
     bool operator==(const TComparedDays &) const = default;
 };
 

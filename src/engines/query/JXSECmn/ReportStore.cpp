@@ -24,7 +24,7 @@ TComparedDays GetComparedDays(const ReportStore &store)
 {
     const int period = store->GetI32(u"BestPeriod"_qs);
     return {GetCompareType(store->GetWide(u"CompareType"_qs)), period, GetLastDate(store), GetCompDate(store),
-            GetMinPeriodDate(QDate::currentDate(), period)};
+            GetMinPeriodDate(QDate::currentDate(), period), store->GetI32(u"HasEarlier"_qs) != 0};
 }
 
 void SetComparedDays(const ReportStore &store, const TComparedDays &days)
@@ -33,6 +33,7 @@ void SetComparedDays(const ReportStore &store, const TComparedDays &days)
     store->SetValue(u"BestPeriod"_qs, days.Period);
     store->SetValue(u"LastDate"_qs, DayNumber(days.Last));
     store->SetValue(u"CompDate"_qs, DayNumber(days.Compared));
+    store->SetValue(u"HasEarlier"_qs, int(days.HasEarlier));
 }
 
 } // namespace JXSECmn

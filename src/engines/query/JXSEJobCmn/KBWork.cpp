@@ -1,7 +1,9 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEJobCmn/CacheId.h"
+#include "JXSEJobCmn/Records.h"
 #include "zqStSkins/Pictures.h"
 #include <QPixmap>
+#include <QRegularExpression>
 
 using platform::Query, platform::Transaction;
 
@@ -104,6 +106,18 @@ std::optional<QString> TJXSEKBWork::GetRules(int id, int toolId, int mode)
                            "ORDER BY MODE DESC"_qs,
               id, toolId, mode);
     return row.next() ? std::optional(row.text(0)) : std::nullopt;
+}
+
+quint32 TJXSEKBWork::GetResultKinds(int toolId)
+{
+    static const QRegularExpression rule(u"^result (\\w) *="_qs, QRegularExpression::MultilineOption);
+    quint32 kinds = 0;
+    Transaction transaction(m_database, Transaction::Read);
+    for (Query row(transaction, u"SELECT RULES FROM SE_QUERY WHERE SEPLUGIN_ID = :TOOL"_qs, toolId); row.next();) {
+        for (const QRegularExpressionMatch &match : rule.globalMatch(row.text(0)))
+            kinds |= 1u << std::max(0, kindNumber(match.captured(1).front().toLatin1()));
+    }
+    return kinds;
 }
 
 QIcon PictureOfEngine(const QByteArray &data)

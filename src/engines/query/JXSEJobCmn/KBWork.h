@@ -40,6 +40,7 @@ public:
 
     QString GetVarValue(const QString &name); // the user's value first
     std::optional<QString> GetRules(int id, int toolId, int mode); // how to ask it; none: it can't be asked that
+    quint32 GetResultKinds(int toolId); // bit k: some engine's rules tell results of kind k from others, see kindNumber()
 
 private:
     platform::Database m_database;

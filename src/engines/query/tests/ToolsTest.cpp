@@ -63,6 +63,10 @@ TEST(Comparison, IsPutIntoWords)
         EXPECT_EQ(GetRankCompareHint(days, now, {"-"}), "Last scan: L, rank: 3");
     }
     EXPECT_EQ(GetCompareRepStatus({}), "-");
+    const auto store = zqDataStore::CreateDataStore();
+    SetComparedDays(store, {.Mode = rcPrev, .Last = may, .Compared = april, .HasEarlier = true});
+    for (const QString &text : {GetCompareRepStatus(GetComparedDays(store)), GetCompareRepHtml({}, {}, GetComparedDays(store))})
+        EXPECT_TRUE(text.endsWith("Where it has no result, an earlier one is compared")) << qPrintable(text);
     const auto values = NewNamedValues();
     SetCompareRepInfo(*values, "a&b", {rcPrev, 0, may, april});
     EXPECT_EQ(values->GetValue("report::info_value_1"), "a&amp;b");

@@ -433,11 +433,13 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
         jxplugincommon::TellTask(run->task, failure, core::LogWarning);
         exitCode = qMax(exitCode, int(core::Failed));
     }
-    if (delivery && !delivery->failures.isEmpty() && !run->sending.stop_requested()) // somebody waits for the report
-        tellError(*run->definition, delivery->failures.join(u'\n'));
     run->definition->setLastExitCode(exitCode);
-    if (run->phase == Run::Sending && m_sending.stop_requested() && !delivery->sent.result) // nobody has got a report
-        attempt([&] { run->definition->stayDue(); });
+    const bool programEnds = run->phase == Run::Sending && m_sending.stop_requested();
+    bool comesAgain = false;
+    if (programEnds && !delivery->sent.result) // nobody has got a report
+        attempt([&] { comesAgain = run->definition->stayDue(); });
+    if (delivery && !delivery->failures.isEmpty() && !comesAgain && (programEnds || !run->sending.stop_requested())) // somebody waits for the report
+        tellError(*run->definition, delivery->failures.join(u'\n'));
     const bool stored = !run->definition->IsTransient();
     if (stored) {
         attempt([&] {

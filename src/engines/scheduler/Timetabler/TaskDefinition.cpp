@@ -94,16 +94,17 @@ void TaskDefinition::passNextRun()
     m_passed = {due, m_job.nextRun};
 }
 
-void TaskDefinition::stayDue()
+bool TaskDefinition::stayDue()
 {
     {
         const std::lock_guard lock(m_mutex);
         if (m_passed.first.isNull() || m_job.nextRun != m_passed.second)
-            return;
+            return false;
         m_job.nextRun = m_passed.first;
         m_job.enabled = true;
     }
     Save();
+    return true;
 }
 
 void TaskDefinition::Save()

@@ -44,7 +44,7 @@ public:
     Ref<core::ITask> madeTask() const; // none when nobody has asked for it
     void setLastExitCode(int code);
     void passNextRun(); // when it has come: on to the one after it, saved
-    void stayDue(); // takes that back, unless the user has changed it since
+    bool stayDue(); // takes that back, unless the user has changed it since
 
     std::atomic<bool> queued = false;
     bool toldHeld = false; // the user knows that an open window keeps it in the queue; of the scheduler's mutex

@@ -101,6 +101,24 @@ TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
     EXPECT_TRUE(isDue(*job)) << "the next start offers it again";
 }
 
+TEST_F(Delivery, TellsWhatTheProgramsEndKeepsFromTheClient)
+{
+    const MailServer server({.thinks = std::chrono::seconds(1)});
+    const auto job = mailing(server, HowToSend::Embedded, "RK12,RK13"); // each a mail
+    makeDue(job);
+    std::string told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) {
+        told += fromVariant<core::ILogItem>(item)->Record().text.toStdString();
+    });
+    EXPECT_EQ(run(job, [&] {
+        taskOf(job)->end();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return server.mails().size() == 1; }, 60'000));
+        m_scheduler->StopSending();
+    }), "3 2");
+    EXPECT_FALSE(isDue(*job)) << "the first report would come twice";
+    EXPECT_THAT(told, HasSubstr("Not everything could be mailed"));
+}
+
 TEST_F(Delivery, StopsForOneTask)
 {
     const WebServer silent;

@@ -119,7 +119,7 @@ private:
     static bool mayBeThere(const Fetchmgr::TLoadResult &result)
     {
         return result.state == Fetchmgr::rsFailed
-            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || result.code == 429 || result.code >= 500));
+            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || scanner::AsksForPatience(result.code) || result.code >= 500));
     }
 
     void add(const Crawlopsintf::TPage &page)

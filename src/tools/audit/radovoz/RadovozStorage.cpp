@@ -6,6 +6,7 @@
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "radovoz/AuditUtils.h"
+#include "scanner/uScannerHandler.h"
 #include <QFile>
 #include <QSet>
 #include <QUrl>
@@ -118,7 +119,7 @@ QList<int> IRadovozStorage::GetBadPages() const
     using namespace Crawlcommon;
     return Select({.condition = [](const TPage &page) {
         const int status = page.ErrorSource == Crawlopsintf::esAnswer ? page.RespCode : 0;
-        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || status == 429 || status == 408 || status == 407 || status == 401;
+        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || scanner::AsksForPatience(status) || status == 408 || status == 407 || status == 401;
         return mayPass && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     }});
 }

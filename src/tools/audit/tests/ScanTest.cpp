@@ -180,6 +180,26 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
     EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
+TEST(Scan, LeavesASmallServerTheTimeThatItNeeds)
+{
+    WebServer server;
+    std::atomic<int> databases = 0;
+    QByteArrayList pages;
+    for (int i = 0; i < 60; ++i) {
+        pages += QByteArray::number(i);
+        server.serve('/' + pages.last(), [&, i](const WebRequest &) {
+            const bool isOpened = ++databases <= 5;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            --databases;
+            return isOpened ? SampleSite::html({}) : i % 2 ? WebAnswer{.status = 500} : WebAnswer{.raw = "x"};
+        });
+    }
+    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+}
+
 TEST(Scan, DoesNotWaitForHoursForAnotherSite)
 {
     WebServer server, other;

@@ -196,15 +196,25 @@ public:
         return int(taken.size());
     }
 
-    // The results of a view belong together, so a view of which the heir has any stays as it is.
+    // The results of a view belong together: of each, the heir gets those of the later day.
     void bequeath(int from, int heir)
     {
         const auto viewOf = [](const TValue &value) { return value.Name.section(u':', 0, 0); };
-        QSet<QString> views;
-        for (const TValue &value : valuesOf(heir))
-            views += viewOf(value);
-        for (const TValue &value : valuesOf(from)) {
-            if (!views.contains(viewOf(value)))
+        const auto daysOf = [&](const QList<TValue> &values) {
+            QHash<QString, QDate> days;
+            for (const TValue &value : values)
+                days[viewOf(value)] = std::max(days.value(viewOf(value)), value.Found.date());
+            return days;
+        };
+        const QList<TValue> present = valuesOf(heir), inherited = valuesOf(from);
+        const QHash<QString, QDate> before = daysOf(present), found = daysOf(inherited);
+        const auto isLater = [&](const TValue &value) { return found.value(viewOf(value)) > before.value(viewOf(value)); };
+        for (const TValue &value : present) {
+            if (isLater(value))
+                store({heir, value.Name, {}});
+        }
+        for (const TValue &value : inherited) {
+            if (isLater(value))
                 store({heir, value.Name, value.Text, value.Found});
         }
     }
@@ -624,18 +634,24 @@ void TDat::ReadAhead(QStringList names) const
         m_columns[name].ahead = ahead;
 }
 
-std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names) const
+std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names, std::optional<TView> checkedBy) const
 {
     if (names.isEmpty())
         return {};
     Transaction transaction(m_database, Transaction::Read);
-    Query days(transaction, "SELECT MIN(A.PTIMESTAMP), MAX(A.PTIMESTAMP) FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
-                            "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + u')');
+    Query days(transaction, "SELECT MIN(A.PTIMESTAMP), MAX(A.PTIMESTAMP), MIN(K.ID) FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
+                            "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + (checkedBy ? ") GROUP BY K.ID" : ")"));
     days.bind(0, m_basket.Id);
     for (int place = 0; place < names.size(); ++place)
         days.bind(place + 1, names[place]);
-    days.next();
-    return {days.dateTime(0).date(), days.dateTime(1).date()};
+    std::pair<QDate, QDate> found;
+    while (days.next()) {
+        if (checkedBy && !IsChecked(*checkedBy, days.integer(2)))
+            continue;
+        const QDate oldest = days.dateTime(0).date(), newest = days.dateTime(1).date();
+        found = {found.first.isValid() ? std::min(found.first, oldest) : oldest, std::max(found.second, newest)};
+    }
+    return found;
 }
 
 void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)

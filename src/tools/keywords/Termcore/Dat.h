@@ -104,7 +104,8 @@ public:
     TValue DatedValue(int owner, const QString &name) const; // to be copied
     void ReadAhead(QStringList names) const; // in the background, so that sorting a long list by them needn't wait
     // The oldest and the newest day on which the current basket's keywords got values of these names; none without any.
-    std::pair<QDate, QDate> DaysOf(const QStringList &names) const;
+    // Of those that this view has checked, if it is given.
+    std::pair<QDate, QDate> DaysOf(const QStringList &names, std::optional<TView> checkedBy = {}) const;
     // Before that, the values whose names begin like those of `dropped` go from their owners.
     void Store(const QList<TValue> &values, const QList<TValue> &dropped = {});
 

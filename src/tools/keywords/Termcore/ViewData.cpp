@@ -310,7 +310,7 @@ std::pair<QDate, QDate> TViewData::Days() const
     }
     names.removeAll(QString());
     names.removeDuplicates();
-    return Dat.DaysOf(names);
+    return Dat.DaysOf(names, !ofBasket && Options.CheckedOnly(View) ? std::optional(View) : std::nullopt);
 }
 
 QString TViewData::Name(TMeasure measure, int keyword, int position) const

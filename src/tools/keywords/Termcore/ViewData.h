@@ -81,7 +81,7 @@ public:
     QList<TCompetitor> Competitors(int keyword) const; // in the chosen slots
     QString Address(int keyword, int position) const;  // without scheme; a bare host, without "/", where the engine hides the page
     qint64 HighestVisits(int keyword) const;           // of that keyword's source, for its bar
-    std::pair<QDate, QDate> Days() const;              // of the basket's oldest and newest figure in its columns; none: no day is known
+    std::pair<QDate, QDate> Days() const;              // of the oldest and newest figure that it shows; none: no day is known
 
     QString Name(TMeasure measure, int keyword = 0, int position = 0) const; // empty: it isn't a stored value
     QString AddressName(int position) const;                                 // 0: what all of them, and their figures, begin with

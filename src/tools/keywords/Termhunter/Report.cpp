@@ -29,6 +29,17 @@ static std::pair<QString, QString> titleAndDescription(const TViewData &view)
         + (online ? " It features the approximate number of keywords' monthly world searches, number of competing pages and keyword efficiency index." : "")};
 }
 
+// With which the shown rankings are compared.
+static QSet<QDate> previousDays(const TViewData &view)
+{
+    QSet<QDate> days;
+    for (const TKeyword &keyword : view.Options.CheckedOnly(view.View) ? view.Dat.CheckedKeywords(view.View) : view.Dat.Keywords()) {
+        if (const QDateTime before = view.Position(keyword.Id).Previous.Time; before.isValid())
+            days += before.date();
+    }
+    return days;
+}
+
 Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
 {
     const auto engine = core::manager<jxReport::IreportManager>("jxReport");
@@ -53,8 +64,15 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
         jxReport::AddFact(*values, "Oldest figures of:", oldest);
     if (view.View == vwDetails) // not always that of the summary
         jxReport::AddFact(*values, "Search engine:", EngineName(view.Engine));
-    if (view.Shows(meRanking)) // Ranking may have looked further, and found the site
+    if (view.Shows(meRanking)) {
+        if (const QSet<QDate> before = previousDays(view); !before.isEmpty()) {
+            jxReport::AddFact(*values, "Comparing to the previous scanning");
+            if (before.size() == 1)
+                jxReport::AddFact(*values, "Previous scanning on:", *before.begin());
+        }
+        // Ranking may have looked further, and found the site.
         jxReport::AddFact(*values, "Rankings: a dash when the site isn't among the results that were read");
+    }
     source->SetTree(tree);
     source->Fill(report->GetData());
     return report;

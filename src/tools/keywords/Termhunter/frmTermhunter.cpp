@@ -108,7 +108,7 @@ private:
     void switchView();
     void refreshView();
     void showPanels();
-    QString daysText() const;
+    void showDays();
     QString suggestionsHint() const;
     void showState();
     void showSearchBox();
@@ -605,8 +605,7 @@ void TTermhunterForm::refreshView()
     list().Show(m_data, m_highlight);
     if (FindsKeywords(m_view))
         m_basket->Show(m_data, m_highlight);
-    if (!FindsKeywords(m_view) && isIdle())
-        m_days->setText((m_view == vwDetails ? tr("Results on %1. ").arg(EngineName(m_data->Engine)) : QString()) + daysText());
+    showDays();
     m_hasOtherBaskets = m_dat->Baskets().size() > 1;
     for (QPushButton *chooser : std::as_const(m_basketButtons))
         chooser->setText(MenuText(m_dat->Basket().Name));
@@ -615,12 +614,15 @@ void TTermhunterForm::refreshView()
 }
 
 // Figures stay until they are asked for again.
-QString TTermhunterForm::daysText() const
+void TTermhunterForm::showDays()
 {
+    if (FindsKeywords(m_view) || !isIdle())
+        return;
     const auto [oldest, newest] = m_data->Days();
     const auto text = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
-    return !newest.isValid() ? QString() : oldest == newest ? tr("Analyzed on %1").arg(text(newest))
-                                                            : tr("Analyzed on %1, oldest figures of %2").arg(text(newest), text(oldest));
+    const QString days = !newest.isValid() ? QString() : oldest == newest ? tr("Analyzed on %1").arg(text(newest))
+                                                                          : tr("Analyzed on %1, oldest figures of %2").arg(text(newest), text(oldest));
+    m_days->setText((m_view == vwDetails ? tr("Results on %1. ").arg(EngineName(m_data->Engine)) : QString()) + days);
 }
 
 QString TTermhunterForm::suggestionsHint() const
@@ -780,8 +782,10 @@ void TTermhunterForm::check(const QList<int> &keywords, bool checked)
     if (!isIdle())
         return;
     m_dat->SetChecked(m_view, keywords, checked);
-    if (!checked && m_dat->Options().CheckedOnly(m_view))
+    if (!checked && m_dat->Options().CheckedOnly(m_view)) {
         list().HideRows(keywords);
+        showDays();
+    }
     showState();
 }
 

@@ -267,6 +267,9 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     platform::Database database = platform::openDatabase("Termhunter.dll");
     platform::execute(database, "UPDATE KW_ANALYZE SET PTIMESTAMP = :DAY WHERE BASKET_ID = :ID",
                       {{"DAY", before.startOfDay()}, {"ID", m_dat.Keywords().first().Id}});
+    const TPositionValue ranking{{today.startOfDay(), "n."}, {today.addDays(-7).startOfDay(), "n."}};
+    m_dat.Store({{m_dat.Keywords().last().Id, TViewData(m_dat, vwSummary).Name(meRanking), ranking.ToText()}});
+    m_dat.SetChecked(vwSummary, {m_dat.Keywords().last().Id}, true);
 
     const KeywordWindow &tool = open("pgAnalizeVaxoSummary");
     const auto shown = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
@@ -277,7 +280,11 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     const auto head = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->GetData()->Params();
     EXPECT_EQ(head->GetValue("report::info_value_1").toDate(), today);
     EXPECT_EQ(head->GetValue("report::info_value_2").toDate(), before);
-    EXPECT_TRUE(head->GetValue("report::info_name_3").toString().contains("a dash when"));
+    EXPECT_EQ(head->GetValue("report::info_value_4").toDate(), today.addDays(-7)) << "with which its rankings are compared";
+    EXPECT_TRUE(head->GetValue("report::info_name_5").toString().contains("a dash when"));
+
+    tool.click("cbShowSelectedOnly");
+    EXPECT_EQ(tool.control<QLabel>("lbDays").text(), "Analyzed on " + shown(today));
 }
 
 TEST_F(Window, ListsTheChosenCompetitors)

@@ -159,6 +159,22 @@ QString withoutAccents(const QString &text)
     return plain;
 }
 
+// Those of English, and of the page's language what searchers put between the words that matter: titles do well without it.
+TStopWords stopWordsFor(const TjxWideTagNodeList &html, TStopWords words)
+{
+    static const QHash<QString, QString> others{
+        {u"de"_s, u"am an auf aus bei beim das dem den der des die ein eine für im in mit nach oder ohne und vom von zu zum zur meiner nähe"_s},
+        {u"es"_s, u"a al con de del el en la las los o para por sin un una y cerca mí"_s},
+        {u"fr"_s, u"à au aux avec chez dans de des du en et la le les ou par pour sans sur un une près moi"_s},
+        {u"it"_s, u"a al alla con da dal dalla del della di e gli i il in la le lo nel o per un una vicino me"_s},
+        {u"nl"_s, u"aan bij de een en het in met naar of op te van voor zonder mijn buurt"_s},
+        {u"pt"_s, u"a ao as com da das de do dos e em na no o os ou para por sem um uma perto mim"_s},
+    };
+    const QString language = html.empty() ? QString() : attribute(*html.front(), u"lang").section(u'-', 0, 0).toLower();
+    words.Add(others.value(language).split(u' ', Qt::SkipEmptyParts));
+    return words;
+}
+
 // The keyword's words that stand nowhere in the text. Search engines care neither for their order nor for what stands between them, nor
 // for accents that few people type, and know the endings of more languages than we do. In quotes the keyword is one phrase.
 QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords)
@@ -354,6 +370,18 @@ bool THTMLAnaliser::isOwnHost(const QString &address) const
     return hostOf(address) == hostOf(m_url);
 }
 
+QString THTMLAnaliser::GetCanonical() const
+{
+    for (const Node *link : tags(u"link")) {
+        if (!link->ParamHasWord(u"rel", u"canonical"))
+            continue;
+        const QString address = Resolve(attribute(*link, u"href"));
+        const QString otherwise = address.endsWith(u'/') ? address.chopped(1) : address + u'/'; // most servers answer to both
+        return m_page.IsAt(address) || m_page.IsAt(otherwise) ? QString() : address;
+    }
+    return {};
+}
+
 QStringList THTMLAnaliser::GetSiteLinks() const
 {
     QStringList addresses;
@@ -423,14 +451,16 @@ private:
     const TPageSource &m_page;
     const Node &m_root;
     const TAnalyseOptions &m_options;
+    const TStopWords m_stopWords;
     const QString m_title, m_description, m_keywords, m_body;
     QStringList m_headings, m_firstHeadings, m_links, m_alts, m_comments, m_bold, m_underlined, m_coloured; // raw
     TAnalyseValues m_values;
 };
 
 THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
-    : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options), m_title(html.GetTitle()),
-      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
+    : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options),
+      m_stopWords(stopWordsFor(html.tags(u"html"), options.StopWords)), m_title(html.GetTitle()), m_description(html.GetDescription()),
+      m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
 {
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
@@ -556,7 +586,7 @@ void THTMLAnaliser::Measurement::measureLinks()
 void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString &text, qsizetype count)
 {
     const QStringList words = GetWordList(text);
-    const auto isStopWord = [&](const QString &word) { return m_options.StopWords.IsStopWord(word); };
+    const auto isStopWord = [&](const QString &word) { return m_stopWords.IsStopWord(word); };
     if (count >= 0)
         m_values[prefix + u"_NUMBEROF"_s] = QString::number(count);
     m_values[prefix + (count < 0 ? u"_NWORDS"_s : u"_NUMWORDS"_s)] = QString::number(words.size());
@@ -583,7 +613,7 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     bool isSeparate = false, isPart = false;
     for (const QString &spelled : spelledInAddresses(phrase)) {
         isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
-        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_options.StopWords).isEmpty());
+        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_stopWords).isEmpty());
     }
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
     values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
@@ -607,7 +637,7 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     };
     const auto advised = [&](const QString &prefix, const QString &text) {
         const TextParameters found = inText(prefix, text);
-        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_options.StopWords));
+        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_stopWords));
         return found;
     };
     const auto inTexts = [&](const QString &prefix, const QStringList &texts) { return figures(prefix, GetAreaParameters(texts, phrase)); };

@@ -39,6 +39,7 @@ struct Head
     QString markup;
     int start = -1;        // behind the head's start tag
     int html = -1;         // behind that one
+    int end = INT_MAX;     // where the body begins: pasted documents leave meta tags of their own in it, which nobody reads
 };
 
 QString otherAttributes(const QString &text, const TjxWideTagNode &node)
@@ -111,6 +112,8 @@ Head readHead(const QString &text)
             head.start = EndOfTag(head.markup, *node);
         } else if (head.html < 0 && node->Is(u"html")) {
             head.html = EndOfTag(head.markup, *node);
+        } else if (head.end == INT_MAX && node->Is(u"body")) {
+            head.end = node->Position;
         }
     }
     int part = 0;
@@ -169,7 +172,8 @@ void insertTag(QString &text, int behind, int indentOf, const QString &tag)
 
 void addHead(QString &text, int html, const QString &tag)
 {
-    static const QRegularExpression documentType("^\\s*<!DOCTYPE[^>]*>\\s*", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression documentType("^(?:\\s|<!--.*?-->)*<!DOCTYPE[^>]*>\\s*",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     const QString end = text.contains(u'\n') ? lineEnd(text) : "\r\n";
     const QString head = "<head>" + end + tag + end + "</head>" + end;
     if (html >= 0) {
@@ -266,7 +270,7 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     // What stands behind code may be sent only now and then. Behind a template's locked tags nothing is the page's own.
     const Tag *last = nullptr, *lastButTitle = nullptr;
     for (const Tag &each : head.tags) {
-        if (each.part || InLockedRegion(each.to, regions))
+        if (each.part || each.from > head.end || InLockedRegion(each.to, regions))
             continue;
         last = &each;
         if (each.name != "title")

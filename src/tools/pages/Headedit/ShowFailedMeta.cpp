@@ -34,7 +34,8 @@ void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures
                       "and the Dreamweaver compatibility mode is used.");
     if (any(MetaFailure::NoHead))
         reasons += tr("Some of the selected files have no head of their own, as a menu that pages include, or a page that is put together from "
-                      "several files. Such a page has its tags in the file that holds the head, or in the lines at its top that fill it.");
+                      "several files. Such a page has its tags in the file that holds the head, or in the lines at its top that fill it. "
+                      "A whole page gets a head once it has an “html” tag.");
     reasons += tr("To view the list of pages where tags were not modified, click the “Show details” button below.");
     auto buttons = zqStSkinCtrls::named("btnCancel", new QDialogButtonBox(QDialogButtonBox::Close));
     zqdlgs::TdlgDetails1 dialog("main/large/exclamation", tr("META tags were not changed on some pages"),

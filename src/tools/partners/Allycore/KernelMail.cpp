@@ -1,6 +1,7 @@
 #include "Allycore/KernelMail.h"
 #include "Allycore/Database.h"
 #include "Allycore/PartnerToolsUnit.h"
+#include "ZQEMailFind/SiteScanner.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
@@ -312,6 +313,7 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
     const TEmailOptions options = GetEmailOptions(projectId);
     const QList<TTemplate> cycle = GetCycleTemplates(projectId);
     QList<TMailingRow> sites = sitesOf(projectId, ssAutomatic);
+    const QSet<QString> excluded = ZQEMailFind::ExcludedAddresses();
     QHash<QString, QString> sitesByAddress; // those that the user has taken over, then the first that was written to
     const auto firstSite = [&](const QString &address, const QString &domain) {
         QString &first = sitesByAddress[address.toLower()];
@@ -329,8 +331,10 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
         placeInCycle(site, options, cycle);
         if (site.State != csPending)
             continue;
-        QStringList addressees = zqUtils::SplitCommaText(WithoutExcluded(site.Emails));
+        QStringList addressees = zqUtils::SplitCommaText(site.Emails);
         addressees.removeIf([&](const QString &address) {
+            if (excluded.contains(address.toLower()))
+                return true;
             const QString first = firstSite(address, site.Domain);
             if (first != site.Domain)
                 site.SharedWith = first;

@@ -9,6 +9,7 @@
 #include "zqScanUtils/PageLinks.h"
 #include "zqUTF/uHTMLEntities.h"
 #include "zqUtils/CommaText.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QSet>
@@ -61,8 +62,8 @@ QSet<QString> ExcludedAddresses()
     const bool isThere = QFileInfo::exists(file);
     if (!isThere)
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
-    const QStringList lines = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower().simplified().split(u' ');
-    return {lines.begin(), lines.end()};
+    const QStringList addresses = zqVaxoUtils::SplitEMails(QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower());
+    return {addresses.begin(), addresses.end()};
 }
 
 TLookupHosts TLookupHosts::Read()

@@ -243,20 +243,21 @@ std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
     return seen;
 }
 
-bool TReach::IsAnswered(const TQueryResult &result) const
+bool TReach::IsAnswered(const TQueryResult &seen) const
 {
-    const auto seen = Seen(result);
     const bool isOneEnough = m_selection.Profile.FirstOnly || m_selection.Report == repCompetitors;
-    return seen && (isOneEnough || seen->Depths.isEmpty()) && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
+    return (isOneEnough || seen.Depths.isEmpty()) && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen.Sites.contains(site.Id); });
 }
 
 double TReach::Measured(const TDayResults &day) const
 {
     double asked = 0, answered = 0;
     for (const TQueryResult &result : day.Queries) {
-        const bool isOurs = m_selection.QueryIndex(result.Engine, result.Keyword) >= 0;
-        asked += isOurs;
-        answered += isOurs && IsAnswered(result);
+        if (m_selection.QueryIndex(result.Engine, result.Keyword) < 0)
+            continue;
+        ++asked;
+        const auto seen = Seen(result);
+        answered += seen && IsAnswered(*seen);
     }
     return asked ? answered / asked : 1;
 }

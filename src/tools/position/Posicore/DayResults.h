@@ -61,7 +61,7 @@ public:
     std::optional<TQueryResult> Seen(const TQueryResult &result) const;
     // The share of the day's queries that tell it all, from 0 to 1. Of the others another profile has asked, and looked less far.
     double Measured(const TDayResults &day) const;
-    bool IsAnswered(const TQueryResult &result) const;
+    bool IsAnswered(const TQueryResult &seen) const; // does what Seen() has given tell it all?
 
 private:
     const QString m_siteUrl;

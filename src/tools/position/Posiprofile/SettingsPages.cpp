@@ -1,4 +1,5 @@
 #include "Posiprofile/SettingsPages.h"
+#include "JXSEJobCmn/KBWork.h"
 #include "JXSEPhrases/uPhraseEdit.h"
 #include "Posicore/scan/uVisitorAct.h"
 #include "Posiprofile/uScoreEdit.h"
@@ -58,12 +59,15 @@ QGroupBox *depthGroup(TNamedProfile &profile, bool withFirstOnly, const std::fun
 
 QLayout *kindsOfResults(TNamedProfile &profile, bool withIcons)
 {
+    // A kind that no engine's rules know would read as "not found", and its places as free.
+    const JXSECmn::TKindMask known = JXSEJobCmn::TJXSEKBWork().GetResultKinds(Posicore::toolRankings);
+    const bool hasExtended = known > 0b11;
     auto kinds = helped(4121, named("cbSpecResult", choice(profile.SpecialResults, {
         {tr("Organic search results only"), Posicore::srOrdinaryOnly},
-        {tr("Organic, sponsored and extended results"), Posicore::srWithOrdinary},
-        {tr("Sponsored and extended results only"), Posicore::srWithoutOrdinary},
+        {hasExtended ? tr("Organic, sponsored and extended results") : tr("Organic and sponsored results"), Posicore::srWithOrdinary},
+        {hasExtended ? tr("Sponsored and extended results only") : tr("Sponsored results only"), Posicore::srWithoutOrdinary},
     })));
-    auto configure = named("btnSpecResult", button(tr("Con&figure..."), [&profile, withIcons] { EditSpecResults(profile, withIcons); }));
+    auto configure = named("btnSpecResult", button(tr("Con&figure..."), [=, &profile] { EditSpecResults(profile, known, withIcons); }));
     configure->setEnabled(kinds->currentIndex() > 0);
     QObject::connect(kinds, &QComboBox::currentIndexChanged, configure, [configure](int index) { configure->setEnabled(index > 0); });
     kinds->setAccessibleName(tr("Types of SE results to be shown in report:"));

@@ -11,7 +11,7 @@ namespace {
 class TSettingSpecResult : public zqdlgs::TdlgSimple3
 {
 public:
-    TSettingSpecResult(const Posicore::TNamedProfile &profile, bool withIcons)
+    TSettingSpecResult(const Posicore::TNamedProfile &profile, JXSECmn::TKindMask kinds, bool withIcons)
         : TdlgSimple3(tr("Select types of search results"), tr("Only the types that are shown count in positions")),
           Shown(profile.CountedKinds), Highlighted(profile.MarkedKinds), m_grid(new QGridLayout)
     {
@@ -23,8 +23,10 @@ public:
             m_grid->addWidget(styled("bold", new QLabel(captions[column])), 0, column, column ? Qt::AlignHCenter : Qt::AlignLeft);
         const QStringList names{tr("Sponsored results"), tr("Images"), tr("Videos"), tr("News"), tr("Shopping"), tr("Maps"), tr("Places"),
                                 tr("Blogs"), tr("Discussions"), tr("Books"), tr("Realtime")};
-        for (int kind = 1; kind <= names.size(); ++kind)
-            addKind(kind, names[kind - 1], withIcons);
+        for (int kind = 1; kind <= names.size(); ++kind) {
+            if (kinds >> kind & 1)
+                addKind(kind, names[kind - 1], withIcons);
+        }
         m_grid->setColumnStretch(0, 1);
         m_grid->setHorizontalSpacing(16);
         m_grid->setVerticalSpacing(8);
@@ -64,9 +66,9 @@ private:
 
 } // namespace
 
-bool EditSpecResults(Posicore::TNamedProfile &profile, bool withIcons)
+bool EditSpecResults(Posicore::TNamedProfile &profile, JXSECmn::TKindMask kinds, bool withIcons)
 {
-    TSettingSpecResult dialog(profile, withIcons);
+    TSettingSpecResult dialog(profile, kinds, withIcons);
     if (!dialog.exec())
         return false;
     profile.CountedKinds = dialog.Shown;

@@ -3,7 +3,7 @@
 
 namespace Posiprofile {
 
-// The dialog for the kinds of results that a profile counts and, `withIcons`, marks. False: cancelled, and nothing has changed.
-bool EditSpecResults(Posicore::TNamedProfile &profile, bool withIcons);
+// The dialog for which of these kinds of results a profile counts and, `withIcons`, marks. False: cancelled, and nothing has changed.
+bool EditSpecResults(Posicore::TNamedProfile &profile, JXSECmn::TKindMask kinds, bool withIcons);
 
 } // namespace Posiprofile

@@ -1,3 +1,4 @@
+#include "FakeEngines.h"
 #include "JXSECmn/SeData.h"
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "NewProject.h"
@@ -204,6 +205,7 @@ TEST_F(ProfileEditor, ADeletedKeywordComesBackWithItsHistory)
 
 TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
 {
+    const FakeEngines engines; // which show videos
     storeProfile();
     edit([](QDialog &editor) {
         inDialog("Score formula", [](QDialog &dialog) {
@@ -227,7 +229,8 @@ TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
 
         control<QComboBox>(editor, "cbSpecResult").setCurrentIndex(1);
         inDialog("Select types", [](QDialog &dialog) {
-            control<QCheckBox>(dialog, "cbShow2").click();
+            EXPECT_FALSE(dialog.findChild<QCheckBox *>("cbShow2")) << "images: no engine's rules know them";
+            control<QCheckBox>(dialog, "cbShow1").click();
             control<QCheckBox>(dialog, "cbShow3").click();
             control<QCheckBox>(dialog, "cbShow3").click();
             press(dialog, Ok);
@@ -241,8 +244,8 @@ TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
     EXPECT_EQ(profile.EngineWeights.value(-2001), 125) << "Google Argentina, which weighs as much as Google";
     EXPECT_EQ(profile.EngineWeights.value(-2405), 1) << "one without a built-in weight";
     EXPECT_EQ(profile.PositionWeights.value(2), 90);
-    EXPECT_EQ(profile.SpecShow(), ~0b100u);
-    EXPECT_EQ(profile.SpecImage(), ~0b1100u);
+    EXPECT_EQ(profile.SpecShow(), ~0b10u);
+    EXPECT_EQ(profile.SpecImage(), ~0b1010u);
 }
 
 TEST_F(ProfileEditor, OffersExtraDataOnlyWithAService)

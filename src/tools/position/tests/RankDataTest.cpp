@@ -41,6 +41,7 @@ TEST(RankData, ComparesTheLastScan)
     for (const auto &c : cases)
         EXPECT_EQ(shown(loaded(shop, repMySite, c.comparison).Top()), c.rows) << c.what;
 
+    EXPECT_FALSE(loaded(shop, repMySite).Compared().HasEarlier);
     const TRankData data = loaded(shop, repMySite, {rcBest});
     EXPECT_EQ(data.Top()[1].Compared.Day, shop.second) << "the later of two equal days";
     EXPECT_EQ(data.Top()[1].Current, (TPlace{shop.third, 12, 2}));
@@ -56,6 +57,7 @@ TEST(RankData, ComparesWithTheLastAnswerOfAnEngineThatHadRefused)
     shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::White, 0, {}, {TeaShop::hit(14, "/white")}}});
     EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "-<3 -<12 -<7 -<0 -<1 14<6");
     EXPECT_EQ(loaded(shop, repMySite).Top()[5].Compared.Day, shop.second);
+    EXPECT_TRUE(loaded(shop, repMySite).Compared().HasEarlier) << "which the status line and reports tell";
     EXPECT_EQ(shown(loaded(shop, repMySite, {rcDate, 0, shop.third}).Top()), "-<3 -<12 -<7 -<0 -<1 14<-");
 }
 
@@ -174,6 +176,20 @@ TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
     const TCmpDataArr best = loaded(shop, repCompetitors, {rcBest}).Rows();
     EXPECT_EQ(shown(best), "3<2 20<20 -<- 0<8 20<20 -<-");
     EXPECT_EQ(best[1].Compared.Day, shop.third);
+}
+
+TEST(RankData, ACompetitorWithAnAdvertisementAloneWasLookedFor)
+{
+    const TeaShop shop;
+    const THit ad{TeaShop::Rival, 1, 1, 1, {0, 1}};
+    shop.store.StoreResults(repCompetitors, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival, TeaShop::Leaf}, {ad}, {}, {{"1", {30, 3}}, {"2", {30, 3}}}}});
+    shop.changeProfile(repCompetitors, [](TNamedProfile &profile) {
+        profile.Engines = {TeaShop::Alpha};
+        profile.Keywords = {TeaShop::Green};
+    });
+    const TRankData data = loaded(shop, repCompetitors);
+    EXPECT_EQ(shown(data.Rows()), "0<- 0<-");
+    EXPECT_THAT(data.AbsentQueries(), testing::IsEmpty()) << "or the window would ask for another scan after each one";
 }
 
 TEST(UrlMap, GoesOnAfterAGivenId)

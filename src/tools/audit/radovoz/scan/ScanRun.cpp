@@ -72,7 +72,7 @@ std::shared_ptr<const TAuditOptions> optionsOf(const TConfig &config, TScanMode 
 
 bool asksForPatience(const TPage &page)
 {
-    return page.ErrorSource == esAnswer && page.RespCode == 429;
+    return page.ErrorSource == esAnswer && scanner::AsksForPatience(page.RespCode);
 }
 
 } // namespace
@@ -266,7 +266,7 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
-    if (result.code == 429)
+    if (scanner::AsksForPatience(result.code))
         bePatient(result.head);
 }
 
@@ -391,7 +391,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         start = ask(m_site.m_cookies);
     }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
-    const bool isShutOut = (start.code == 403 || start.code == 429) && before && !(before->QP & qpBroken);
+    const bool isShutOut = (start.code == 403 || scanner::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
     const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
     // Some shops send who has once looked at another country there from then on.
     const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
@@ -491,8 +491,8 @@ void TScanRun::leaveRefused()
     constexpr int blocked = 10049;
     const bool isRead = m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
     const QList<int> refused = m_storage.Select({.none = isRead ? 0 : qpInternal, .checked = true, .condition = [this](const TPage &page) {
-        return (page.ErrorSource == esLoader && page.RespCode == blocked)
-            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || page.RespCode == 429 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
+        return (page.ErrorSource == esLoader && page.RespCode == blocked) || asksForPatience(page)
+            || (page.ErrorSource == esAnswer && (page.RespCode == 407 || (page.RespCode >= 400 && m_closed.contains(page.ID))));
     }});
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {

@@ -52,7 +52,7 @@ void TListingData::readResults(std::stop_token stop)
                 offerBest(query, listing->Day, resultOf(*listing));
         }
         if (const TStoredListing before = newestUpTo(query, comparedDay, needsTotal); before.Day.isValid())
-            setCompared(query, before.Day, resultOf(before));
+            compare(query, before.Day, resultOf(before));
         const TStoredListing last = newestUpTo(query, days.Last);
         if (last.Day.isValid() && last.Day == days.Last)
             take(last.Day, {resultOf(last)});

@@ -94,23 +94,29 @@ void TComparedScans::readResults(std::stop_token stop)
     } else if (m_compared.Mode != rcNone) {
         const bool isPrevious = m_compared.Mode == rcPrev;
         QList<bool> isCompared(m_selection.QueryCount());
-        const auto compare = [&](const TDayResults &day) {
+        const auto compareDay = [&](const TDayResults &day) {
             forSelected(day.Queries, m_selection, m_store, [&](int query, const TQueryResult &result) {
                 if (!std::exchange(isCompared[query], true))
-                    setCompared(query, day.Day, result);
+                    compare(query, day.Day, result);
             });
         };
         const TDayResults day = isPrevious ? previousDay(stop) : m_store.Day(report, m_compared.Compared);
         m_compared.Compared = day.Day;
-        compare(day);
+        compareDay(day);
         // What an engine refused on that day is held against its last answer.
         for (const QDate date : m_days.mid(m_days.indexOf(day.Day) + 1, isPrevious ? mostDays : 0)) {
             if (!isCompared.contains(false) || stop.stop_requested())
                 break;
-            compare(m_store.Day(report, date));
+            compareDay(m_store.Day(report, date));
         }
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
+}
+
+void TComparedScans::compare(int query, QDate day, const TQueryResult &result)
+{
+    m_compared.HasEarlier |= day < m_compared.Compared;
+    setCompared(query, day, result);
 }
 
 void TComparedScans::take(QDate day, const QList<TQueryResult> &results)

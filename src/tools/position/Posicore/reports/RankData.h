@@ -56,6 +56,7 @@ protected:
     // Where the results come from; without them the project's day documents.
     virtual QList<QDate> readDays(std::stop_token stop) { return m_store.Days(m_selection, stop); }
     virtual void readResults(std::stop_token stop);
+    void compare(int query, QDate day, const TQueryResult &result); // the compared day, or an earlier one
     void take(QDate day, const QList<TQueryResult> &results); // of the last day
 
 private:
