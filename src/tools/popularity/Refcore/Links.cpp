@@ -258,30 +258,40 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     Query rows(transaction, QString(tableOf(record.ReportCode).links) + " WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT = :DT");
     const QList<TQueryKey> keys = queriesOf(record);
     const auto dayOf = [&](TQueryKey key, QDate day) { return readDay(rows, key, day == days.Last && pending && pending(key) ? QDate() : day, stop); };
-    std::vector<TDayLinks> read; // two for each key, then two for each of `others`
     std::optional<QList<QDate>> all;
+    // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
+    const auto answerOf = [&](TQueryKey key, QDate &day) {
+        TDayLinks links = readDay(rows, key, day, stop);
+        if (links || days.Mode != rcPrev)
+            return links;
+        for (const QDate earlier : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
+            if (earlier < day && (links = readDay(rows, key, earlier, stop))) {
+                day = earlier;
+                break;
+            }
+        }
+        return links;
+    };
+    std::vector<TDayLinks> read; // two for each key, then two for each of `others`
     for (const TQueryKey key : keys) {
         read.push_back(dayOf(key, days.Last));
         QDate &compared = Queries[key].Compared = days.Mode == rcNone ? QDate() : days.Compared;
-        read.push_back(readDay(rows, key, compared, stop));
-        // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
-        if (read.back() || days.Mode != rcPrev)
-            continue;
-        for (const QDate day : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
-            if (day < days.Compared && (read.back() = readDay(rows, key, compared = day, stop)))
-                break;
-        }
+        read.push_back(answerOf(key, compared));
     }
-    std::vector<size_t> others; // places in `read` of answers since which another engine was asked
+    // Another engine may have been asked since. Then its days tell what pages have lost meanwhile.
+    std::vector<size_t> others; // the places in `read` of the answers before
     for (size_t place = 1; record.ReportCode == scanLinkTexts && place < 2 * size_t(keys.size()); place += 2) {
         const TQueryKey key = keys[qsizetype(place / 2)];
         const QDate from = Queries[key].Compared, to = read[place - 1] ? days.Compared : days.Last;
         for (const TQueryKey other : read[place] && from < to && readsPages(key.SeId) ? keys : QList<TQueryKey>()) {
             if (other.PhraseId != key.PhraseId || other == key || !readsPages(other.SeId))
                 continue;
-            others.push_back(place);
-            read.push_back(dayOf(other, to));
-            read.push_back(dayOf(other, from));
+            if (TDayLinks links = dayOf(other, to)) {
+                QDate before = from;
+                others.push_back(place);
+                read.push_back(std::move(links));
+                read.push_back(answerOf(other, before));
+            }
         }
     }
 
@@ -310,7 +320,7 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     }
     for (auto day = read.begin() + 2 * keys.size(); const size_t place : others) {
         TDayLinks &to = *day++, &from = *day++;
-        if (!to || !from)
+        if (!from)
             continue;
         followMovedPages(*to, *from, Urls);
         takeLosses(*read[place], CompareLinks(std::move(to), std::move(from)));
