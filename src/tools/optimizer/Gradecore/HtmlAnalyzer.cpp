@@ -105,11 +105,11 @@ QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &
 }
 
 // The texts of all that are wanted, since none of them can lie in another.
-QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &), QStringView name = {})
+QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &))
 {
     QStringList texts;
     for (const Node *node = root.Following(&root); node; node = node->Following(&root))
-        if (wanted(*node) && (name.isEmpty() || node->Is(name)) && (!isLink(*node) || node->ParamExists(u"href")))
+        if (wanted(*node) && (!isLink(*node) || node->ParamExists(u"href")))
             texts += rawText(*node, wanted);
     return texts;
 }
@@ -464,7 +464,11 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
 {
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
-    m_firstHeadings = unnestedTexts(m_root, isHeading, u"h1");
+    for (const Node *heading : html.tags(u"h1")) { // often, on a home page, only the logo
+        QString &text = m_firstHeadings.emplaceBack(rawText(*heading, isHeading));
+        for (const Node *logo : PrepareText(text).isEmpty() ? heading->GetTags(u"img") : TjxWideTagNodeList())
+            text += Blank + logo->GetParam(u"alt").toString();
+    }
     m_links = unnestedTexts(m_root, isLink);
     for (const Node *image : html.tags(u"img"))
         if (const QStringView text = image->GetParam(u"alt").trimmed(); !text.isEmpty())

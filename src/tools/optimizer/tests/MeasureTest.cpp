@@ -136,6 +136,7 @@ TEST(Figures, TakeElementsSideBySideForBoxes)
         {"<em>Green tea</em> <b>Green tea from Uji</b>", "2", "TI2_NO"},
         {"<span>Green tea green tea</span>", "2", "TI2_YES<small>Body, Headings</small>"},
         {"<span>G</span><span>reen</span> <span>te</span><span>a</span>", "1", "TI2_NO"},
+        {"<a href=/><img src=logo.svg alt='The Green Tea Shop'></a>", "1", "TI2_NO"},
     };
     for (const auto &c : cases) {
         const auto values = measured(QString("<h1>%1</h1>").arg(c.heading), "green tea");
