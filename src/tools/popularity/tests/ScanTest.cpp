@@ -299,6 +299,7 @@ TEST_F(LinkScan, TellsEachChangeOfAPageOnce)
         {"both leave the page out", "ABT abT ab0 ABT", "+0-0 +0-1 +1-0"},
         {"one refuses meanwhile", "ABT Ax0 AB0 AB0", "+0-1 +0-0 +0-0"},
         {"they refuse in turns", "ABT AxT xB0 AB0", "+0-0 +0-1 +0-0"},
+        {"so they do when it is new", "ab0 AxT xBT ABT", "+1-0 +0-0 +0-0"},
         {"another text", "ABT AxC AxC ABC", "+1-1 +0-0 +0-0"},
         {"lost and back", "ABT Ax0 ABT ABT", "+0-1 +1-0 +0-0"},
         {"only the one that refuses knew it", "aBT ax0 aB0 aB0", "+0-0 +0-1 +0-0"},
