@@ -5,6 +5,7 @@
 #include "jxReportTree/Sources.h"
 #include "modal.h"
 #include "monitoring/Contacts.h"
+#include "monitoring/ReportPages.h"
 #include "monitoring/fmMonitoring.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
@@ -392,6 +393,20 @@ TEST_F(MonitoringWindow, ShowsEveryReport)
     follow("pgStatus", 1);
     EXPECT_EQ(the<QGroupBox>("gbReports").title(), "Host Ping");
     EXPECT_THAT(the<QLabel>("lbStatusText").text().toStdString(), HasSubstr("press F5"));
+}
+
+TEST_F(MonitoringWindow, TheStatusIsOfNow)
+{
+    open(site);
+    turnTo(Status);
+    const auto asked = reports->asked.size();
+    turnTo(Reports);
+    static_cast<TStatusPage &>(page("pgStatus")).Frame().GetReportInfo()->Params->SetValue("report::created_date", QDateTime::currentDateTime().addSecs(-3600));
+    monitoring->openPorts.removeOne("80");
+    turnTo(Status);
+    settle();
+    EXPECT_EQ(reports->asked.size(), asked + 1);
+    EXPECT_THAT(table("pgStatus"), HasSubstr("HTTP;Down"));
 }
 
 TEST_F(MonitoringWindow, WorksOutUptime)
