@@ -344,9 +344,9 @@ TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
             links.append({url, like.Type, like.Text});
         TLinkStore(QDate::currentDate().addDays(-daysAgo)).StoreLinks({Alpha, shop.home}, links);
     };
-    store(21, {dropped, kept, changed}, {.Type = ltText, .Text = "Tea"});
-    store(14, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
-    store(7, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
+    store(70, {dropped, kept, changed}, {.Type = ltText, .Text = "Tea"});
+    for (int daysAgo = 63; daysAgo > 0; daysAgo -= 7) // an engine still names them
+        store(daysAgo, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
     const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
     const auto changes = [&] {
         const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
