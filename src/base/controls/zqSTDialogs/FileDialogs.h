@@ -32,6 +32,8 @@ struct FileState
     qint64 size = 0;
     QDateTime date = {};
 };
+// Written later and of another size: somebody else may have changed it, or a copy broke off.
+bool IsNewer(const FileState &existing, const FileState &newOne);
 struct OverwriteAnswer
 {
     TSTOverwriteSet answer = so_Cancel;

@@ -41,10 +41,11 @@ const std::vector<LinkTag> &linkTags()
         {u"area", true, {{u"href", "AREA.HREF", A::KeepAttributes}}},
         {u"frame", true, {{u"src", "FRAME.SRC"}, {u"longdesc", "FRAME.LONGDESC"}}},
         {u"iframe", true, {{u"src", "IFRAME.SRC"}, {u"longdesc", "IFRAME.LONGDESC"}}},
-        {u"link", false, {{u"href", "LINK.HREF", A::KeepAttributes}}},
+        {u"link", false, {{u"href", "LINK.HREF", A::KeepAttributes}, {u"imagesrcset", "IMG.SRCSET", A::Candidates}}},
         {u"img", false, {{u"src", "IMG.SRC", A::KeepAttributes}, {u"longdesc", "IMG.LONGDESC"}, {u"usemap", "IMG.USEMAP"},
             {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}, {u"srcset", "IMG.SRCSET", A::Candidates},
-            {u"data-src", "IMG.SRCSET"}, {u"data-srcset", "IMG.SRCSET", A::Candidates}}},
+            {u"data-src", "IMG.SRCSET"}, {u"data-srcset", "IMG.SRCSET", A::Candidates},
+            {u"data-lazy-src", "IMG.SRCSET"}, {u"data-lazy-srcset", "IMG.SRCSET", A::Candidates}}},
         {u"source", false, {{u"src", "SOURCE.SRC"}, {u"srcset", "SOURCE.SRCSET", A::Candidates}, {u"data-srcset", "SOURCE.SRCSET", A::Candidates}}},
         {u"image", false, {{u"href", "IMAGE.HREF", A::Drawing}, {u"xlink:href", "IMAGE.HREF", A::Drawing}}},
         {u"use", false, {{u"href", "USE.HREF", A::Drawing}, {u"xlink:href", "USE.HREF", A::Drawing}}},
@@ -384,6 +385,9 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 
     if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
         findStyleLinks(decoded(style), m_content.Links);
+    static const QRegularExpression picture(uR"(\.(avif|gif|jpe?g|png|svg|webp)\b)"_qs, QRegularExpression::CaseInsensitiveOption);
+    if (const QString later = m_settings.onlyPageLinks ? QString() : value(node, u"data-bg"); !later.isEmpty() && later.contains(picture)) // loaded by a script
+        findStyleLinks(later.startsWith(u"url(") ? later : QStringLiteral("url(\"%1\")").arg(later), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map"))
         readAnchor(value(node, u"name"));
     readAnchor(value(node, u"id"));

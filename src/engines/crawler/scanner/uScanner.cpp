@@ -418,13 +418,14 @@ bool IsTooMuch(const Fetchmgr::TLoadResult &result)
 }
 
 // Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
-// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, it is a
-// small server that can't open so many databases at once.
+// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, a
+// small server can't open so many databases at once, or takes no more connections.
 bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
     constexpr int mostAttempts = 3, mostRefusals = 5, mostFailures = 2;
+    constexpr int failures[] = {500, 502, 10053, 10054, 10061};
     const std::lock_guard lock(m_paceGuard);
-    const bool hasFailed = result.code == 500 || result.code == 502;
+    const bool hasFailed = std::ranges::count(failures, result.code);
     m_failures = hasFailed ? m_failures + 1 : 0;
     const bool isRefused = IsTooMuch(result) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
     if (!isRefused)

@@ -48,6 +48,8 @@ TEST(Content, LinksOfPages)
             "SOURCE.SRCSET a.webp|SOURCE.SRCSET b,c.webp|SOURCE.SRCSET d.webp|IMG.SRC e.png|IMG.SRCSET f.png"},
         {"<picture><source data-srcset='a.webp 1x'><img src='data:image/gif;base64,AA' data-src='b c.png' data-srcset='d.png 2x'></picture><img data-src='e_{width}x.png'>",
             "SOURCE.SRCSET a.webp|IMG.SRCSET b c.png|IMG.SRCSET d.png"},
+        {"<link rel=preload as=image imagesrcset='a.png 2x'><img data-lazy-src=b.png data-lazy-srcset='c.png 2x'><p data-bg=d.png><p data-bg=\"url('e.png')\"><p data-bg=rgba(0,0,0,.5)>",
+            "IMG.SRCSET a.png|IMG.SRCSET b.png|IMG.SRCSET c.png|STYLE.URL d.png|STYLE.URL e.png"},
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},

@@ -260,6 +260,11 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"below notes in columns", "Keywords,500\nCreated,2026-12-01\nKeyword,Google,Volume\ntea,3,10\noolong,4\n", "tea\noolong"},
         {"below a customer's notes in a spreadsheet", "Kunde:;Müller;\nStand:;12/2026;\nKeyword;Volumen;Prio\ngrüner Tee;1300;1\noolong;20;2\n", "grüner Tee\noolong"},
         {"among others, what is a caption elsewhere", "seo;100\nkeywords;50\nlinks;3\n", "seo\nkeywords\nlinks"},
+        {"beside texts with semicolons", "\"Address\",\"Title\",\"Keyword\"\n\"http://a.test/\",\"Tea; green\",\"green tea\"\n\"http://a.test/b\",\"Cups; red\",\"red cup\"\n"
+                                          "\"http://a.test/c\",\"Pots; new\",\"pot\"\n", "green tea\nred cup\npot"},
+        {"beside an empty column, copied", "\tSuchanfrage\n\tgreen tea\n\toolong\n", "green tea\noolong"},
+        {"before or behind their pages alone", "http://a.test/1\tgreen tea\nhttp://a.test/2\t4711\nhttp://a.test/3\toolong\n", "green tea\n4711\noolong"},
+        {"with figures and pages, without captions", "green tea,http://a.test/1,12\n24/7 tea,http://a.test/2,3\n", "green tea\n24/7 tea"},
         {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
         {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},

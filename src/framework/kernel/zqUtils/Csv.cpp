@@ -160,7 +160,7 @@ QString TextColumn(const QString &copied, Texts wanted)
 
 static qsizetype captionOfKeywords(const QStringList &row)
 {
-    static const QRegularExpression phrase(QStringLiteral("\\s*(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
+    static const QRegularExpression phrase(QStringLiteral(" *(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
                                                           "|(?:customer )?search (?:terms?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|questions?|phrases?|(?:such)?begriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag|stich)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"
@@ -248,10 +248,11 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         qsizetype columns = lines.isEmpty() ? 0 : lines[0].size(); // empty ones of a spreadsheet; Excel writes thousands where a whole row has a colour
         for (const QString &line : std::as_const(lines))
             columns = std::min<qsizetype>(columns, std::find_if_not(line.rbegin(), line.rend(), [=](QChar c) { return c == delimiter; }) - line.rbegin());
-        if (!columns)
+        const bool isFirstEmpty = !lines.isEmpty() && std::ranges::all_of(lines, [=](const QString &line) { return line.startsWith(delimiter); });
+        if (!columns && !isFirstEmpty)
             continue;
         for (QString &line : lines)
-            line.chop(columns);
+            line = line.chopped(columns).sliced(isFirstEmpty && line.size() > columns);
         return CsvAsCopied(lines.join(u'\n'), wanted);
     }
     if (lines.size() > 1 && captionOfKeywords({QString(lines[0]).remove(u'"')}) == 0) {
@@ -260,7 +261,10 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         return lines.sliced(1).join(u'\n');
     }
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };
+    const bool hasQuotedCommas = file.contains(u"\",\""_qs) && !file.contains(u"\";\""_qs);
     for (const QChar delimiter : {u'\t', u';', u','}) { // figures may have commas
+        if (delimiter == u';' && hasQuotedCommas) // they stand within texts
+            continue;
         const QList<QStringList> all = csvRows(lines, delimiter);
         qsizetype notes = all.size();
         while (notes > 0 && all[notes - 1].size() == all.last().size())
@@ -268,6 +272,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
         qsizetype top = notes; // a spreadsheet's titles stand in a cell of their own
         while (top < all.size() && all[top].size() - all[top].count(QString()) == 1)
             ++top;
+        if (top == all.size()) // no titles, but a single column beside empty ones
+            top = notes;
         // Others have several cells, which a spreadsheet makes as wide as the table. Beside a keyword like "keywords" stand figures.
         const auto isCaption = [](const QString &cell) { return cell.isEmpty() || hasLetters(cell); };
         for (qsizetype row = top; row < std::min(top + 10, all.size()); ++row) {
@@ -280,7 +286,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             const QList<QStringList> rows = all.mid(hasCaptions ? top + 1 : 0);
             const QStringList first = all.value(hasCaptions ? top : 0);
             const QString beginning = first.join(QString());
-            if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && beginning.contains(u'/')))) // addresses may end in ",12"
+            if (all.size() < 2 || rows.isEmpty() || (hasCaptions ? isAddress(beginning) : notes || (delimiter == u',' && !hasQuotedCommas && first[0].contains(u'/') && !first[0].contains(u' ')))) // addresses may end in ",12"
                 continue;
             qsizetype phrases = hasCaptions ? captionOfKeywords(first) : -1;
             const auto isDecimal = [&](const QStringList &row) { return row.mid(0, 2).join(delimiter).contains(decimal); };
@@ -290,7 +296,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             for (qsizetype column = 0; column < first.size() && phrases < 0 && wanted == Texts::Phrases; ++column)
                 kinds += kindOf(rows, column);
             const bool hasGroups = kinds.contains(Column::OfGroups) && kinds.contains(Column::OfTexts);
-            bool isTable = phrases >= 0 || (!hasCaptions && delimiter != u',' && hasGroups) || (!hasCaptions && delimiter == u';' && (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter));
+            const auto hasPages = [&] { return (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter); };
+            bool isTable = phrases >= 0 || (!hasCaptions && (delimiter == u'\t' || (delimiter == u';' && (hasGroups || hasPages()))));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {
                 QString cells;
                 for (const QStringList &row : rows)

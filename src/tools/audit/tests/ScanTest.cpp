@@ -187,11 +187,11 @@ TEST(Scan, LeavesASmallServerTheTimeThatItNeeds)
     QByteArrayList pages;
     for (int i = 0; i < 60; ++i) {
         pages += QByteArray::number(i);
-        server.serve('/' + pages.last(), [&](const WebRequest &) {
+        server.serve('/' + pages.last(), [&, i](const WebRequest &) {
             const bool isOpened = ++databases <= 5;
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             --databases;
-            return isOpened ? SampleSite::html({}) : WebAnswer{.status = 500};
+            return isOpened ? SampleSite::html({}) : i % 2 ? WebAnswer{.status = 500} : WebAnswer{.raw = "x"};
         });
     }
     server.set("/", SampleSite::html({SampleSite::links(pages)}));

@@ -65,11 +65,10 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
     if (view.View == vwDetails) // not always that of the summary
         jxReport::AddFact(*values, "Search engine:", EngineName(view.Engine));
     if (view.Shows(meRanking)) {
-        if (const QSet<QDate> before = previousDays(view); !before.isEmpty()) {
+        if (const QSet<QDate> before = previousDays(view); before.size() == 1)
+            jxReport::AddFact(*values, "Previous scanning on:", *before.begin());
+        else if (!before.isEmpty()) // each keyword to its own
             jxReport::AddFact(*values, "Comparing to the previous scanning");
-            if (before.size() == 1)
-                jxReport::AddFact(*values, "Previous scanning on:", *before.begin());
-        }
         // Ranking may have looked further, and found the site.
         jxReport::AddFact(*values, "Rankings: a dash when the site isn't among the results that were read");
     }

@@ -280,8 +280,8 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     const auto head = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->GetData()->Params();
     EXPECT_EQ(head->GetValue("report::info_value_1").toDate(), today);
     EXPECT_EQ(head->GetValue("report::info_value_2").toDate(), before);
-    EXPECT_EQ(head->GetValue("report::info_value_4").toDate(), today.addDays(-7)) << "with which its rankings are compared";
-    EXPECT_TRUE(head->GetValue("report::info_name_5").toString().contains("a dash when"));
+    EXPECT_EQ(head->GetValue("report::info_value_3").toDate(), today.addDays(-7)) << "with which its rankings are compared";
+    EXPECT_TRUE(head->GetValue("report::info_name_4").toString().contains("a dash when"));
 
     tool.click("cbShowSelectedOnly");
     EXPECT_EQ(tool.control<QLabel>("lbDays").text(), "Analyzed on " + shown(today));

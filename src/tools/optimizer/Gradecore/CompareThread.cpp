@@ -1,5 +1,6 @@
 #include "Gradecore/CompareThread.h"
 #include "Gradecommon/ReportArchive.h"
+#include "Gradecore/HtmlAnalyzer.h"
 #include "Gradecore/ReportText.h"
 #include "core/Log.h"
 #include "platform/objects/Text.h"
@@ -123,6 +124,8 @@ void TCompareThread::queryTopResults()
 void TCompareThread::warnOfUnread()
 {
     for (TPageSource *page : LoadedPages()) {
+        if (!page->Local)
+            page->Canonical = THTMLAnaliser(*page).GetCanonical();
         const QString reason = zqScanUtils::WhyUnread({.Url = page->URL, .FinalUrl = page->LoadedURL, .Html = page->Source});
         if (reason.isEmpty())
             continue;

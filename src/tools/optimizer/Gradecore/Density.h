@@ -17,6 +17,7 @@ public:
     TStopWords() = default;
     explicit TStopWords(const QString &fileName); // one a line; none when it can't be read
     static QString ShippedFile();
+    void Add(const QStringList &words) { m_words.unite({words.begin(), words.end()}); } // in small letters
     bool IsStopWord(const QString &word) const; // in any letter case
 
 private:

@@ -105,11 +105,11 @@ QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &
 }
 
 // The texts of all that are wanted, since none of them can lie in another.
-QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &), QStringView name = {})
+QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &))
 {
     QStringList texts;
     for (const Node *node = root.Following(&root); node; node = node->Following(&root))
-        if (wanted(*node) && (name.isEmpty() || node->Is(name)) && (!isLink(*node) || node->ParamExists(u"href")))
+        if (wanted(*node) && (!isLink(*node) || node->ParamExists(u"href")))
             texts += rawText(*node, wanted);
     return texts;
 }
@@ -157,6 +157,22 @@ QString withoutAccents(const QString &text)
     QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o').replace(u'ß', u"ss"_s);
     plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
     return plain;
+}
+
+// Those of English, and of the page's language what searchers put between the words that matter: titles do well without it.
+TStopWords stopWordsFor(const TjxWideTagNodeList &html, TStopWords words)
+{
+    static const QHash<QString, QString> others{
+        {u"de"_s, u"am an auf aus bei beim das dem den der des die ein eine für im in mit nach oder ohne und vom von zu zum zur meiner nähe"_s},
+        {u"es"_s, u"a al con de del el en la las los o para por sin un una y cerca mí"_s},
+        {u"fr"_s, u"à au aux avec chez dans de des du en et la le les ou par pour sans sur un une près moi"_s},
+        {u"it"_s, u"a al alla con da dal dalla del della di e gli i il in la le lo nel o per un una vicino me"_s},
+        {u"nl"_s, u"aan bij de een en het in met naar of op te van voor zonder mijn buurt"_s},
+        {u"pt"_s, u"a ao as com da das de do dos e em na no o os ou para por sem um uma perto mim"_s},
+    };
+    const QString language = html.empty() ? QString() : attribute(*html.front(), u"lang").section(u'-', 0, 0).toLower();
+    words.Add(others.value(language).split(u' ', Qt::SkipEmptyParts));
+    return words;
 }
 
 // The keyword's words that stand nowhere in the text. Search engines care neither for their order nor for what stands between them, nor
@@ -354,6 +370,18 @@ bool THTMLAnaliser::isOwnHost(const QString &address) const
     return hostOf(address) == hostOf(m_url);
 }
 
+QString THTMLAnaliser::GetCanonical() const
+{
+    for (const Node *link : tags(u"link")) {
+        if (!link->ParamHasWord(u"rel", u"canonical"))
+            continue;
+        const QString address = Resolve(attribute(*link, u"href"));
+        const QString otherwise = address.endsWith(u'/') ? address.chopped(1) : address + u'/'; // most servers answer to both
+        return m_page.IsAt(address) || m_page.IsAt(otherwise) ? QString() : address;
+    }
+    return {};
+}
+
 QStringList THTMLAnaliser::GetSiteLinks() const
 {
     QStringList addresses;
@@ -423,18 +451,24 @@ private:
     const TPageSource &m_page;
     const Node &m_root;
     const TAnalyseOptions &m_options;
+    const TStopWords m_stopWords;
     const QString m_title, m_description, m_keywords, m_body;
     QStringList m_headings, m_firstHeadings, m_links, m_alts, m_comments, m_bold, m_underlined, m_coloured; // raw
     TAnalyseValues m_values;
 };
 
 THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
-    : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options), m_title(html.GetTitle()),
-      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
+    : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options),
+      m_stopWords(stopWordsFor(html.tags(u"html"), options.StopWords)), m_title(html.GetTitle()), m_description(html.GetDescription()),
+      m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
 {
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
-    m_firstHeadings = unnestedTexts(m_root, isHeading, u"h1");
+    for (const Node *heading : html.tags(u"h1")) { // often, on a home page, only the logo
+        QString &text = m_firstHeadings.emplaceBack(rawText(*heading, isHeading));
+        for (const Node *logo : PrepareText(text).isEmpty() ? heading->GetTags(u"img") : TjxWideTagNodeList())
+            text += Blank + logo->GetParam(u"alt").toString();
+    }
     m_links = unnestedTexts(m_root, isLink);
     for (const Node *image : html.tags(u"img"))
         if (const QStringView text = image->GetParam(u"alt").trimmed(); !text.isEmpty())
@@ -556,7 +590,7 @@ void THTMLAnaliser::Measurement::measureLinks()
 void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString &text, qsizetype count)
 {
     const QStringList words = GetWordList(text);
-    const auto isStopWord = [&](const QString &word) { return m_options.StopWords.IsStopWord(word); };
+    const auto isStopWord = [&](const QString &word) { return m_stopWords.IsStopWord(word); };
     if (count >= 0)
         m_values[prefix + u"_NUMBEROF"_s] = QString::number(count);
     m_values[prefix + (count < 0 ? u"_NWORDS"_s : u"_NUMWORDS"_s)] = QString::number(words.size());
@@ -583,7 +617,7 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     bool isSeparate = false, isPart = false;
     for (const QString &spelled : spelledInAddresses(phrase)) {
         isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
-        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_options.StopWords).isEmpty());
+        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_stopWords).isEmpty());
     }
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
     values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
@@ -607,7 +641,7 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     };
     const auto advised = [&](const QString &prefix, const QString &text) {
         const TextParameters found = inText(prefix, text);
-        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_options.StopWords));
+        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_stopWords));
         return found;
     };
     const auto inTexts = [&](const QString &prefix, const QStringList &texts) { return figures(prefix, GetAreaParameters(texts, phrase)); };

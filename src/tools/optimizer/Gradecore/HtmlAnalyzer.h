@@ -51,6 +51,7 @@ public:
 
     const QString &GetUrl() const { return m_url; } // after redirects; "file:///…" of a local page
     QString Resolve(const QString &link) const;     // without its fragment; empty: it leads to no page or file
+    QString GetCanonical() const;                   // the address that it names for itself; empty: none, or its own
     QStringList GetSiteLinks() const;               // other addresses of its host, each once
     QStringList GetStyleSheetLinks() const;         // those that the page record lacks, as far as it shows
     TLinkedPage AsLinkedPage(const TPageSource &readFor) const;

@@ -31,6 +31,7 @@ struct TPageSource
     bool SourceFromCache = false; // these and LoadedURL are there already
     QString Source{};
     QString Unread{}; // why visitors see more than it has
+    QString Canonical{}; // the page that search engines show in its place
     QString RobotsHeader{}; // the server's X-Robots-Tag, a line for each
     double SourceSizeKB = 0;
     QDateTime ModifiedDate{};

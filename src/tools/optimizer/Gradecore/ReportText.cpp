@@ -58,6 +58,10 @@ QString PageCell(const TPageSource &page, const QString &shown)
     const QString &loaded = page.LoadedURL;
     if (!loaded.isEmpty() && !page.Local && !TPageSource{page.URL}.IsAt(loaded))
         cell += u"<small>"_s + tr("It redirects to %1.").arg(PageLinkCell(loaded, loaded)) + u"</small>"_s;
+    if (!page.Canonical.isEmpty()) {
+        cell += u"<small>"_s + tr("Its canonical link names %1, which search engines mostly show in its place.")
+                                   .arg(PageLinkCell(page.Canonical, page.Canonical)) + u"</small>"_s;
+    }
     if (!page.Unread.isEmpty())
         cell += u"<small>"_s + HtmlEscape(page.Unread) + u"</small>"_s;
     return cell;

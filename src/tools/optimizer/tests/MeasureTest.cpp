@@ -71,9 +71,23 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
     EXPECT_EQ(THTMLAnaliser(page).GetSiteLinks(), QStringList("https://www.shop.test/tea")) << "the page itself is none that it links to";
 }
 
+TEST(Canonical, IsToldWhenItIsAnotherPage)
+{
+    const struct { const char *link, *told; } cases[] = {
+        {"<link rel=canonical href='/teas'>", "https://shop.test/teas"},
+        {"<link rel='canonical nofollow' href=https://staging.test/sale/tea>", "https://staging.test/sale/tea"},
+        {"<link rel=canonical href='http://www.shop.test/sale/tea/'>", ""},
+        {"<link rel=alternate href='/de/tea'>", ""},
+    };
+    for (const auto &c : cases) {
+        const TPageSource page{.URL = "https://shop.test/sale/tea", .Source = c.link};
+        EXPECT_EQ(THTMLAnaliser(page).GetCanonical(), c.told) << c.link;
+    }
+}
+
 TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
 {
-    const struct { const char *keyword, *title, *missing; } cases[] = {
+    const struct { const char *keyword, *title, *missing, *language = ""; } cases[] = {
         {"bike repair bristol", "Bike Repairs in Bristol", ""},
         {"the best bristol bike repair", "Repair of bikes | Bristol", "best"},
         {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
@@ -85,10 +99,13 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"カラス", "ガラス", "カラス"},
         {"the who", "The Kinks", "who"},
         {"bike repair near me", "Bike repair in Bristol", ""},
+        {"schuhe für kinder", "Kinder und ihre Schuhe", "", "de-AT"},
+        {"location de voiture à nice", "Location voitures Nice", "", "fr"},
+        {"location de voiture à nice", "Location voitures Nice", "de, à", "en"},
     };
     for (const auto &c : cases) {
         const QString missing = c.missing;
-        const auto values = measured(QString("<title>%1</title>").arg(c.title), c.keyword);
+        const auto values = measured(QString("<html lang='%1'><title>%2</title>").arg(c.language, c.title), c.keyword);
         EXPECT_EQ(values["TTL_KWLACKS"], missing.isEmpty() ? TI2_NO : TI2_YES + "<small>" + missing + "</small>") << c.keyword;
     }
 }
@@ -119,6 +136,7 @@ TEST(Figures, TakeElementsSideBySideForBoxes)
         {"<em>Green tea</em> <b>Green tea from Uji</b>", "2", "TI2_NO"},
         {"<span>Green tea green tea</span>", "2", "TI2_YES<small>Body, Headings</small>"},
         {"<span>G</span><span>reen</span> <span>te</span><span>a</span>", "1", "TI2_NO"},
+        {"<a href=/><img src=logo.svg alt='The Green Tea Shop'></a>", "1", "TI2_NO"},
     };
     for (const auto &c : cases) {
         const auto values = measured(QString("<h1>%1</h1>").arg(c.heading), "green tea");

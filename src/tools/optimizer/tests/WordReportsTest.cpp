@@ -94,6 +94,8 @@ TEST_F(WordReports, TellWhereAPageHasLed)
         EXPECT_THAT(report, HasSubstr("/oldIt redirects to " + m_server.url("/new").toStdString() + ".|1|0\n")) << from;
         EXPECT_EQ(report.find("redirects"), report.rfind("redirects")) << from;
     }
+    serve("/sale/tea", "<link rel=canonical href=/new>");
+    EXPECT_THAT(rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/sale/tea")), HasSubstr("Its canonical link names " + m_server.url("/new").toStdString()));
 }
 
 TEST_F(WordReports, ShowsWhatASpiderReads)

@@ -390,7 +390,8 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
                           .body = "<meta name=robots content=max-image-preview:large><meta name=Robots content='NoIndex, follow'><title>New</title>"});
     m_server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /$"});
     m_server.set("/test", {.lines = {"Content-Type: text/html", "X-Robots-Tag: noindex, nofollow"}, .body = "<title>Test</title>"});
-    m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/gone")}, {m_server.url("/new")}, {m_server.url("/test")}});
+    m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/busy")}, {m_server.url("/gone")}, {m_server.url("/new")}, {m_server.url("/test")}});
+    m_server.set("/busy", {.status = 504});
     QString told;
     const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     m_data.SaveSettings(m_site, {.inXML = 0, .inTXT = 0, .inROR = true, .inHTML = false, .folder = m_folder.path()});
@@ -401,7 +402,8 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
     find<QPushButton>("btnGenerate")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
     EXPECT_TRUE(file("ror.xml").contains("<title>Home</title>"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("/gone (404"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("list of pages:<br>" + m_server.url("/gone") + " (404"); }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/busy") + " (504"); }));
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("list of pages:<br>" + m_server.url("/") + "<br>" + m_server.url("/new") + "<br>" + m_server.url("/test")); }));
     EXPECT_EQ(told.count("/new"), 1);
 }

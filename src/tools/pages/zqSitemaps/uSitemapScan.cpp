@@ -81,7 +81,8 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
         if (!found || found->CheckState != Crawlopsintf::csChecked)
             continue;
         if (found->RespCode / 100 != 2) {
-            doubts.missing += pages[i].url + " (" + found->CondPhrase + ')';
+            const bool isGone = found->RespCode / 100 == 3 || found->RespCode == 404 || found->RespCode == 410;
+            (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }
         takeOver(pages[i], *found);

@@ -9,6 +9,7 @@ namespace zqSitemaps {
 
 struct TDoubts // pages that a sitemap had better not name
 {
+    QStringList gone{};    // or moved; with the answer
     QStringList missing{}; // could not be read; with the reason
     QStringList closed{};  // to search engines
 };

@@ -98,6 +98,28 @@ TEST(Score, IsComparedWhereTheEngineToldBothTotals)
     }
 }
 
+TEST(Score, APlaceWorthNothingIsNoneLost)
+{
+    const TeaShop shop;
+    const auto store = [&](QDate day, int rival, QList<THit> leaf) {
+        shop.store.StoreResults(repScore, day, {{TeaShop::Alpha, TeaShop::Green, 1'000'000, {TeaShop::Rival, TeaShop::Leaf},
+                                                 QList{TeaShop::hit(rival, {}, TeaShop::Rival)} + leaf}});
+    };
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.EngineWeights = {{TeaShop::Alpha, 100}}; });
+    store(shop.first, 4, {TeaShop::hit(5, {}, TeaShop::Leaf)});
+    store(shop.second, 25, {});
+    const TScoreData data = loaded(shop);
+    zqStSkinTree::TTree tree;
+    const auto table = BuildScoreTable(data, svByKey);
+    table->Bind(&tree);
+    const auto &green = *tree.Root()->shown().front();
+    using Mark = zqTreeTable::TChange;
+    EXPECT_EQ(tree.Items().cell(green, 1).text, "0");
+    EXPECT_EQ(tree.Items().cell(green, 1).change.kind, Mark::Down);
+    EXPECT_EQ(tree.Items().cell(green, 2).text, "-");
+    EXPECT_EQ(tree.Items().cell(green, 2).change.kind, Mark::Removed);
+}
+
 TEST(Score, FollowsTheProfile)
 {
     const TeaShop shop;

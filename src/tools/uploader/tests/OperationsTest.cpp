@@ -73,6 +73,21 @@ TEST_F(Operations, AskAboutWhatExists)
     }
 }
 
+// "For all files" is meant for one's own older ones.
+TEST_F(Operations, AskAnewAboutWhatSomebodyElseHasChanged)
+{
+    put(local, {{"a", "mine"}, {"b", "mine"}, {"c", "mine"}});
+    put(remote, {{"a", "older"}, {"b", "older"}, {"c", "theirs"}});
+    QFile old(local.filePath("c"));
+    ASSERT_TRUE(old.open(QIODevice::ReadWrite) && old.setFileTime(QDateTime({2005, 2, 1}, {}), QFile::FileModificationTime)); // the server's are of March
+    open();
+    answers = {"Overwrite all", "Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), Files({{"a", "mine"}, {"b", "mine"}, {"c", "theirs"}}));
+    EXPECT_TRUE(asked.value(1).contains("written later")) << asked.value(1);
+    ftp->Disconnect();
+}
+
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
 {
     put(local, {{".htaccess", "new"}});

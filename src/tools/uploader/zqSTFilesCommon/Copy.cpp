@@ -111,10 +111,12 @@ private:
     TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old)
     {
         const bool isSmaller = old.FileSize < item.FileSize;
-        OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : isSmaller ? m_tree.ResumeAnswer : m_tree.OverwriteAnswer;
+        const FileState existing{old.FileSize, old.FileDate}, newOne{item.FileSize, item.FileDate};
+        OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : m_uploads && IsNewer(existing, newOne) ? m_tree.NewerAnswer
+            : isSmaller ? m_tree.ResumeAnswer : m_tree.OverwriteAnswer;
         if (!answer.forAll) {
             m_tree.ExecuteDlg([&](QWidget *parent) {
-                answer = TFrm_FTPOverwrite(parent, folder, name, {old.FileSize, old.FileDate}, {item.FileSize, item.FileDate});
+                answer = TFrm_FTPOverwrite(parent, folder, name, existing, newOne);
             });
         }
         if (answer.answer == so_Cancel) {

@@ -27,7 +27,7 @@ void TBaseFilesJob::Start()
         return;
     m_cancelled = false;
     VT.ErrorAnswer = {};
-    VT.OverwriteAnswer = VT.ResumeAnswer = VT.ReadOnlyAnswer = {};
+    VT.OverwriteAnswer = VT.ResumeAnswer = VT.ReadOnlyAnswer = VT.NewerAnswer = {};
     VT.Form = GetOwner()->GetSTTree();
     if (listOf(*this).OnStartOrEnd)
         listOf(*this).OnStartOrEnd();

@@ -38,6 +38,7 @@ void countScan(TSumData &sum, THalf half, const TPosInfo &scan, bool disjoint, b
 
 void CheckSumData(TSumData &sum, const TDetail &detail, bool disjoint)
 {
+    sum.HasUnscored |= detail.Last.IsUnscored;
     countScan(sum, &TScorePair::Last, detail.Last, disjoint);
     countScan(sum, &TScorePair::Compared, detail.Compared, disjoint);
     if (!detail.Last.Day.isValid() || !detail.Compared.Day.isValid())

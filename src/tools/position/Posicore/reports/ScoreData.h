@@ -45,6 +45,7 @@ struct TSumData
 {
     int Site = 0;
     int Row = 0; // the engine or keyword; 0: all
+    bool HasUnscored = false; // finds of the last scan
     TScorePair New{}, Dropped{}, MovedUp{}, MovedDown{}, NotChanged{}; // only Last
     TScorePair Score{}, Best{}, Top5{}, Top10{}, Top20{}, Top30{}, Other{}, Ranked{}, NotRanked{};
     TScorePair VisibleKw{}, InvisibleKw{}, VisibleSe{}, InvisibleSe{}; // only in the summary

@@ -12,7 +12,7 @@ using JXSEDlg::FormatIntValue;
 namespace Posicore {
 namespace {
 
-enum TCounterKind { ckCount, ckChange, ckScore, ckSiteScore };
+enum TCounterKind { ckCount, ckChange, ckScore };
 enum TCounterGroup { cgResults, cgChanges, cgVisibility, cgScore };
 
 struct TCounter
@@ -56,14 +56,15 @@ int compareNumbers(qint64 a, qint64 b)
     return (a > b) - (a < b);
 }
 
-zqTreeTable::TChange changeOf(TScorePair pair, bool showsAddedAndRemoved)
+// Some places are worth nothing. Without `foundBoth`, what begins or ends at 0 isn't marked.
+zqTreeTable::TChange changeOf(TScorePair pair, std::optional<bool> foundBoth = {})
 {
     using Mark = zqTreeTable::TChange;
     const qint64 now = pair.LastOfBoth, then = pair.ComparedOfBoth;
     if (now == then || now == NotCounted || then == NotCounted)
         return {};
-    if (now == 0 || then == 0)
-        return {!showsAddedAndRemoved ? Mark::None : now ? Mark::Added : Mark::Removed};
+    if ((now == 0 || then == 0) && !foundBoth.value_or(false))
+        return {!foundBoth ? Mark::None : now ? Mark::Added : Mark::Removed};
     return {now > then ? Mark::Up : Mark::Down, qAbs(now - then)};
 }
 
@@ -75,7 +76,7 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
             JXSEDlg::FillNumber(pair.Last, cell);
         if (kind == ckChange)
             return;
-        cell.change = changeOf(pair, kind == ckSiteScore);
+        cell.change = changeOf(pair);
         QStringList lines;
         if (pair.Compared != NotCounted)
             lines += comparison + ": " + JXSEDlg::NumberText(pair.Compared);
@@ -84,6 +85,18 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
         cell.toolTip = lines.join(u'\n');
     };
     return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TScorePair>(a).Last, record<TScorePair>(b).Last); });
+}
+
+Ref<ITreeDraw> SiteScoreDraw(const TScoreData &data)
+{
+    const auto fill = [score = CmpDraw(data, ckScore)](qintptr value, TCell &cell) {
+        const auto &sum = record<TSumData>(value);
+        score->FillCell(reinterpret_cast<qintptr>(&sum.Score), cell);
+        if (sum.Score.Last == 0 && sum.Ranked.Last > 0 && !sum.HasUnscored)
+            cell.text = u"0"_qs;
+        cell.change = changeOf(sum.Score, sum.Ranked.LastOfBoth > 0 && sum.Ranked.ComparedOfBoth > 0);
+    };
+    return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TSumData>(a).Score.Last, record<TSumData>(b).Score.Last); });
 }
 
 Ref<ITreeTable> newTable(const QString &caption)
@@ -123,7 +136,7 @@ Ref<ITreeTable> BuildReportBy(const TScoreData &data, const QString &caption, co
 {
     const auto table = newTable(caption);
     table->SetDraw(0, 0, names);
-    const auto score = CmpDraw(data, ckSiteScore);
+    const auto score = SiteScoreDraw(data);
     for (const TPhrase &site : data.Selection().Competitors) {
         AddColumn(*table, site.Id, site.Caption(), 180);
         table->SetDraw(0, site.Id, score);
@@ -132,7 +145,7 @@ Ref<ITreeTable> BuildReportBy(const TScoreData &data, const QString &caption, co
         for (const TSumData &sum : *list) {
             table->Row(sum.Row);
             table->Cell(0).SetValue(sum.Row);
-            table->Cell(sum.Site).SetRecord(&sum.Score);
+            table->Cell(sum.Site).SetRecord(&sum);
         }
     }
     return table;
@@ -226,7 +239,7 @@ Ref<ITreeTable> BuildScoreDetails(const TScoreData &data, int site)
             cell.value = detail.Last.Score, cell.text = QLocale().toString(detail.Last.Score);
         else
             cell.text = tr("Not scanned"), cell.style = "gray_text", cell.translate = true;
-        cell.change = changeOf(scoresOf(detail), true);
+        cell.change = changeOf(scoresOf(detail), !detail.Last.Hits.isEmpty() && !detail.Compared.Hits.isEmpty());
         QStringList lines = explain(tr("Last scan"), detail.Last) + explain(comparison, detail.Compared);
         const QString failure = data.Failure(data.Selection().QueryIndex(detail.Engine, detail.Keyword));
         if (!detail.Last.Day.isValid() && !failure.isEmpty())
