@@ -20,7 +20,7 @@ namespace {
 
 constexpr int cutOff = 10053, connectionReset = 10054, timedOut = 10060, proxyRefused = 407;
 constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
-constexpr int mostPauses = 3;   // for a host that has had too many requests, in a row: some answer so at any pace
+constexpr int mostPauses = 2;   // for a host that has had too many requests, in a row: some answer so at any pace
 
 bool isSuccess(int status)
 {
