@@ -27,6 +27,7 @@ struct MailServerOptions
     QByteArray refuses{};      // answers this recipient with 550
     QByteArray hangsUpAfter{}; // this command; ".": a mail's text
     std::chrono::milliseconds thinks{}; // before it takes a mail
+    int putsOff = 0;                    // so many mails, with 451
 };
 
 class MailServer
@@ -110,6 +111,9 @@ private:
                 const QByteArray login = QByteArray::fromBase64(readUntil("\r\n").trimmed());
                 const std::lock_guard lock(m_mutex);
                 say(login.endsWith('\0' + m_password) ? "235 Welcome" : m_options.wrongLogin);
+            } else if (command == "MAIL" && m_putsOff > 0) {
+                --m_putsOff;
+                say("451 4.7.1 Please try again later");
             } else if (command == "MAIL") {
                 mail = {.sender = address, .recipients = {}, .text = {}};
                 say("250 ok");
@@ -135,7 +139,7 @@ private:
 
     const MailServerOptions m_options;
     const int m_socket;
-    int m_port = 0;
+    int m_port = 0, m_putsOff = m_options.putsOff;
     std::thread m_thread;
     mutable std::mutex m_mutex;
     QList<ReceivedMail> m_mails;

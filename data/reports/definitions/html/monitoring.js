@@ -24,9 +24,14 @@ function number(value, pattern) {
     return value === '' ? '' : format('%.{' + (pattern || '#,##0') + '}', String(value));
 }
 
-// What stands for a missing value; of what is still to come there can be none.
+// Up to when the figures go: a report that is kept may have been fetched while its period lasted.
+function end() {
+    return option('report::created_date').replace('  ', ' ') || utils.Now;
+}
+
+// What stands for a missing value; of what was still to come there can be none.
 function gap(date) {
-    return date > utils.Now ? '' : _('Not monitored');
+    return date > end() ? '' : _('Not monitored');
 }
 
 function duration(seconds) {

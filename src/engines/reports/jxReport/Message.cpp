@@ -12,6 +12,8 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QRegularExpression>
+#include <condition_variable>
 
 using Letter = jxReport::IjxReport::Letter;
 
@@ -40,12 +42,14 @@ private:
     using Results = QList<Ref<IrenderedReportFiles>>; // their files go with them
     Results renderAll(const Guid &format) const;
     void sendOne(const Letter &letter, const Results &attached, bool embedded);
+    bool hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter);
     void setParams(core::InamedValues &params, const Letter &letter) const;
     QString group() const { return QStringLiteral("RememberLastSubject") + m_plugin; }
 
     QList<Ref<IjxReport>> m_reports;
     QString m_plugin;
     int m_project = -1;
+    QList<std::chrono::seconds> m_pauses{std::chrono::seconds(1), std::chrono::seconds(330)}; // for all its mails
 };
 
 QStringList fileNames(const QList<Ref<IrenderedReportFiles>> &results)
@@ -162,14 +166,33 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     const QString subject = params->GetValue("email::subject").toString();
     if (zqVaxoUtils::TZQStorage storage; letter.interactive && m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
-    try {
-        if (!mail->Send(splash ? splash->stopToken() : letter.stop))
-            throw Exception(tr("Error transferring email"));
-    } catch (const Abort &) {
-        if (letter.interactive)
-            throw;
-        throw jxEMail::EEMailSendException(tr("Sending was stopped."));
+    for (;;) {
+        try {
+            if (!mail->Send(splash ? splash->stopToken() : letter.stop))
+                throw Exception(tr("Error transferring email"));
+            return;
+        } catch (const Abort &) {
+            if (letter.interactive)
+                throw;
+            throw jxEMail::EEMailSendException(tr("Sending was stopped."));
+        } catch (const jxEMail::EEMailSendException &failure) {
+            if (!hasWaited(failure, letter))
+                throw;
+        }
     }
+}
+
+// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five.
+bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
+{
+    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
+    if (letter.interactive || m_pauses.isEmpty() || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
+        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure) || !failure.text().contains(later))
+        return false;
+    std::mutex guard;
+    std::unique_lock lock(guard);
+    std::condition_variable_any().wait_for(lock, letter.stop, m_pauses.takeFirst(), [] { return false; });
+    return true;
 }
 
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const

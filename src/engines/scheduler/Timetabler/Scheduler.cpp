@@ -396,7 +396,7 @@ static void tellFailure(const Run &run, bool isWhole)
         return;
     const QString what = !isWhole ? tr("The scheduled task has ended with errors.")
         : isAwaited ? tr("The scheduled task has failed, so its report was not sent.") : tr("The scheduled task has failed.");
-    tellError(*run.definition, core::withLinks("%1<br>%2", what, core::withLinks(run.lastMessage)));
+    tellError(*run.definition, core::withLinks("%1<br>%2", what, core::withLinks(run.lastMessages.join(QStringLiteral("<br>")))));
 }
 
 void Scheduler::deliver(const RunRef &run)
@@ -497,7 +497,7 @@ void Scheduler::record(const Ref<IInterface> &task, const core::TLogItemRecord &
             continue;
         m_store->addMessage(run->session, message);
         const std::lock_guard lock(m_mutex);
-        run->lastMessage = message.text;
+        run->lastMessages = run->lastMessages.mid(run->lastMessages.size() - 1) + QStringList(message.text);
     }
 }
 
@@ -568,7 +568,7 @@ void Scheduler::StopRunningTasks(bool programEnds)
     for (const auto &run : runs()) {
         if (run->phase >= Run::Ending) // what reports read has to stay until they are sent
             continue;
-        if (programEnds)
+        if (programEnds && !run->task->GetNeedToStop()) // by the user, while it takes its time to stop
             attempt([&] { run->definition->stayDue(); });
         attempt([&] { run->task->Shutdown(); });
     }

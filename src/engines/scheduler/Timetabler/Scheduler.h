@@ -20,7 +20,7 @@ struct Run
     Ref<core::ICapturedSiteLock> lock; // none without a project
     int session = 0;
     Phase phase = Starting;
-    QString lastMessage{}; // HTML; after a failure the reason
+    QStringList lastMessages{}; // two at most, HTML; after a failure the reason
     std::stop_source sending{};
 };
 

@@ -51,6 +51,13 @@ TEST_F(Delivery, MailsEachForm)
     }
 }
 
+TEST_F(Delivery, AsksABusyServerAgain)
+{
+    const MailServer server({.putsOff = 1});
+    EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
+    EXPECT_EQ(server.mails().size(), 2);
+}
+
 TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)
 {
     const MailServer server;

@@ -219,6 +219,18 @@ TEST_F(Scheduling, TellsWhyATaskFailed)
                    " ORDER BY S.SESSION_ID"), QStringList({"4 the tool is gone", "4 no way"}));
     EXPECT_GT(missing->NextRunDateTime(), TimeStamp::now()); // not once a minute
     EXPECT_EQ(m_scheduler->State(), IScheduler::OnIdle);
+
+    const auto audit = add("audit");
+    std::string told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) {
+        told += fromVariant<core::ILogItem>(item)->Record().text.toStdString();
+    });
+    m_scheduler->RunNow(audit, true);
+    for (const char *message : {"Scanning", "The site has moved", "Probably unreachable"})
+        taskOf(audit)->say(core::LogError, message);
+    taskOf(audit)->end(core::FailedOrCancelled);
+    events();
+    EXPECT_THAT(told, testing::HasSubstr("has failed.<br>The site has moved<br>Probably unreachable<br>"));
 }
 
 TEST_F(Scheduling, StopsEverything)
@@ -255,13 +267,16 @@ TEST_F(Scheduling, StopsEverything)
 
     const auto once = add("once");
     once->SetSchedule({.freqType = Timetabstub::Once, .activeStart = TimeStamp::now()});
-    for (const bool programEnds : {true, false}) {
+    const struct { bool programEnds, userStops, staysDue; } ends[] = {{true, false, true}, {false, false, false}, {true, true, false}};
+    for (const auto &end : ends) {
         makeDue(once);
         m_scheduler->RunNow(once, true);
         EXPECT_FALSE(isDue(*once));
-        m_scheduler->StopRunningTasks(programEnds);
+        if (end.userStops)
+            once->Task()->SetNeedToStop(true); // and it hasn't stopped yet
+        m_scheduler->StopRunningTasks(end.programEnds);
         events();
-        EXPECT_EQ(isDue(*once), programEnds) << "the next start offers it again";
+        EXPECT_EQ(isDue(*once), end.staysDue) << "the next start offers it again";
     }
 }
 

@@ -44,6 +44,11 @@ TXmlDocument reportMenu()
     return menu;
 }
 
+QDateTime fetched(const TRequestParams &request)
+{
+    return request->GetValue("report::created_date").toDateTime();
+}
+
 } // namespace
 
 TFramePage::TFramePage(const Ref<core::ISiteGeneric> &site, const Docframe::TDocframeOptions &options)
@@ -127,12 +132,22 @@ TStatusPage::TStatusPage(const Ref<core::ISiteGeneric> &site) : TFramePage(site,
     }))})));
 }
 
-void TStatusPage::Refresh()
+// "OK" from this morning says nothing of a site that may be down by now.
+bool TStatusPage::event(QEvent *event)
+{
+    const auto *shown = m_frame->GetReportInfo();
+    const bool isSeen = event->type() == QEvent::Show || event->type() == QEvent::WindowActivate;
+    if (isSeen && shown && fetched(shown->Params).secsTo(QDateTime::currentDateTime()) > 5 * 60)
+        ask(true);
+    return TFramePage::event(event);
+}
+
+void TStatusPage::ask(bool unattended)
 {
     if (isBusy())
         return;
     send(newRequest("mlast", {{"date", QDate::currentDate().toString(Qt::ISODate)}, {"timezone", TimeZoneText(QDateTime::currentDateTime())},
-                              {"sessionxml://no_cache", true}}));
+                              {"sessionxml://no_cache", true}, {"sessionxml://unattended", unattended}}));
     OnChange();
 }
 
@@ -291,36 +306,52 @@ bool TReportsPage::showCached()
     const TXmlDocument answer = Sessionxml::FetchReport(request).Find("monData");
     answer ? showAnswer(request, answer) : m_frame->ClearView(false);
     showBusy();
-    return bool(answer);
+    m_isKept = bool(answer);
+    return answer && (isWhole(fetched(request)) || fetched(request).secsTo(QDateTime::currentDateTime()) < 30 * 60);
+}
+
+// What was fetched while its period lasted lacks the rest, however long ago that was.
+bool TReportsPage::isWhole(const QDateTime &fetched) const
+{
+    return fetched.date() >= m_calendar->DateEnd();
 }
 
 void TReportsPage::startSoon()
 {
     if (m_quiet || showCached())
         return;
-    m_frame->ShowLoadingPage(true);
+    m_frame->ShowLoadingPage(false);
     m_timer->start();
     showBusy();
 }
 
-void TReportsPage::start(const QVariantMap &options)
+void TReportsPage::start()
 {
     m_timer->stop();
     const TRequestParams request = reportRequest();
-    for (const auto &[name, value] : options.asKeyValueRange())
-        request->SetValue(name, value);
+    request->SetValue("sessionxml://ignore_cache", true);
+    request->SetValue("sessionxml://unattended", m_isKept); // who is offline may go on looking at it
     send(request);
     showBusy();
 }
 
 void TReportsPage::Refresh()
 {
-    if (!TFramePage::isBusy())
-        start({{"sessionxml://ignore_cache", true}});
+    if (TFramePage::isBusy())
+        return;
+    m_isKept = false; // else a failure wouldn't be seen
+    start();
+}
+
+void TReportsPage::finished(bool succeeded)
+{
+    succeeded || !m_isKept ? showBusy() : void(showCached());
 }
 
 void TReportsPage::cancel()
 {
+    if (m_isKept)
+        return void(showCached());
     m_timer->stop();
     abort();
     m_frame->ShowAbortedPage(true);
@@ -362,10 +393,8 @@ TReportsPage::Line TReportsPage::RefreshedLine() const
     const auto *shown = m_frame->GetReportInfo();
     if (!shown)
         return {};
-    const QDateTime created = shown->Params->GetValue("report::created_date").toDateTime();
-    const QString when = QLocale().toString(created, QLocale::ShortFormat);
-    // What was fetched while its period lasted lacks the rest, however long ago that was.
-    if (created.date() >= m_calendar->DateEnd())
+    const QString when = QLocale().toString(fetched(shown->Params), QLocale::ShortFormat);
+    if (isWhole(fetched(shown->Params)))
         return {tr("Report was last refreshed on %1. This report does not need any update from server.").arg(when)};
     return {tr("Report was last refreshed on %1. Click \"Refresh\" or press F5 to get updated reports.").arg(when), "red"};
 }

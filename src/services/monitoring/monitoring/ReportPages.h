@@ -53,11 +53,15 @@ class TStatusPage : public TFramePage
 {
 public:
     explicit TStatusPage(const Ref<core::ISiteGeneric> &site);
-    void Refresh() override;
+    void Refresh() override { ask(false); }
 
     std::function<void(bool succeeded)> OnFinished;
 
+protected:
+    bool event(QEvent *event) override;
+
 private:
+    void ask(bool unattended);
     void finished(bool succeeded) override;
 };
 
@@ -94,13 +98,14 @@ private:
     void makeCurrent(zqStSkinTree::TNode *row);
     void setPeriod(const TmonHistoryInfo &period);
     Sessionxml::TRequestParams reportRequest() const;
-    bool showCached();
+    bool showCached(); // false: there is none, or it lacks what has happened since
+    bool isWhole(const QDateTime &fetched) const;
     void startSoon();
-    void start(const QVariantMap &options = {});
+    void start();
     void cancel();
     bool isBusy() const override { return m_timer->isActive() || TFramePage::isBusy(); }
     void answerShown(const Sessionxml::TRequestParams &request) override;
-    void finished(bool) override { showBusy(); }
+    void finished(bool succeeded) override;
     void showBusy();
 
     const Ref<Watchmgr::ImonProject> m_project;
@@ -111,6 +116,7 @@ private:
     QGroupBox *m_sheet;
     QPushButton *m_refresh, *m_cancel;
     QTimer *m_timer;
+    bool m_isKept = false; // an older answer to what is asked
     bool m_quiet = false; // tree and calendar are changed by us
 };
 

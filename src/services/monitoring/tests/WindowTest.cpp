@@ -5,6 +5,7 @@
 #include "jxReportTree/Sources.h"
 #include "modal.h"
 #include "monitoring/Contacts.h"
+#include "monitoring/ReportPages.h"
 #include "monitoring/fmMonitoring.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
@@ -394,6 +395,20 @@ TEST_F(MonitoringWindow, ShowsEveryReport)
     EXPECT_THAT(the<QLabel>("lbStatusText").text().toStdString(), HasSubstr("press F5"));
 }
 
+TEST_F(MonitoringWindow, TheStatusIsOfNow)
+{
+    open(site);
+    turnTo(Status);
+    const auto asked = reports->asked.size();
+    turnTo(Reports);
+    static_cast<TStatusPage &>(page("pgStatus")).Frame().GetReportInfo()->Params->SetValue("report::created_date", QDateTime::currentDateTime().addSecs(-3600));
+    monitoring->openPorts.removeOne("80");
+    turnTo(Status);
+    settle();
+    EXPECT_EQ(reports->asked.size(), asked + 1);
+    EXPECT_THAT(table("pgStatus"), HasSubstr("HTTP;Down"));
+}
+
 TEST_F(MonitoringWindow, WorksOutUptime)
 {
     reports->data["mup"] = [](const auto &) {
@@ -406,6 +421,38 @@ TEST_F(MonitoringWindow, WorksOutUptime)
     EXPECT_EQ(table("pgReports"), "00:00;23 h 59 min 59 sec;24 h|00:00;Not monitored;|00:00;;|00:00;22 h 19 min 12 sec;24 h");
     control<QWidget>(page("pgReports"), "RatioToolbar").findChild<QRadioButton *>()->click();
     EXPECT_TRUE(soon([&] { return table("pgReports") == "00:00;99.99;24 h|00:00;Not monitored;|00:00;;|00:00;93.00;24 h"; })) << table("pgReports");
+}
+
+TEST_F(MonitoringWindow, KeptReportsTellNothingOfWhatCameLater)
+{
+    const auto row = [](QDate date) { return "<row date='" + date.toString(Qt::ISODate).toUtf8() + " 00:00:00' down='' total=''/>"; };
+    reports->data["mup"] = [=](const auto &) { return "<data><table ref_id='main'>" + row(today.addDays(-9)) + row(today.addDays(-3)) + "</table></data>"; };
+    reports->data["malert"] = [](const auto &) { return QByteArray("<data><table ref_id='main'/></data>"); };
+    openReports();
+    showPeriod(zqSTDateFrame::tdYear, today);
+    for (const int report : {7, 8}) {
+        choose(report);
+        settle();
+    }
+    EXPECT_THAT(table("pgReports"), testing::MatchesRegex("[^;]*;Not monitored;.[^;]*;Not monitored;"));
+    platform::Database kept = platform::openDatabase("xmlStorage");
+    platform::execute(kept, "UPDATE BLOCKS SET CREATED = DATEADD(-5 DAY TO CREATED)");
+
+    reports->asked.clear();
+    service.next("mntView", {.wrongChecksums = true});
+    choose(7);
+    settle();
+    EXPECT_THAT(table("pgReports"), HasSubstr("up to " + QLocale::c().toString(today.addDays(-5), "d MMM yyyy").toStdString()));
+    service.next("mntView", {.wrongChecksums = true});
+    choose(8);
+    settle();
+    EXPECT_THAT(table("pgReports"), testing::MatchesRegex("[^;]*;Not monitored;.[^;]*;;"));
+    choose(7);
+    settle();
+    choose(8);
+    settle();
+    EXPECT_THAT(table("pgReports"), testing::MatchesRegex("[^;]*;Not monitored;.[^;]*;Not monitored;"));
+    EXPECT_EQ(reports->asked.size(), 4);
 }
 
 TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)
@@ -429,6 +476,10 @@ TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)
     turnTo(Settings);
     window->ApplyLayout(layout);
     EXPECT_TRUE(the<QWidget>("pgReports").isVisible() && page("pgReports").HasReport());
+    layout->SetValue("date::from", lastMonth.startOfDay());
+    window->ApplyLayout(layout);
+    settle();
+    EXPECT_TRUE(page("pgReports").HasReport()) << "the dashboard has it, but this window hasn't shown it yet";
 }
 
 TEST_F(MonitoringWindow, MeasuresFromThreePlaces)

@@ -155,10 +155,14 @@ void TFindReplacePanel::start(bool stepwise)
     }
     static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
+    static const QRegularExpression word(R"(^[\w-]+$)", QRegularExpression::UseUnicodePropertiesOption); // as in "/shop/index.html"
+    const QString warning = isExpression ? aboutExpressions() + "\n\n" : !TextOf(m_find).contains(word) ? QString()
+        : tr("The word is replaced in the whole source, also in the addresses of links and pictures, which may lead nowhere then. "
+             "\"Replace step-by-step\" shows each place.") + "\n\n";
     m_root = pages.root;
     QStringList names;
     std::ranges::transform(pages.files, std::back_inserter(names), [this](const QString &file) { return nameOf(file); });
-    if (!stepwise && !zqdlgs::MayLose(this, window()->windowTitle(), (isExpression ? aboutExpressions() + "\n\n" : QString())
+    if (!stepwise && !zqdlgs::MayLose(this, window()->windowTitle(), warning
             + tr("This operation cannot be undone.\nAre you sure you want to replace all matches?"), names))
         return;
 

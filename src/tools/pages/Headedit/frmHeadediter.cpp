@@ -886,6 +886,7 @@ bool THeadediterForm::saveMeta()
     if (!whole || !mayWrite)
         return false;
     const bool isWritten = !std::ranges::count(failures, MetaFailure::NotWritten, &MetaFailure::reason)
+        && failures.size() < m_meta->changes().size() * size_t(files.size()) // else what was typed is nowhere but here
         && std::ranges::any_of(files, [](const QString &file) { return QFile::exists(file); }); // their folder may have vanished
     if (isWritten)
         m_meta->changesSaved();

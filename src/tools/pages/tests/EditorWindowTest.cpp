@@ -605,10 +605,6 @@ TEST_F(EditorWindow, TellsOfAMissingCompetitorWhenTheUserIsBack)
 TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
-    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
-    QTest::qWait(100);
-    QFile::remove(m_folder.filePath("b.html"));
-    QDir(m_folder.path()).mkdir("b.html"); // which nobody can write
     bool told = false;
     QTimer answer;
     answer.callOnTimeout([&] {
@@ -617,16 +613,32 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
             told = true;
             shown->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Close)->click();
         } else if (const auto box = dynamic_cast<QMessageBox *>(shown)) {
-            box->button(QMessageBox::No)->click(); // at the end
+            box->button(QMessageBox::No)->click(); // when others are chosen, and at the end
         }
     });
     answer.start(20);
-    control<QLineEdit>("edAuthor").setText("Typed");
-    control<QLineEdit>("edAuthor").setFocus();
-    press({QKeySequence::Save});
-    EXPECT_TRUE(told);
+    auto &author = control<QLineEdit>("edAuthor");
+    const auto staysTyped = [&] {
+        told = false;
+        author.setText("Typed");
+        for (const auto button : m_window->findChildren<QAbstractButton *>("actSaveMeta")) {
+            if (button->isVisible())
+                button->click();
+        }
+        return told && author.text() == "Typed";
+    };
+    const QByteArray whole = page("a.html"), menu = "<ul><li>Home</ul>";
+    platform::writeFile(m_folder.filePath("a.html"), menu);
+    EXPECT_TRUE(staysTyped()) << "where there is no head";
+    EXPECT_EQ(page("a.html"), menu);
+    platform::writeFile(m_folder.filePath("a.html"), whole);
+
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(100);
+    QFile::remove(m_folder.filePath("b.html"));
+    QDir(m_folder.path()).mkdir("b.html"); // which nobody can write
+    EXPECT_TRUE(staysTyped());
     EXPECT_TRUE(page("a.html").contains("content=\"Typed\""));
-    EXPECT_EQ(control<QLineEdit>("edAuthor").text(), "Typed");
     m_window->parentWidget()->close();
 }
 

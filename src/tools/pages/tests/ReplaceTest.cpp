@@ -220,9 +220,10 @@ TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
     m_panel.setParent(nullptr);
 }
 
-TEST_F(ReplacePanel, WarnsBeforeAnExpressionReplacesEverywhere)
+TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 {
-    const struct { const char *text; bool exact, warns; } cases[] = {{"[old]", false, true}, {"[old]", true, false}, {"old.htm", false, false}};
+    const struct { const char *text; bool exact; const char *warning; } cases[] = {{"[old]", false, "regular expression"}, {"[old]", true, ""},
+        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}};
     for (const auto &c : cases) {
         find<QPlainTextEdit>("edFindText")->setPlainText(c.text);
         find<QCheckBox>("cbMatchWord")->setChecked(c.exact);
@@ -234,7 +235,8 @@ TEST_F(ReplacePanel, WarnsBeforeAnExpressionReplacesEverywhere)
         click("btnReplaceAllGlobal");
         EXPECT_TRUE(asked.contains("cannot be undone"));
         EXPECT_TRUE(asked.endsWith(QFileInfo(m_pages.files.last()).fileName())) << "which pages it is about";
-        EXPECT_EQ(asked.contains("regular expression"), c.warns) << c.text << c.exact;
+        EXPECT_TRUE(asked.contains(c.warning)) << c.text << c.exact;
+        EXPECT_EQ(asked.startsWith("This operation"), !*c.warning) << c.text << c.exact;
     }
 }
 

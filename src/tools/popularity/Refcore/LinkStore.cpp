@@ -68,7 +68,7 @@ QHash<QString, QList<TStoredLink>> knownLinks(Transaction &transaction, TQueryKe
     while (rows.next()) {
         const bool isToday = rows.integer(3) == DtToSmallDt(day);
         const int type = rows.isNull(1) ? int(ltNoLink) : rows.integer(1) + (isToday ? 0 : ltRemembered);
-        if (isToday || (type >= 0 && type <= MostRemembered + ltFrame))
+        if (isToday || type >= 0)
             pages[rows.text(0)].append({rows.text(0), TLinkType(type), rows.text(2)});
     }
     return pages;
@@ -131,6 +131,11 @@ void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bo
         add.bind("ID", header);
         for (const TStoredLink &found : links) {
             QList<TStoredLink> stored = found.Type == ltUnread ? known.value(CorrectMaxVarCharLength(found.Url)) : QList<TStoredLink>();
+            for (TStoredLink &link : stored) {
+                if (found.IsNamed && link.Type >= ltRemembered)
+                    link.Type = TLinkType(ltRemembered + link.Type % ltRemembered);
+            }
+            stored.removeIf([](const TStoredLink &link) { return link.Type > MostRemembered + ltFrame; });
             if (stored.isEmpty() || stored[0].Type >= ltRemembered)
                 stored += found;
             for (const TStoredLink &link : std::as_const(stored)) {

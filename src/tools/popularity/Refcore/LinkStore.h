@@ -20,7 +20,7 @@ enum TLinkType : int {
     ltNoLink = -2, // stored as NULL, without text: the page was read, and doesn't link there
     ltUnread = -1, // the page couldn't be read, so nobody knows its links; the text says why
     ltText, ltImage, ltMap, ltObject, ltFrame,
-    ltRemembered = 10 // added to the type of a link that an unread page had when it was last read: once for each scan since
+    ltRemembered = 10 // added to the type of a link that an unread page had when it was last read: once, and for each scan since that no engine named it
 };
 constexpr int MostRemembered = 5 * ltRemembered; // then a page that no engine names isn't asked for any more
 
@@ -29,6 +29,7 @@ struct TStoredLink
     QString Url; // of the linking page
     TLinkType Type = ltNoLink;
     QString Text{};
+    bool IsNamed = true; // else the page is only known from earlier scans
     bool operator==(const TStoredLink &) const = default;
 };
 

@@ -262,15 +262,20 @@ void TLinkView::makeTextCounts(std::vector<TEntry> entries)
 
 void TLinkView::makeTextRows(std::vector<TEntry> entries)
 {
-    std::erase_if(entries, [](const TEntry &entry) { return !isListed(entry) || (entry.Type == ltNoLink && entry.Presence == lpGone); });
+    std::erase_if(entries, [](const TEntry &entry) { return entry.Type == ltNoLink && entry.Presence == lpGone; });
     for (TEntry &entry : entries) {
-        if (entry.Type == ltNoLink) // a page that has taken its link away hasn't been added
+        if (entry.Type == ltNoLink && isListed(entry)) // a page that has taken its link away hasn't been added
             entry.Presence = entry.PagePresence;
     }
     const auto groupOf = [this](const TEntry &entry) { return View == rtByReferrer ? entry.Site : View == rtByPage ? entry.Phrase : entry.Text; };
     const auto linkOf = [&](const TEntry &entry) { return std::tuple(groupOf(entry), entry.Url, entry.Type, entry.Text, entry.Phrase); };
     std::ranges::sort(entries, {}, linkOf);
-    forEachRun(entries, groupOf, [&](std::span<const TEntry> links) {
+    std::vector<TEntry> listed;
+    forEachRun(entries, linkOf, [&](std::span<const TEntry> link) {
+        if (std::ranges::any_of(link, isListed))
+            listed.insert(listed.end(), link.begin(), link.end());
+    });
+    forEachRun(listed, groupOf, [&](std::span<const TEntry> links) {
         const auto rowOf = [](const TEntry &entry, int parent) {
             return TLinkRow{.Parent = parent, .Phrase = entry.Phrase, .Site = entry.Site, .Url = entry.Url, .Text = entry.Text, .Type = entry.Type};
         };

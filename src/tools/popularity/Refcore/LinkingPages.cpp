@@ -91,7 +91,7 @@ QList<TStoredLink> TLinkingPages::Links(TQueryKey query, int phraseId) const
         }
         const bool isNamed = query.PhraseId && sourceOf(page) != TUrlMap::Earlier;
         if (const QString &reason = read.Error.isEmpty() ? read.Detail : read.Error; !reason.isEmpty() && !isGone(read))
-            links.append({Url(page), ltUnread, reason});
+            links.append({Url(page), ltUnread, reason, sourceOf(page) != TUrlMap::Earlier});
         else
             links += read.Links.value(phraseId, isNamed ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
     }

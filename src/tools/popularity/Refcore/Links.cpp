@@ -152,6 +152,30 @@ void followMovedPages(const std::vector<TLink> &last, std::vector<TLink> &before
         link.Url = added.value(moved.value(urls[link.Url]), link.Url);
 }
 
+// What a page has lost, it has lost for every engine that had named it, whichever of them is asked since.
+void takeLosses(std::vector<TLink> &before, const std::vector<TLink> &since)
+{
+    QSet<int> linking;
+    for (const TLink &link : since) {
+        if (link.Type >= ltText && link.Presence & lpNew)
+            linking += link.Url;
+    }
+    for (TLink &link : before) {
+        const std::tuple key(link.Site, link.Url, link.Text, TLinkType(link.Type % ltRemembered));
+        const auto known = std::ranges::lower_bound(since, key, {}, &TLink::Key);
+        if (known != since.end() && known->Key() == key && known->Presence == lpGone)
+            link = {.Site = link.Site, .Url = link.Url};
+        else if (link.Type >= ltText)
+            linking += link.Url;
+    }
+    std::erase_if(before, [&](const TLink &link) { return link.Type == ltNoLink && linking.contains(link.Url); });
+}
+
+bool readsPages(int engine) // an index tells by itself what a page links to
+{
+    return !IsUrlApi(engine) || engine == seWebmasterTools;
+}
+
 } // namespace
 
 bool ComesBefore(const QString &a, const QString &b)
@@ -233,18 +257,41 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     Transaction transaction(*database); // one that sees no scan's replacing of results
     Query rows(transaction, QString(tableOf(record.ReportCode).links) + " WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT = :DT");
     const QList<TQueryKey> keys = queriesOf(record);
-    std::vector<TDayLinks> read; // two for each key
+    const auto dayOf = [&](TQueryKey key, QDate day) { return readDay(rows, key, day == days.Last && pending && pending(key) ? QDate() : day, stop); };
     std::optional<QList<QDate>> all;
-    for (const TQueryKey key : keys) {
-        read.push_back(readDay(rows, key, pending && pending(key) ? QDate() : days.Last, stop));
-        QDate &compared = Queries[key].Compared = days.Mode == rcNone ? QDate() : days.Compared;
-        read.push_back(readDay(rows, key, compared, stop));
-        // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
-        if (read.back() || days.Mode != rcPrev)
-            continue;
-        for (const QDate day : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
-            if (day < days.Compared && (read.back() = readDay(rows, key, compared = day, stop)))
+    // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
+    const auto answerOf = [&](TQueryKey key, QDate &day) {
+        TDayLinks links = readDay(rows, key, day, stop);
+        if (links || days.Mode != rcPrev)
+            return links;
+        for (const QDate earlier : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
+            if (earlier < day && (links = readDay(rows, key, earlier, stop))) {
+                day = earlier;
                 break;
+            }
+        }
+        return links;
+    };
+    std::vector<TDayLinks> read; // two for each key, then two for each of `others`
+    for (const TQueryKey key : keys) {
+        read.push_back(dayOf(key, days.Last));
+        QDate &compared = Queries[key].Compared = days.Mode == rcNone ? QDate() : days.Compared;
+        read.push_back(answerOf(key, compared));
+    }
+    // Another engine may have been asked since. Then its days tell what pages have lost meanwhile.
+    std::vector<size_t> others; // the places in `read` of the answers before
+    for (size_t place = 1; record.ReportCode == scanLinkTexts && place < 2 * size_t(keys.size()); place += 2) {
+        const TQueryKey key = keys[qsizetype(place / 2)];
+        const QDate from = Queries[key].Compared, to = read[place - 1] ? days.Compared : days.Last;
+        for (const TQueryKey other : read[place] && from < to && readsPages(key.SeId) ? keys : QList<TQueryKey>()) {
+            if (other.PhraseId != key.PhraseId || other == key || !readsPages(other.SeId))
+                continue;
+            if (TDayLinks links = dayOf(other, to)) {
+                QDate before = from;
+                others.push_back(place);
+                read.push_back(std::move(links));
+                read.push_back(answerOf(other, before));
+            }
         }
     }
 
@@ -270,6 +317,13 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
                 link.*names->field = names->places.value(link.*names->field);
         }
         std::erase_if(*day, [&](const TLink &link) { return isLeftOut[size_t(link.Site)]; });
+    }
+    for (auto day = read.begin() + 2 * keys.size(); const size_t place : others) {
+        TDayLinks &to = *day++, &from = *day++;
+        if (!from)
+            continue;
+        followMovedPages(*to, *from, Urls);
+        takeLosses(*read[place], CompareLinks(std::move(to), std::move(from)));
     }
     for (auto day = read.begin(); const TQueryKey key : keys) {
         TDayLinks &last = *day++, &before = *day++;
@@ -352,8 +406,17 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
         TTextDay day{SmallDtToDt(quint16(number))};
         std::map<int, QHash<std::pair<int, int>, TPresence>> pages; // by engine
         QSet<int> compared, incomplete;
-        for (const TQueryKey key : queriesOf(record)) {
+        QSet<std::pair<int, int>> lost; // page and phrase, for all engines: those that were asked come first
+        QList<TQueryKey> keys = queriesOf(record);
+        std::ranges::stable_sort(keys, std::greater(), [&days = queries](TQueryKey key) { return days[key].has_value(); });
+        for (const TQueryKey key : std::as_const(keys)) {
+            if (!queries[key] && before[key] && readsPages(key.SeId))
+                std::erase_if(*before[key], [&](const TLink &link) { return lost.contains({link.Url, key.PhraseId}); });
             const std::vector<TLink> links = CompareLinks(queries[key], before[key]);
+            for (const TLink &link : links) {
+                if (link.Presence == lpGone && readsPages(key.SeId))
+                    lost += {link.Url, key.PhraseId};
+            }
             if (!queries[key] && !links.empty())
                 incomplete += key.SeId;
             for (const int engine : {0, key.SeId}) {

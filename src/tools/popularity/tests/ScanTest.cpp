@@ -4,7 +4,7 @@
 #include "LinkShop.h"
 #include "LinkSources.h"
 #include "Refcore/DezariScanUnit.h"
-#include "Refcore/Links.h"
+#include "Refcore/LinkViews.h"
 #include "errors.h"
 #include "modal.h"
 #include "print.h"
@@ -291,6 +291,50 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
     EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone, deleted));
 }
 
+// A week is what Alpha and Beta do (a capital: name the page; x: refuse), and what the page then has: a link with the text Tea or Cup, 0 none.
+TEST_F(LinkScan, TellsEachChangeOfAPageOnce)
+{
+    const struct { const char *what, *weeks, *told; } cases[] = {
+        {"both see it", "ABT ABT AB0 AB0", "+0-0 +0-1 +0-0"},
+        {"both leave the page out", "ABT abT ab0 ABT", "+0-0 +0-1 +1-0"},
+        {"one refuses meanwhile", "ABT Ax0 AB0 AB0", "+0-1 +0-0 +0-0"},
+        {"they refuse in turns", "ABT AxT xB0 AB0", "+0-0 +0-1 +0-0"},
+        {"so they do when it is new", "ab0 AxT xBT ABT", "+1-0 +0-0 +0-0"},
+        {"another text", "ABT AxC AxC ABC", "+1-1 +0-0 +0-0"},
+        {"lost and back", "ABT Ax0 ABT ABT", "+0-1 +1-0 +0-0"},
+        {"only the one that refuses knew it", "aBT ax0 aB0 aB0", "+0-0 +0-1 +0-0"},
+        {"one refuses for weeks", "ABT AxT ax0 ax0 AB0", "+0-0 +0-1 +0-0 +0-0"}};
+    const auto database = JXSECmn::ToolDatabase("SEDATA");
+    const TDezariScanRecord record = shop.record(scanLinkTexts);
+    for (int number = 0; const auto &c : cases) {
+        execute(*database, "DELETE FROM DEZARIRESULTTEXT");
+        const QString path = QString("/%1").arg(++number);
+        QStringList links, texts;
+        for (const QString &week : QString(c.weeks).split(' ')) {
+            execute(*database, "UPDATE DEZARIRESULTTEXT SET DT = DT - 7 ORDER BY DT");
+            const QString text = week.endsWith('T') ? "Tea" : "Cup", page = week.endsWith('0') ? web.page("a", path, "<a href=/>No more</a>") : linking("a", path, text);
+            for (const int engine : {Alpha, Beta}) {
+                const QChar does = week[engine - Alpha];
+                web.refuse(engine, 1, does == 'x' ? INT_MAX : 0);
+                web.list(engine, shop.site, does.isUpper() ? QStringList{page} : QStringList());
+            }
+            run(scanLinkTexts);
+            const auto read = std::make_shared<TLinks>(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+            for (const auto &[view, told] : {std::pair(rtByReferrer, &links), {rtSummaryByPhrase, &texts}}) {
+                const JXSEIntf::TChangeSummary changes = TLinkView(read, view, {}).Summary;
+                *told += QString("+%1-%2").arg(changes.Added).arg(changes.Removed);
+            }
+        }
+        EXPECT_EQ(links.mid(1).join(' '), c.told) << c.what;
+        EXPECT_EQ(texts.mid(1).join(' '), c.told) << c.what;
+    }
+    const TLinks last(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+    QString history;
+    for (const TTextDay &day : TextHistory(record, last.TextIds[last.Texts.indexOf("Tea")], ltText))
+        history += QString("%1<%2 ").arg(day.Counts[0].Pages).arg(day.Counts[0].Before);
+    EXPECT_EQ(history, "1<-1 1<1 0<1 0<0 0<0 ");
+}
+
 TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
 {
     const QString dropped = web.page("a", "/dropped", "<a href=/>No more</a>"), kept = linking("a", "/kept", "Tea"), changed = linking("a", "/changed", "Cup");
@@ -300,9 +344,9 @@ TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
             links.append({url, like.Type, like.Text});
         TLinkStore(QDate::currentDate().addDays(-daysAgo)).StoreLinks({Alpha, shop.home}, links);
     };
-    store(21, {dropped, kept, changed}, {.Type = ltText, .Text = "Tea"});
-    store(14, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
-    store(7, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
+    store(70, {dropped, kept, changed}, {.Type = ltText, .Text = "Tea"});
+    for (int daysAgo = 63; daysAgo > 0; daysAgo -= 7) // an engine still names them
+        store(daysAgo, {dropped, kept, changed}, {.Type = ltUnread, .Text = "Timeout"});
     const TDezariScanRecord record = shop.record(scanLinkTexts, {Alpha});
     const auto changes = [&] {
         const TLinks links(record, JXSECmn::DatesCheck(ScanDays(record), {}));
@@ -346,7 +390,7 @@ TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
     QStringList urls{linking("a", "/read", "Tea"), linking("a", "/later", "Earlier today")};
     web.list(Alpha, shop.site, urls);
     run(scanLinkTexts, {Alpha});
-    web.page("a", "/later", {.status = 503});
+    web.page("a", "/later", {.status = 500});
     for (int i = 0; i < 60; ++i)
         urls += web.url("b", QString("/gone%1").arg(i));
     web.list(Alpha, shop.site, urls);
