@@ -12,7 +12,9 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QDateTime>
 #include <QRegularExpression>
+#include <atomic>
 #include <condition_variable>
 
 using Letter = jxReport::IjxReport::Letter;
@@ -182,12 +184,19 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     }
 }
 
-// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five.
+// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
+// has just woken has no connection yet. Where that doesn't come in time, the next reports do without the pause.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
     static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
-    if (letter.interactive || m_pauses.isEmpty() || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
-        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure) || !failure.text().contains(later))
+    static std::atomic<qint64> unreached = 0; // by the wall clock, since timers rest while the computer sleeps
+    const bool isUnreached = dynamic_cast<const jxEMail::EEMailUnreached *>(&failure);
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    if (isUnreached && m_pauses.isEmpty())
+        unreached = now;
+    const bool mayComeLater = isUnreached ? std::abs(now - unreached) > 3600 : failure.text().contains(later);
+    if (letter.interactive || m_pauses.isEmpty() || !mayComeLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
+        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure))
         return false;
     std::mutex guard;
     std::unique_lock lock(guard);
