@@ -185,18 +185,19 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
 }
 
 // A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
-// has just woken has no connection yet. Where that doesn't come in time, the next reports do without the pause.
+// has just woken has no connection yet. Once the long pause was in vain, the next reports do without it for an hour: forty would take as many pauses.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
     static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
-    static std::atomic<qint64> unreached = 0; // by the wall clock, since timers rest while the computer sleeps
-    const bool isUnreached = dynamic_cast<const jxEMail::EEMailUnreached *>(&failure);
-    const qint64 now = QDateTime::currentSecsSinceEpoch();
-    if (isUnreached && m_pauses.isEmpty())
-        unreached = now;
-    const bool mayComeLater = isUnreached ? std::abs(now - unreached) > 3600 : failure.text().contains(later);
-    if (letter.interactive || m_pauses.isEmpty() || !mayComeLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
+    static std::atomic<qint64> wasInVain = 0; // by the wall clock, since timers rest while the computer sleeps
+    const bool mayWorkLater = dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || failure.text().contains(later);
+    if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
         || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure))
+        return false;
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    if (m_pauses.isEmpty())
+        wasInVain = now;
+    if (m_pauses.isEmpty() || (m_pauses.size() == 1 && std::abs(now - wasInVain) < 3600))
         return false;
     std::mutex guard;
     std::unique_lock lock(guard);

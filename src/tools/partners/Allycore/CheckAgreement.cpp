@@ -195,6 +195,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const TFact found = exists(page);
     if (found == Unknown && m_failed.insert(page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
+    const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
     case TRow::MyPage:
         m_myPages.emplace_back(row.Agreement, page);
@@ -203,8 +204,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url))
-                                                      && !leadsToMe(agreement.Terms, page.FinalUrl)
+        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isElsewhere) && !leadsToMe(agreement.Terms, page.FinalUrl)
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
