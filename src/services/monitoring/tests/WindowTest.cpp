@@ -476,6 +476,10 @@ TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)
     turnTo(Settings);
     window->ApplyLayout(layout);
     EXPECT_TRUE(the<QWidget>("pgReports").isVisible() && page("pgReports").HasReport());
+    layout->SetValue("date::from", lastMonth.startOfDay());
+    window->ApplyLayout(layout);
+    settle();
+    EXPECT_TRUE(page("pgReports").HasReport()) << "the dashboard has it, but this window hasn't shown it yet";
 }
 
 TEST_F(MonitoringWindow, MeasuresFromThreePlaces)
