@@ -116,7 +116,8 @@ private:
     QDeadlineTimer m_pause; // that the site has asked for
     QDeadlineTimer m_turn;  // when the next request may go,
     std::chrono::milliseconds m_step{0}; // and how long after it another one
-    int m_refusals = 0;     // each with its pause, since asking again has last helped
+    int m_refusals = 0;     // each with its pause, since asking again has last helped,
+    int m_failedRefusals = 0; // and those that may be errors of the pages
     int m_failures = 0;     // one after the other
     Repeats m_repeats;
     std::mutex m_anchorsGuard; // of the last page that was asked for its anchors

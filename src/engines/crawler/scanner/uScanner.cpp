@@ -148,7 +148,7 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_repeats.clear();
     m_pause = {};
     m_step = 0ms;
-    m_refusals = m_failures = 0;
+    m_refusals = m_failedRefusals = m_failures = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -418,8 +418,8 @@ bool IsTooMuch(const Fetchmgr::TLoadResult &result)
 }
 
 // Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
-// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, a
-// small server can't open so many databases at once, or takes no more connections.
+// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own, for which the others needn't wait; where
+// one after the other fails, a small server can't open so many databases at once, or takes no more connections.
 bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
     constexpr int mostAttempts = 3, mostRefusals = 5, mostFailures = 2;
@@ -427,19 +427,18 @@ bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
     const std::lock_guard lock(m_paceGuard);
     const bool hasFailed = std::ranges::count(failures, result.code);
     m_failures = hasFailed ? m_failures + 1 : 0;
-    const bool isRefused = IsTooMuch(result) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
-    if (!isRefused)
+    int &refusals = hasFailed ? m_failedRefusals : m_refusals;
+    if (hasFailed ? m_failures <= mostFailures || refusals >= mostRefusals : !IsTooMuch(result)) {
         m_step -= m_step / 16; // down to 15 ms
-    if (!isRefused && attempt)
-        m_refusals = 0;
-    if (m_refusals >= mostRefusals)
-        m_step = 0ms;
-    if (!isRefused || attempt == mostAttempts || m_refusals >= mostRefusals)
+        if (!hasFailed && attempt)
+            m_refusals = m_failedRefusals = 0;
+        return hasFailed && !attempt && m_step > 0ms;
+    }
+    if (attempt == mostAttempts || refusals >= mostRefusals)
         return false;
     if (m_pause.hasExpired()) {
-        ++m_refusals;
         m_pause = QDeadlineTimer(PauseAskedBy(result.head));
-        m_step = std::clamp(m_step * 2, 100ms, 1000ms);
+        m_step = ++refusals < mostRefusals ? std::clamp(m_step * 2, 100ms, 1000ms) : 0ms;
     }
     return true;
 }
