@@ -71,7 +71,9 @@ void holdEngine()
     ISC_STATUS_ARRAY ignored;
     fb_shutdown_callback(ignored, letGo, fb_shut_preproviders, engine);
     // A service's thread may outlive its work. The engine, loaded just now, would free its memory at the program's end without waiting.
-    std::atexit([] { fb_shutdown(0, fb_shutrsn_exit_called); });
+    const auto shutDown = [] { fb_shutdown(0, fb_shutrsn_exit_called); };
+    std::atexit(shutDown);
+    std::at_quick_exit(shutDown);
 }
 
 fb::IProvider *provider()

@@ -333,8 +333,11 @@ EndInOrder::EndInOrder(std::function<void()> desktopGone) : m_isFirst(signalled 
     s_desktopGone = std::move(desktopGone);
     s_log = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &context, const QString &text) {
         s_log(type, context, text);
-        if (s_desktopGone && text.contains(u"connection broke")) // to X11 or Wayland
+        if (!text.contains(u"connection broke")) // to X11 or Wayland
+            return;
+        if (s_desktopGone)
             std::exchange(s_desktopGone, {})();
+        std::quick_exit(1); // Qt's exit() would destroy what threads still use
     });
     signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     notifier = std::make_unique<QSocketNotifier>(signalled, QSocketNotifier::Read);

@@ -8,7 +8,7 @@ namespace platform {
 class EndInOrder
 {
 public:
-    // Many desktops go at a log-out without a word to their programs. Qt ends this one, once `desktopGone` has returned.
+    // Many desktops go at a log-out without a word to their programs. This one then ends, once `desktopGone` has returned.
     explicit EndInOrder(std::function<void()> desktopGone = {});
     ~EndInOrder();
     EndInOrder(const EndInOrder &) = delete;

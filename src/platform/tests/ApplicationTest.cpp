@@ -20,6 +20,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QScopeGuard>
 #include <QShortcut>
 #include <QTemporaryDir>
 #include <QTest>
@@ -156,12 +157,24 @@ TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
         EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 
-TEST(Application, HearsThatTheDesktopHasGone)
+TEST(Child, DISABLED_LosesItsDesktop)
 {
-    int heard = 0;
-    const platform::EndInOrder inOrder([&] { ++heard; });
+    static const auto used = qScopeGuard([] { std::abort(); }); // by a thread, at the program's end
+    const platform::EndInOrder inOrder([] {
+        std::puts("heard");
+        std::fflush(stdout);
+    });
     qWarning("The Wayland connection broke. Did the Wayland compositor die?"); // as Qt tells before it ends the process
-    EXPECT_EQ(heard, 1);
+    std::exit(2);
+}
+
+TEST(Application, EndsWithItsDesktop)
+{
+    const auto child = startChild("LosesItsDesktop");
+    EXPECT_TRUE(child->waitForFinished());
+    EXPECT_EQ(child->exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(child->exitCode(), 1);
+    EXPECT_EQ(child->readAllStandardOutput().count("heard"), 1);
 }
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)

@@ -98,6 +98,19 @@ TEST_F(OnlineData, AFinishedPeriodIsAskedForOnce)
     EXPECT_EQ(reports->asked.size(), 3) << "this month still lasts";
 }
 
+TEST_F(OnlineData, CostsFollowTheBudgetsOfAMonthThatIsOver)
+{
+    useShipped();
+    for (const char *report : {"V240", "V241", "V242"}) {
+        for (const QByteArray cost : {"0", "1200"}) {
+            reports->data[report] = [cost](const auto &) { return "<data><table ref_id='main'><row col_1='Spring sale' col_2='" + cost + "'/></table></data>"; };
+            const auto data = dataFor(report, {{"period", "month"}, {"period::origin", 2}});
+            source->Fill(data);
+            EXPECT_EQ(query<jxFactory::IXmlObject>(data)->GetNode().FirstElement("table").FirstElement("row").GetAttrValue("col_2"), QString(cost)) << report;
+        }
+    }
+}
+
 TEST_F(OnlineData, PeriodsAreCompleted)
 {
     const QDate today = QDate::currentDate(), month(today.year(), today.month(), 1), monday = today.addDays(1 - today.dayOfWeek());

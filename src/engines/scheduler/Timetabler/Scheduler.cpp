@@ -568,7 +568,7 @@ void Scheduler::StopRunningTasks(bool programEnds)
     for (const auto &run : runs()) {
         if (run->phase >= Run::Ending) // what reports read has to stay until they are sent
             continue;
-        if (programEnds)
+        if (programEnds && !run->task->GetNeedToStop()) // by the user, while it takes its time to stop
             attempt([&] { run->definition->stayDue(); });
         attempt([&] { run->task->Shutdown(); });
     }

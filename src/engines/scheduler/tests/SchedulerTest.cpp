@@ -267,13 +267,16 @@ TEST_F(Scheduling, StopsEverything)
 
     const auto once = add("once");
     once->SetSchedule({.freqType = Timetabstub::Once, .activeStart = TimeStamp::now()});
-    for (const bool programEnds : {true, false}) {
+    const struct { bool programEnds, userStops, staysDue; } ends[] = {{true, false, true}, {false, false, false}, {true, true, false}};
+    for (const auto &end : ends) {
         makeDue(once);
         m_scheduler->RunNow(once, true);
         EXPECT_FALSE(isDue(*once));
-        m_scheduler->StopRunningTasks(programEnds);
+        if (end.userStops)
+            once->Task()->SetNeedToStop(true); // and it hasn't stopped yet
+        m_scheduler->StopRunningTasks(end.programEnds);
         events();
-        EXPECT_EQ(isDue(*once), programEnds) << "the next start offers it again";
+        EXPECT_EQ(isDue(*once), end.staysDue) << "the next start offers it again";
     }
 }
 

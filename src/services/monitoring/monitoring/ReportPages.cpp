@@ -132,12 +132,22 @@ TStatusPage::TStatusPage(const Ref<core::ISiteGeneric> &site) : TFramePage(site,
     }))})));
 }
 
-void TStatusPage::Refresh()
+// "OK" from this morning says nothing of a site that may be down by now.
+bool TStatusPage::event(QEvent *event)
+{
+    const auto *shown = m_frame->GetReportInfo();
+    const bool isSeen = event->type() == QEvent::Show || event->type() == QEvent::WindowActivate;
+    if (isSeen && shown && fetched(shown->Params).secsTo(QDateTime::currentDateTime()) > 5 * 60)
+        ask(true);
+    return TFramePage::event(event);
+}
+
+void TStatusPage::ask(bool unattended)
 {
     if (isBusy())
         return;
     send(newRequest("mlast", {{"date", QDate::currentDate().toString(Qt::ISODate)}, {"timezone", TimeZoneText(QDateTime::currentDateTime())},
-                              {"sessionxml://no_cache", true}}));
+                              {"sessionxml://no_cache", true}, {"sessionxml://unattended", unattended}}));
     OnChange();
 }
 

@@ -53,11 +53,15 @@ class TStatusPage : public TFramePage
 {
 public:
     explicit TStatusPage(const Ref<core::ISiteGeneric> &site);
-    void Refresh() override;
+    void Refresh() override { ask(false); }
 
     std::function<void(bool succeeded)> OnFinished;
 
+protected:
+    bool event(QEvent *event) override;
+
 private:
+    void ask(bool unattended);
     void finished(bool succeeded) override;
 };
 

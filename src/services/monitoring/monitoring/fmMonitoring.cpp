@@ -174,7 +174,7 @@ void TfmMonitoring::showMonitoredProject()
     storage.Delete({.site = project, .group = PluginName, .name = "PageIndex"});
     m_speed->LoadState(uiState("speedtest"));
     m_reports->LoadState(uiState("reports"));
-    showLayout(false);
+    showLayout();
     m_stubs->setCurrentWidget(m_tabs);
 }
 
@@ -195,14 +195,14 @@ void TfmMonitoring::ApplyLayout(const Ref<core::InamedValues> &values)
 {
     m_layout = values;
     if (m_reports)
-        showLayout(true);
+        showLayout();
 }
 
-void TfmMonitoring::showLayout(bool onlyCache)
+void TfmMonitoring::showLayout()
 {
     const auto layout = std::exchange(m_layout, nullptr);
     const auto value = [&](const char *name) { return layout->GetValue(name).toString(); };
-    if (layout && m_reports->ShowReport(value("report::id"), value("period"), QDate::fromString(value("date::from").left(10), Qt::ISODate), onlyCache))
+    if (layout && m_reports->ShowReport(value("report::id"), value("period"), QDate::fromString(value("date::from").left(10), Qt::ISODate), false))
         m_tabs->setCurrentWidget(m_reports->parentWidget());
 }
 

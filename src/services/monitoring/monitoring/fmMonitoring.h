@@ -44,7 +44,7 @@ private:
     void showMonitoredProject();
     void showSpeedTestOnly();
     void addPage(TmonPage *page, const QString &caption, const QString &picture);
-    void showLayout(bool onlyCache);
+    void showLayout(); // that the dashboard asked for
     zqxml::TXmlNode uiState(const char *name) const;
     TmonPage *activePage() const;
     bool isSending() const;

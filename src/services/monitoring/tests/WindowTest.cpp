@@ -5,6 +5,7 @@
 #include "jxReportTree/Sources.h"
 #include "modal.h"
 #include "monitoring/Contacts.h"
+#include "monitoring/ReportPages.h"
 #include "monitoring/fmMonitoring.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
@@ -394,6 +395,20 @@ TEST_F(MonitoringWindow, ShowsEveryReport)
     EXPECT_THAT(the<QLabel>("lbStatusText").text().toStdString(), HasSubstr("press F5"));
 }
 
+TEST_F(MonitoringWindow, TheStatusIsOfNow)
+{
+    open(site);
+    turnTo(Status);
+    const auto asked = reports->asked.size();
+    turnTo(Reports);
+    static_cast<TStatusPage &>(page("pgStatus")).Frame().GetReportInfo()->Params->SetValue("report::created_date", QDateTime::currentDateTime().addSecs(-3600));
+    monitoring->openPorts.removeOne("80");
+    turnTo(Status);
+    settle();
+    EXPECT_EQ(reports->asked.size(), asked + 1);
+    EXPECT_THAT(table("pgStatus"), HasSubstr("HTTP;Down"));
+}
+
 TEST_F(MonitoringWindow, WorksOutUptime)
 {
     reports->data["mup"] = [](const auto &) {
@@ -461,6 +476,10 @@ TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)
     turnTo(Settings);
     window->ApplyLayout(layout);
     EXPECT_TRUE(the<QWidget>("pgReports").isVisible() && page("pgReports").HasReport());
+    layout->SetValue("date::from", lastMonth.startOfDay());
+    window->ApplyLayout(layout);
+    settle();
+    EXPECT_TRUE(page("pgReports").HasReport()) << "the dashboard has it, but this window hasn't shown it yet";
 }
 
 TEST_F(MonitoringWindow, MeasuresFromThreePlaces)

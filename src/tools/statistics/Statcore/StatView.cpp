@@ -176,7 +176,8 @@ std::optional<TShownReport> TStatView::Load()
     const Sessionxml::TAnswer &lines = cached->Answer.Lines;
     const auto count = [&](const char *name) { return m_report->ByBatch ? lines.Number(name).value_or(1) : 1; };
     return TShownReport{BuildReportTables(cached->Answer, Asked(), Site()), lines.Value("selector_name"), lines.Value("selector"),
-        lines.Value("statistic_html_all_up"), count("count_lines"), count("limit_records"), cached->Requested, cached->IsFullData};
+        lines.Value("statistic_html_all_up"), count("count_lines"), count("limit_records"), cached->Requested,
+        cached->IsFullData && !m_report->NeedBaseId}; // others may still enter a past month's budgets
 }
 
 QString TStatView::PeriodText() const

@@ -189,6 +189,9 @@ TEST_F(Requests, OfALastingPeriodGetStale)
     answerWith({});
     ASSERT_EQ(request(), TReportResult::Stored);
     EXPECT_FALSE(view.Load()->IsStale(shown.Requested.addDays(9)));
+    open("241", Month);
+    ASSERT_EQ(request(), TReportResult::Stored);
+    EXPECT_TRUE(view.Load()->IsStale(shown.Requested.addDays(9))) << "others may have entered the budgets";
 }
 
 } // namespace
