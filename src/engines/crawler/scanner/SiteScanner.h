@@ -88,7 +88,7 @@ private:
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
     Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
     Fetchmgr::TLoadResult loadElsewhere(const TLoadRequest &request, const TBaseThread &thread);
-    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);
+    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt, int before); // the code of the last attempt
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
     mutable std::mutex m_guard;                         // of the settings
