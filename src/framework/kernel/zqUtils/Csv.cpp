@@ -84,11 +84,44 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return splitLine(line, delimiter, goesOn);
 }
 
-QChar FileDelimiter(const QString &file, QChar chosen)
+static QChar fileDelimiter(const QString &file, QChar chosen)
 {
     const QList<QStringView> lines = QStringView(file).split(u'\n');
     const auto count = [&](QChar each) { return std::ranges::count_if(lines, [=](QStringView line) { return line.contains(each); }); };
     return std::max({chosen, QChar(u'\t'), QChar(u';'), QChar(u',')}, [&](QChar a, QChar b) { return count(a) < count(b); });
+}
+
+// The first, unless another has more of them.
+static qsizetype columnOfAddresses(const QList<QStringList> &rows)
+{
+    static const QRegularExpression address(QStringLiteral("^\\s*(https?://\\S+|[^\\s/@]+\\.\\pL{2,}(/\\S*)?)\\s*$"));
+    QList<int> counts{0};
+    for (const QStringList &row : rows) {
+        counts.resize(std::max(counts.size(), row.size()));
+        for (qsizetype column = 0; column < row.size(); ++column)
+            counts[column] += row[column].contains(address);
+    }
+    return std::ranges::max_element(counts) - counts.begin();
+}
+
+QList<TListedAddress> AddressList(const QString &file, QChar delimiter)
+{
+    delimiter = fileDelimiter(file, delimiter);
+    QList<QStringList> rows;
+    QList<TListedAddress> list;
+    for (const QString &line : file.split(QRegularExpression(QStringLiteral("[\r\n]+")))) {
+        const QStringList fields = SplitCsvLine(line.trimmed(), delimiter);
+        if (fields.join(QString()).trimmed().isEmpty())
+            continue;
+        rows += fields;
+        list += TListedAddress{.Line = line.trimmed()};
+    }
+    const qsizetype column = columnOfAddresses(rows);
+    for (qsizetype i = 0; i < rows.size(); ++i) {
+        list[i].Address = rows[i].size() > column ? rows[i].takeAt(column).trimmed() : QString();
+        list[i].Name = rows[i].value(0).trimmed();
+    }
+    return list;
 }
 
 // An index of sitemaps has none.

@@ -40,36 +40,14 @@ static QString reasonFor(TUrlCheck check)
     }
 }
 
-// The first, unless another has more of them: many lists begin with the client's name.
-static qsizetype columnOfAddresses(const QList<QStringList> &rows)
-{
-    static const QRegularExpression address("^ *(https?://\\S+|[^\\s/@]+\\.\\pL{2,}(/\\S*)?) *$");
-    QList<int> counts{0};
-    for (const QStringList &row : rows) {
-        counts.resize(qMax(counts.size(), row.size()));
-        for (qsizetype column = 0; column < row.size(); ++column)
-            counts[column] += row[column].contains(address);
-    }
-    return std::ranges::max_element(counts) - counts.begin();
-}
-
 TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
 {
     TImportResult result;
-    delimiter = zqUtils::FileDelimiter(text, delimiter);
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
-    QList<QStringList> rows;
-    for (const QString &line : text.split(u'\n'))
-        rows += zqUtils::SplitCsvLine(line.trimmed(), delimiter);
-    const qsizetype column = columnOfAddresses(rows);
-    for (QStringList &fields : rows) {
-        const QString line = fields.join(delimiter);
-        QString url = fields.size() > column ? fields.takeAt(column).trimmed() : QString();
-        const QString description = fields.value(0, url).trimmed();
-        if (url.isEmpty() && description.isEmpty())
-            continue;
+    for (auto [url, name, line] : zqUtils::AddressList(text, delimiter)) {
+        const QString description = name.isEmpty() ? url : name;
         ++result.found;
         if (sites.isEmpty() && caption.match(url).hasMatch()) // there may be a title, too
             result.refused.append({url, tr("This looks like a caption. If it is an address, write http:// before it.")});
