@@ -25,7 +25,8 @@ void QTest::qSleep(int ms)
 }
 
 // The libraries get it from here. No test asks a name server, which may take seconds: but for this machine only twofold.test exists, a host
-// with addresses of both kinds, and a public one of that name. It lies as others do: of what is blocked, and of one kind of missing hosts.
+// with addresses of both kinds, and a public one of that name. It lies as others do: of what is blocked, of one kind of missing hosts,
+// and, as a company's, of a host that has another address for the world.
 extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
 {
     static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
@@ -34,12 +35,13 @@ extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo
     addrinfo number = wanted ? *wanted : addrinfo{};
     number.ai_flags |= AI_NUMERICHOST;
     static const std::map<QByteArray, const char *> known{{"www.twofold.test", "8.8.8.8"}, {"blocked.test", "0.0.0.0"},
-                                                          {"gone.test", "203.0.113.9"}, {"www.no-such-site.example.com.", "203.0.113.9"}};
+                                                          {"gone.test", "203.0.113.9"}, {"jobs.example.com", "127.0.0.1"},
+                                                          {"www.no-such-site.example.com.", "203.0.113.9"}};
     if (const auto host = known.find(name); host != known.end())
         name = host->second;
     if (qstrcmp(name, "twofold.test") != 0)
         return ask(name, service, &number, found);
-    ask("2001:db8::1", service, &number, found);
+    ask("fd00::1", service, &number, found);
     return ask("10.1.2.3", service, &number, &(*found)->ai_next);
 }
 

@@ -77,10 +77,11 @@ static bool matches(QStringView mask, QStringView text)
 // Entries are masks of hosts or their addresses, with a scheme and a port if they like.
 static bool bypasses(const QString &list, const UrlParts &url, const std::function<bool()> &stopped)
 {
-    static const QRegularExpression beginning(R"((?:\.|(?<![^;])\d+(?:\.\d+){0,2}\K)(?=;|$))"); // "192.168.", "192.168"
+    static const QRegularExpression beginning(R"((?:\.|(?<![^;])\d+(?:\.\d+){0,2}\K)(?=;|$))"), // "192.168.", "192.168"
+        ending(R"((?<![^;])\.)"); // ".a.test", as in Firefox
     QString entries = list;
     entries.removeIf([](QChar c) { return c <= u' '; });
-    entries.replace(u',', u';').replace(beginning, ".*");
+    entries.replace(u',', u';').replace(beginning, ".*").replace(ending, "*.");
     std::optional<QStringList> addresses;
     for (QStringView mask : QStringTokenizer(entries, u';', Qt::SkipEmptyParts)) {
         if (mask == u"<local>") {

@@ -1,6 +1,8 @@
 #include "platform/network/HostLookup.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/StoppableWait.h"
+#include <QRegularExpression>
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
@@ -48,6 +50,12 @@ bool isPublicAddress(const QString &number)
     const auto holdsIt = [&](const Range &range) { return range.contains(family, address); };
     return inet_pton(family, number.toLatin1().constData(), address.data()) == 1 && std::ranges::any_of(global, holdsIt)
         && std::ranges::none_of(special, holdsIt);
+}
+
+bool isNearby(const QString &host)
+{
+    static const QRegularExpression names(QStringLiteral("^[^.]+$|\\.(localhost|local|lan|internal|home|test)$"));
+    return isIpv4(host) || host.contains(u':') ? !isPublicAddress(host) : names.match(host).hasMatch();
 }
 
 bool isInNetwork(const QString &number, const QString &network, int bits)

@@ -17,6 +17,7 @@ HostLookup lookUpHost(const QString &host, QDeadlineTimer end = QDeadlineTimer::
 // Whether the name server gives this address for hosts that don't exist, as some providers' do. Known soon after the first call.
 bool leadsNowhere(const QString &number);
 bool isPublicAddress(const QString &number); // of IPv4 or IPv6; else of this computer, its network or nobody
+bool isNearby(const QString &host); // on this computer or in its network, for whoever reads the name
 bool isInNetwork(const QString &number, const QString &network, int bits); // of IPv4: "10.0.0.0", 8
 
 } // namespace platform

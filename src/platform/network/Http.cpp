@@ -73,6 +73,24 @@ bool AdmitsOnlyBrowsers(const HttpHead &head)
         || refuses(503, "x-amz-rid"); // Amazon's shops
 }
 
+std::chrono::seconds PauseAskedBy(const HttpHead &head)
+{
+    const QByteArray wanted = head.value("Retry-After");
+    const auto date = readHttpDate(wanted);
+    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
+    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
+}
+
+bool AsksForPatience(int status)
+{
+    return status == 429 || status == 430 || status == 508 || status == 529;
+}
+
+bool IsTooMuch(const HttpHead &head)
+{
+    return AsksForPatience(head.status()) || (head.status() == 503 && PauseAskedBy(head) < std::chrono::minutes(1));
+}
+
 QString HttpHead::charset() const
 {
     const QByteArray type = value("Content-Type");
@@ -214,6 +232,7 @@ private:
 
     const HttpRequest &m_request;
     const HttpAuthorities &m_trusted;
+    const std::shared_ptr<CookieJar> m_cookies;
     const milliseconds m_silence;
     Clock::time_point m_end, m_lastSign, m_nextQuestion;
     Client m_client;
@@ -241,7 +260,7 @@ private:
 };
 
 Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
-    : m_request(request), m_trusted(trusted),
+    : m_request(request), m_trusted(trusted), m_cookies(request.cookies ? request.cookies : std::make_shared<CookieJar>()),
       m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_isForeign(!request.sentBy.isEmpty() && !isSameHost(request.sentBy, request.url)),
@@ -328,7 +347,7 @@ void Fetch::exchange()
     const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
     if (part)
         head.lines.removeOne(acceptPacked);
-    QByteArray cookies = m_request.cookies && !m_isBare ? m_request.cookies->header(m_url) : QByteArray();
+    QByteArray cookies = m_isBare ? QByteArray() : m_cookies->header(m_url);
     m_hasLongCookies = cookies.size() > ShortCookies && !wantsShortCookies(m_server);
     if (cookies.size() > ShortCookies && !m_hasLongCookies) // the first ones hold the log-in
         cookies.truncate(std::max<qsizetype>(cookies.lastIndexOf("; ", ShortCookies), 0));
@@ -416,10 +435,10 @@ void Fetch::decide()
     // Before it closes an idle connection, a server may say so, which then stands there as the answer to the next request.
     if ((status == 408 || status == 400) && m_client->isReused() && !std::exchange(m_wasLate, true))
         return drop(AskAgain);
-    if (m_request.cookies && !m_isBare) {
+    if (!m_isBare) {
         for (const QByteArray &line : head.lines) {
             if (hasName(line, "Set-Cookie"))
-                m_request.cookies->set(m_url, QString::fromUtf8(line.sliced(11)));
+                m_cookies->set(m_url, QString::fromUtf8(line.sliced(11)));
         }
     }
     const bool moved = (status > 300 && status < 304) || status == 307 || status == 308;
@@ -588,9 +607,14 @@ bool isRefusal(const QByteArray &page)
 
 HttpAnswer Fetch::answer()
 {
-    if (m_leadsInside && !m_outcome)
-        return {.outcome = HttpOutcome::NetworkError, .error = 10013, .text = tr("Visitors cannot open an address in a private network"),
+    if (const QString host = hostOf(m_server); m_leadsInside && !m_outcome) {
+        // Companies' name servers give their own people the inner addresses of hosts that all the world can reach.
+        const bool isForAll = !isNearby(host);
+        return {.outcome = HttpOutcome::NetworkError, .error = isForAll ? 10049 : 10013,
+                .text = isForAll ? tr("In this network %1 has a private address. What its visitors see is unknown").arg(host)
+                                 : tr("Visitors cannot open an address in a private network"),
                 .url = m_url, .head = {}, .body = {}, .sent = m_sent};
+    }
     HttpHead &head = m_client->head;
     const QByteArray start = m_client->body.left(9).toUpper();
     const bool bare = head.lines.isEmpty() && (start.startsWith("<HTML>") || start == "<!DOCTYPE");

@@ -54,7 +54,7 @@ struct HttpRequest
     QList<QByteArray> lines{};        // "Name: value"; replace the library's own of that name; "Name:" leaves it out
     std::optional<QByteArray> body{}; // makes it a POST, of a form unless `lines` says otherwise
     Connection connection{};
-    std::shared_ptr<CookieJar> cookies{};
+    std::shared_ptr<CookieJar> cookies{}; // none: one for this call, since some sites redirect until they get theirs
     std::chrono::milliseconds total{}; // limit of the whole call; 0: none
     qint64 maxBody = -1;               // more ends it with LimitReached; 0: the head is enough
     int redirects = 20;                // 0: the caller follows them
@@ -80,7 +80,7 @@ struct HttpAnswer
 {
     HttpOutcome outcome = HttpOutcome::Answered;
     int status = 0;  // 0: no answer came
-    int error = 0;   // number of a network or TLS error: 10060 timed out, 10061 refused, 10013 private, 11001 unknown host, 1002 certificate…
+    int error = 0;   // number of a network or TLS error: 10060 timed out, 10061 refused, 10013 private, 10049 not asked for what the name server says, 11001 unknown host, 1002 certificate…
     QString text;    // that error in words, else the reason phrase
     QString url;     // of the last document
     HttpHead head;   // of the last document, as `body`

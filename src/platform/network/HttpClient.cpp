@@ -84,7 +84,7 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_PREREQDATA, this);
     curl_easy_setopt(m_easy, CURLOPT_PREREQFUNCTION, +[](void *self, char *address, char *, int, int) {
         HttpClient &client = *static_cast<HttpClient *>(self);
-        client.isPrivate = client.m_exchange.onlyPublic && client.m_exchange.proxy.isEmpty() && !isPublicAddress(QString::fromLatin1(address));
+        client.isPrivate = client.mayNotAsk(QString::fromLatin1(address)); // over a connection that was open
         return client.isPrivate ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
     });
     curl_easy_setopt(m_easy, CURLOPT_OPENSOCKETDATA, this);
@@ -128,6 +128,7 @@ void HttpClient::start(const HttpExchange &exchange)
     body = {};
     headComplete = dropBody = limitReached = isPrivate = false;
     m_falseAddress = 0;
+    m_leadsInside = false;
     m_decoder.reset();
     m_result = 0;
     m_errorText[0] = 0;
@@ -182,6 +183,11 @@ void HttpClient::stop()
         ++s_failedConnects;
 }
 
+bool HttpClient::mayNotAsk(const QString &number) const
+{
+    return m_exchange.onlyPublic && m_exchange.proxy.isEmpty() && !isPublicAddress(number);
+}
+
 // Name servers lie: filters of advertisements give 0.0.0.0 for what they block, some providers their own page for hosts that don't exist.
 int HttpClient::open(const curl_sockaddr &address)
 {
@@ -190,7 +196,8 @@ int HttpClient::open(const curl_sockaddr &address)
     const bool isNone = qstrcmp(number, "0.0.0.0") == 0 || qstrcmp(number, "::") == 0;
     const bool isTyped = m_exchange.url.contains(number); // "http://0.0.0.0:8000/" is this computer
     m_falseAddress = isTyped || !m_exchange.proxy.isEmpty() ? 0 : isNone ? 10049 : leadsNowhere(QString::fromLatin1(number)) ? 11001 : 0;
-    return m_falseAddress ? CURL_SOCKET_BAD : socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+    m_leadsInside |= !m_falseAddress && mayNotAsk(QString::fromLatin1(number));
+    return m_falseAddress || mayNotAsk(QString::fromLatin1(number)) ? CURL_SOCKET_BAD : socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
 }
 
 void HttpClient::watch(int socket, int events)
@@ -207,6 +214,7 @@ void HttpClient::act(int socket, int events)
     while (CURLMsg *message = curl_multi_info_read(m_multi, &left)) {
         if (message->msg == CURLMSG_DONE) {
             m_result = message->data.result;
+            isPrivate |= m_leadsInside && !connected();
             // Without a length only the packing tells that something is missing.
             if (m_result == CURLE_OK && m_decoder && m_decoder->isCutOff() && head.value("Content-Length").isEmpty() && head.value("Transfer-Encoding").isEmpty())
                 m_result = CURLE_PARTIAL_FILE;

@@ -71,9 +71,11 @@ private:
     bool readBody(QByteArrayView bytes);
 
     int open(const curl_sockaddr &address); // a socket to it, or none where it isn't the host's
+    bool mayNotAsk(const QString &number) const;
 
     void *m_multi, *m_easy; // libcurl's
     int m_falseAddress = 0; // the error that such a one means
+    bool m_leadsInside = false;
     curl_slist *m_lines = nullptr;
     char m_errorText[256] = {};
     int m_result = 0;

@@ -15,6 +15,14 @@ HttpAnswer fetch(const HttpRequest &request, const HttpAuthorities &trusted);
 // as if it were the page.
 bool AdmitsOnlyBrowsers(const HttpHead &head);
 
+// For how long a server wants to be left alone, by its "Retry-After"; a minute at most.
+std::chrono::seconds PauseAskedBy(const HttpHead &head);
+// Such a status tells of too many requests, whatever the page. 430 is that of Shopify, 508 that of many shared hosts: their sites serve 20
+// visitors at once.
+bool AsksForPatience(int status);
+// Too many requests, or so it may be: many servers say 503 unless they are told otherwise. With a long pause it is an outage.
+bool IsTooMuch(const HttpHead &head);
+
 // Off: running requests end as stopped within a second, and new ones at once.
 void SetHTTPEngineOnline(bool online);
 

@@ -160,6 +160,7 @@ TEST(Connections, ChooseAProxy)
         {" *.a.test ; b.test", "http://www.A.test/", ""},
         {"*.a.test, b.test", "http://b.test:8080/", ""},
         {"*.a.test", "http://a.test/", "h.test:81"},
+        {"b.test, .a.test", "http://www.a.test/", ""},
         {"*.müller.test", "http://www.xn--mller-kva.test/", ""},
         {"https://a.test", "http://a.test/", "h.test:81"},
         {"a.test:8080", "http://a.test/", "h.test:81"},
@@ -271,6 +272,10 @@ TEST(Connections, WaitTogetherForASilentProxy)
 TEST(Connections, DontLeadInsideByASitesOtherName)
 {
     EXPECT_EQ(fetch({.url = "http://twofold.test/", .total = std::chrono::seconds(5), .sentBy = "http://www.twofold.test/"}).error, 10013);
+    WebServer inner;
+    const QString jobs = inner.url().replace("127.0.0.1", "jobs.example.com");
+    EXPECT_EQ(fetch({.url = jobs, .sentBy = "http://www.twofold.test/"}).error, 10049) << "all others may open it";
+    EXPECT_TRUE(inner.requests().isEmpty());
 }
 
 TEST(Connections, BelieveNoNameServerThatLies)

@@ -335,6 +335,8 @@ TEST(Http, CarriesCookies)
     EXPECT_EQ(jar->value(server.url(), "id"), u"7");
     jar->enabled = false;
     EXPECT_EQ(jar->header(server.url()), "");
+    fetch({.url = server.url("/login")});
+    EXPECT_EQ(server.requests().last().value("Cookie"), "id=7") << "a call without a jar has its own";
 }
 
 TEST(Cookies, GoWhereTheyBelong)

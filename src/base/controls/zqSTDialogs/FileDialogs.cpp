@@ -101,23 +101,15 @@ FileAnswer TFrm_WarnDelete(QWidget *parent, const QString &path, const QString &
     return box.ask();
 }
 
-bool IsNewer(const FileState &existing, const FileState &newOne)
-{
-    constexpr int precision = 60; // servers list no seconds
-    const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
-    return existing.size != newOne.size && existing.date.isValid() && newOne.date.isValid()
-        && shown(newOne.date).secsTo(shown(existing.date)) >= precision;
-}
-
-OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne)
+OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne, bool isChanged)
 {
     const auto line = [](const QString &label, const FileState &file) {
         const QString date = file.date.isValid() ? QLocale().toString(file.date, QLocale::ShortFormat) : tr("date unknown");
         return tr("%1 %2 bytes, %3").arg(label, QLocale().toString(file.size), date);
     };
-    const QString newer = "\n\n" + tr("The existing file was written later. Somebody may have changed it, or a copy broke off.");
+    const QString changed = "\n\n" + tr("The existing file was written later. Somebody may have changed it, or a copy broke off.");
     FileQuestion box(QMessageBox::Question, tr("Overwrite file(s)?"), tr("The file already exists:") + '\n' + name,
-        folder + "\n\n" + line(tr("New:"), newOne) + '\n' + line(tr("Existing:"), existing) + (IsNewer(existing, newOne) ? newer : QString()), {}, parent);
+        folder + "\n\n" + line(tr("New:"), newOne) + '\n' + line(tr("Existing:"), existing) + (isChanged ? changed : QString()), {}, parent);
     auto overwrite = box.addButton(tr("&Overwrite"), QMessageBox::AcceptRole);
     auto skip = box.addButton(tr("&Skip"), QMessageBox::AcceptRole), resume = box.addButton(tr("&Resume"), QMessageBox::AcceptRole);
     box.addButton(QMessageBox::Cancel);

@@ -32,15 +32,14 @@ struct FileState
     qint64 size = 0;
     QDateTime date = {};
 };
-// Written later and of another size: somebody else may have changed it, or a copy broke off.
-bool IsNewer(const FileState &existing, const FileState &newOne);
 struct OverwriteAnswer
 {
     TSTOverwriteSet answer = so_Cancel;
     bool forAll = false;
 };
-// Only a file that is shorter than the new one can be resumed.
-OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne);
+// Only a file that is shorter than the new one can be resumed. `isChanged`: the existing one was written later, and is no copy of the new one.
+OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne,
+                                  bool isChanged = false);
 
 // What was entered before is offered, and a new text becomes the first of it. False: cancelled, and nothing changed.
 // New folder, rename: `label` and `shown` tell what it is about ("Create folder in:", the folder).

@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/Escapes.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "scanner/PageAnalysis.h"
@@ -399,24 +400,6 @@ int TSiteScanner::redirectsBefore(int page) const
     return found == m_redirects.end() ? 0 : found->second;
 }
 
-std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
-{
-    const QByteArray wanted = head.value("Retry-After");
-    const auto date = platform::readHttpDate(wanted);
-    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
-    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
-}
-
-bool AsksForPatience(int status)
-{
-    return status == 429 || status == 430 || status == 508 || status == 529;
-}
-
-bool IsTooMuch(const Fetchmgr::TLoadResult &result)
-{
-    return AsksForPatience(result.code) || (result.code == 503 && PauseAskedBy(result.head) < 60s);
-}
-
 // Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
 // does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, a
 // small server can't open so many databases at once, or takes no more connections.
@@ -427,7 +410,7 @@ bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
     const std::lock_guard lock(m_paceGuard);
     const bool hasFailed = std::ranges::count(failures, result.code);
     m_failures = hasFailed ? m_failures + 1 : 0;
-    const bool isRefused = IsTooMuch(result) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
+    const bool isRefused = platform::IsTooMuch(result.head) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
     if (!isRefused)
         m_step -= m_step / 16; // down to 15 ms
     if (!isRefused && attempt)
@@ -438,7 +421,7 @@ bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
         return false;
     if (m_pause.hasExpired()) {
         ++m_refusals;
-        m_pause = QDeadlineTimer(PauseAskedBy(result.head));
+        m_pause = QDeadlineTimer(platform::PauseAskedBy(result.head));
         m_step = std::clamp(m_step * 2, 100ms, 1000ms);
     }
     return true;

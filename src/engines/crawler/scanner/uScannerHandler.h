@@ -79,14 +79,6 @@ public:
     virtual void OnFinishAnalysingFtpSyntax(IScanner &, int /*page*/, TExcode) {}
 };
 
-// For how long a server wants to be left alone, by its "Retry-After"; a minute at most.
-std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head);
-// Such a status tells of too many requests, whatever the page. 430 is that of Shopify, 508 that of many shared hosts: their sites serve 20
-// visitors at once.
-bool AsksForPatience(int status);
-// Too many requests, or so it may be: many servers say 503 unless they are told otherwise. With a long pause it is an outage.
-bool IsTooMuch(const Fetchmgr::TLoadResult &result);
-
 // Redirects within the site add the folder to which they lead to the engine's "Domains"; for TLoadRequest::handlers.
 Ref<Fetchmgr::TBaseLoadContextHandler> CreateAutoDomainsHandler(const Ref<IScanner> &scanner);
 

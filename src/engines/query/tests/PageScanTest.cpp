@@ -142,6 +142,29 @@ TEST_F(PageScan, LoadsHostsSideBySideAndTheirPagesInTurn)
         EXPECT_EQ(page.Error, "") << page.Url;
 }
 
+TEST_F(PageScan, AsksAgainWhereTheConnectionBreaksOff)
+{
+    server.serve("/", [&](const WebRequest &) { return WebAnswer{.body = "page", .breakAfter = server.requests().size() == 1 ? 2 : -1}; });
+    EXPECT_EQ(fetched({server.url()})[0].Html, "page");
+}
+
+TEST_F(PageScan, WaitsForAHostThatHasHadTooManyRequests)
+{
+    std::atomic<int> allowed = 2;
+    for (const int status : {429, 503}) {
+        server.serve("/busy", [&, status](const WebRequest &) {
+            return --allowed >= 0 ? WebAnswer() : (allowed = 9, WebAnswer{.status = status, .lines = {"Retry-After: 1"}});
+        });
+        for (const TFetchedPage &page : fetched({url("a", "/busy"), url("a", "/busy?2"), url("a", "/busy?3")}))
+            EXPECT_EQ(page.Error, "") << page.Url << status;
+        allowed = 2;
+    }
+    server.set("/closed", {.status = 503, .lines = {"Retry-After: 3600"}});
+    server.forgetRequests();
+    EXPECT_EQ(fetched({url("a", "/closed")})[0].Code, 503);
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
 TEST_F(PageScan, EndsWithAStopOrAFailureOfItsReader)
 {
     server.set("/silent", {.delay = 1h});

@@ -2,6 +2,7 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlParse.h"
@@ -17,8 +18,9 @@ using platform::HttpOutcome;
 namespace zqScanUtils {
 namespace {
 
-constexpr int timedOut = 10060, proxyRefused = 407;
+constexpr int cutOff = 10053, connectionReset = 10054, timedOut = 10060, proxyRefused = 407;
 constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
+constexpr int mostPauses = 2;   // for a host that has had too many requests, in a row: some answer so at any pace
 
 bool isSuccess(int status)
 {
@@ -58,7 +60,7 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
     };
     platform::HttpRequest http{.url = page.Url,
                                .connection = connection,
-                               .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
+                               .cookies = std::make_shared<platform::CookieJar>(), // for all steps
                                .total = settings.Time,
                                .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
                                .askLogin = settings.AskLogin,
@@ -139,8 +141,8 @@ private:
     {
         const std::stop_token stop = m_stop.get_token();
         for (size_t host = m_nextHost++; host < m_hosts.size(); host = m_nextHost++) {
-            for (QStringList silences; const int index : std::as_const(m_hosts[host])) {
-                std::function<void()> next = loadPage(index, silences, stop);
+            for (Host state; const int index : std::as_const(m_hosts[host])) {
+                std::function<void()> next = loadPage(index, state, stop);
                 std::unique_lock lock(m_guard);
                 // A caller that is busy, or pauses, holds the loading up.
                 m_changed.wait(lock, stop, [this] { return std::ssize(m_arrived) < m_settings.Hosts; });
@@ -152,16 +154,42 @@ private:
         }
     }
 
-    // `silences` are the host's last addresses, if they have timed out: another user agent wouldn't fare better with them.
-    std::function<void()> loadPage(int index, QStringList &silences, const std::stop_token &stop)
+    struct Host
+    {
+        QStringList silences; // the last addresses, if they have timed out: another user agent wouldn't fare better with them
+        int pauses = 0;
+    };
+
+    void loadPatiently(TFetchedPage &page, Host &host, const std::stop_token &stop)
+    {
+        for (bool hasBrokenOff = false;;) {
+            page = {.Index = page.Index, .Url = page.Url};
+            load(page, m_requests[page.Index], m_settings, m_asksProxyLogin, stop);
+            if ((page.Code == cutOff || page.Code == connectionReset) && !std::exchange(hasBrokenOff, true))
+                continue;
+            const bool isBusy = platform::IsTooMuch(page.Head) && !platform::AdmitsOnlyBrowsers(page.Head);
+            const std::chrono::seconds pause = platform::PauseAskedBy(page.Head);
+            if (!isBusy)
+                host.pauses = 0;
+            if (!isBusy || host.pauses == mostPauses || pause >= std::chrono::minutes(1))
+                return;
+            ++host.pauses;
+            std::unique_lock lock(m_guard);
+            if (m_changed.wait_for(lock, stop, pause, [&] { return stop.stop_requested(); }))
+                return;
+        }
+    }
+
+    std::function<void()> loadPage(int index, Host &host, const std::stop_token &stop)
     {
         TFetchedPage page{.Index = index, .Url = m_requests[index].Url};
+        QStringList &silences = host.silences;
         const bool wasSilent = silences.contains(page.Url);
         try {
             if (wasSilent)
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("No answer has come.")};
             else if (silences.size() < mostSilences)
-                load(page, m_requests[index], m_settings, m_asksProxyLogin, stop);
+                loadPatiently(page, host, stop);
             else
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
         } catch (...) { // no web address

@@ -5,6 +5,7 @@
 #include "Graderobots/RobotsRules.h"
 #include "JXHtmlLib/JXGetRefs.h"
 #include "core/Jobs.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -119,7 +120,7 @@ private:
     static bool mayBeThere(const Fetchmgr::TLoadResult &result)
     {
         return result.state == Fetchmgr::rsFailed
-            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || scanner::AsksForPatience(result.code) || result.code >= 500));
+            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || platform::AsksForPatience(result.code) || result.code >= 500));
     }
 
     void add(const Crawlopsintf::TPage &page)

@@ -23,7 +23,6 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
         .url = madeUnique(Address),
         .lines = {"Range: bytes=0-" + QByteArray::number(SizeLimit - 1), "Accept-Encoding: identity"},
         .connection = Connection,
-        .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
         .total = Timeout,
         .decode = false,
         .askLogin = false, // the time of typing would count

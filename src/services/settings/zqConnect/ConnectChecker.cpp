@@ -15,7 +15,6 @@
 #include "zqVaxoCtrls/uVServ.h"
 #include <QCoreApplication>
 #include <QProcess>
-#include <QRegularExpression>
 #include <QUrl>
 
 namespace zqConnect {
@@ -46,13 +45,6 @@ TAttempt askService(bool secure, std::stop_token stop)
         attempt = {error.number() == ssTimeout || error.number() == ssNoConnection ? ConnectionError : UnexpectedAnswer, error.text()};
     }
     return attempt;
-}
-
-// On this computer or in its network, so that it tells nothing of the Internet.
-bool isNearby(const QString &host)
-{
-    static const QRegularExpression names(QStringLiteral("^[^.]+$|\\.(localhost|local|lan|test)$"));
-    return platform::isIpv4(host) || host.contains(u':') ? !platform::isPublicAddress(host) : names.match(host).hasMatch();
 }
 
 TAttempt askSite(QUrl site, bool secure, const platform::Connection &connection, std::stop_token stop)
@@ -102,7 +94,7 @@ private:
         if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
             auto projects = core::SiteManager()->Projects();
             projects.prepend(core::SiteManager()->ById(core::Host()->currentProject()));
-            projects.removeIf([](const auto &each) { return !each || isNearby(QUrl::fromUserInput(each->GetUrl()).host()); });
+            projects.removeIf([](const auto &each) { return !each || platform::isNearby(QUrl::fromUserInput(each->GetUrl()).host()); });
             if (projects.isEmpty())
                 throw Exception(tr("The test asks the site of a project on the Internet. Please add one first."));
             const auto own = std::ranges::find_if(projects, [](const auto &each) { return each->Value("STAT_ACTIVATED").toInt() != 4; });

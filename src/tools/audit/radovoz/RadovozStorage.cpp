@@ -3,6 +3,7 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlstore/uAbstractPageStorage.h"
 #include "platform/database/Database.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "radovoz/AuditUtils.h"
@@ -119,7 +120,7 @@ QList<int> IRadovozStorage::GetBadPages() const
     using namespace Crawlcommon;
     return Select({.condition = [](const TPage &page) {
         const int status = page.ErrorSource == Crawlopsintf::esAnswer ? page.RespCode : 0;
-        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || scanner::AsksForPatience(status) || status == 408 || status == 407 || status == 401;
+        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || platform::AsksForPatience(status) || status == 408 || status == 407 || status == 401;
         return mayPass && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     }});
 }

@@ -390,7 +390,7 @@ TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
     QStringList urls{linking("a", "/read", "Tea"), linking("a", "/later", "Earlier today")};
     web.list(Alpha, shop.site, urls);
     run(scanLinkTexts, {Alpha});
-    web.page("a", "/later", {.status = 503});
+    web.page("a", "/later", {.status = 500});
     for (int i = 0; i < 60; ++i)
         urls += web.url("b", QString("/gone%1").arg(i));
     web.list(Alpha, shop.site, urls);

@@ -44,7 +44,7 @@ std::optional<QString> TFormFiller::operator()(const zqie::BrowserView::FormFiel
         if (const std::pair found(place + keyword.size(), keyword.size()); place >= 0 && found > last)
             last = found, wanted = keyword.toLower();
     }
-    static const QRegularExpression otherPages("facebook|twitter|linkedin|instagram|youtube|tiktok|pinterest|logo|image|photo|video|feed|rss");
+    static const QRegularExpression otherPages("recip|recpr|backlink|facebook|twitter|linkedin|instagram|youtube|tiktok|pinterest|logo|image|photo|video|feed|rss");
     QString value = m_values.value(wanted);
     if (value.isEmpty())
         value = name.contains(u"url") && !name.contains(otherPages) ? m_siteUrl : filled(m_script.value(name));

@@ -90,6 +90,7 @@ TEST(Forms, GetOnlyWhatIsTheirs)
         {{"https://dir.test/2", "subcategory", "", "select", ""}, "Drinks"},
         {{"https://dir.test/2", "contact_email", "", "email", ""}, "ann@tea.test"},
         {{"https://dir.test/2", "facebook_url", "", "url", ""}, "none"},
+        {{"https://dir.test/2", "RECPR_URL", "", "url", ""}, "none"}, // the page with a link back
         {{"https://dir.test/2", "user_url", "", "text", ""}, shop.site.url("/")},
         {{"https://dir.test/2", "URL", "", "text", "http://"}, shop.site.url("/")},
         {{"https://dir.test/2", "ABOUT", "", "textarea", ""}, "Ann Lee of Tea & Co & " + shop.site.url("/")},

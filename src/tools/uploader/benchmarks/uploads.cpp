@@ -108,7 +108,7 @@ struct Bench
             std::printf("large file %s: %.1f s until \"%s\", cancelled in %lld ms, ", uploads ? "up" : "down", first,
                         qPrintable(VT->GetProgress().FileLine), cancelled.elapsed());
             QThread::sleep(1); // the server writes what is still on its way
-            VT->ResumeAnswer = VT->NewerAnswer = {zqSTDialogs::so_Resume, true};
+            VT->ResumeAnswer = VT->ChangedAnswer = {zqSTDialogs::so_Resume, true};
             std::printf("resumed in %.1f s\n", seconds(copy));
             require(VT->Succeeded(), VT->Failures().join(u'\n'));
             shell(QString("cd '%1'; cksum < '%2/large' | cmp - sum; rm large").arg(local, uploads ? remote : local));

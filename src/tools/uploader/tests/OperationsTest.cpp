@@ -8,6 +8,14 @@ static int modeOf(const QString &path)
     return int(std::filesystem::status(path.toStdString()).permissions());
 }
 
+static void writtenOn(const QDate &day, const QTemporaryDir &folder, const QStringList &names)
+{
+    for (const QString &name : names) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(day.startOfDay(), QFile::FileModificationTime));
+    }
+}
+
 TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
 {
     const Files site{{"a.htm", "small"}, {"A.htm", "capital"}, {"50% #1/100%25 x.htm", "a\r\nb\n"}, {"стр/ок/пусто/", ""}, {"стр/0", ""},
@@ -54,7 +62,10 @@ TEST_F(Operations, AskAboutWhatExists)
             put(from, source);
             QDir(to.filePath("d")).removeRecursively();
             put(to, target);
-            std::filesystem::last_write_time(to.filePath("d/2").toStdString(), std::filesystem::file_time_type::clock::now() - std::chrono::hours(1)); // so no beginning
+            if (uploads)
+                writtenOn(QDate::currentDate().addDays(-1), to, {"d/2"}); // so no beginning
+            else
+                writtenOn({2005, 2, 1}, to, target.keys());
             open();
             RefreshFolder(here());
             const auto VT = ScanSelectedFolders(&form, all(uploads ? here() : there()), {}, false);
@@ -73,19 +84,25 @@ TEST_F(Operations, AskAboutWhatExists)
     }
 }
 
-// "For all files" is meant for one's own older ones.
-TEST_F(Operations, AskAnewAboutWhatSomebodyElseHasChanged)
+// "For all files" is meant for older ones, not for a colleague's later work on the server, nor for one's own here.
+TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
 {
-    put(local, {{"a", "mine"}, {"b", "mine"}, {"c", "mine"}});
-    put(remote, {{"a", "older"}, {"b", "older"}, {"c", "theirs"}});
-    QFile old(local.filePath("c"));
-    ASSERT_TRUE(old.open(QIODevice::ReadWrite) && old.setFileTime(QDateTime({2005, 2, 1}, {}), QFile::FileModificationTime)); // the server's are of March
-    open();
-    answers = {"Overwrite all", "Skip", "OK"};
-    EXPECT_TRUE(upload());
-    EXPECT_EQ(contents(remote), Files({{"a", "mine"}, {"b", "mine"}, {"c", "theirs"}}));
-    EXPECT_TRUE(asked.value(1).contains("written later")) << asked.value(1);
-    ftp->Disconnect();
+    const Files older{{"a", "older"}, {"b", "older"}}, newOnes{{"a", "mine"}, {"b", "mine"}};
+    const Files changed{{"price", "17.90"}, {"text", "theirs"}}, before{{"price", "19.90"}, {"text", "old"}}, copied{{"z", "same"}};
+    const auto all = [](Files files, const Files &more, const Files &others) { return files.insert(more), files.insert(others), files; };
+    for (const bool uploads : {true, false}) {
+        const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
+        put(from, all(newOnes, before, copied));
+        put(to, all(older, changed, copied));
+        writtenOn({2005, 2, 1}, local, uploads ? all(before, copied, {}).keys() : older.keys()); // the server's are of March
+        open();
+        asked.clear();
+        answers = {"Overwrite all", "Skip", "Skip", "OK"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(contents(to), all(newOnes, changed, copied)) << uploads;
+        EXPECT_TRUE(asked.value(1).contains("written later")) << asked.value(1);
+        ftp->Disconnect();
+    }
 }
 
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)

@@ -381,7 +381,7 @@ void Tfrm_Main::copy()
             if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
-                found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->NewerAnswer = {};
+                found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->ChangedAnswer = {};
                 found->ErrorAnswer = {};
             }
             if ((found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)) && !isClosing())

@@ -108,15 +108,25 @@ private:
             folder.listing.emplace();
     }
 
-    TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old)
+    // Written later than the new one, and not the same: somebody has changed it, or a copy broke off.
+    bool isChanged(const TBaseFiles &item, const QString &target, const TFileEntry &old)
+    {
+        constexpr int precision = 60; // servers list no seconds
+        const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
+        if (!old.FileDate.isValid() || !item.FileDate.isValid() || shown(item.FileDate).secsTo(shown(old.FileDate)) < precision)
+            return false;
+        // Another price has as many digits. Only pages are as short.
+        return old.FileSize != item.FileSize || (old.FileSize <= comparedEnd && !endsAlike(m_uploads ? target : item.Path, m_uploads ? item.Path : target));
+    }
+
+    TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
     {
         const bool isSmaller = old.FileSize < item.FileSize;
-        const FileState existing{old.FileSize, old.FileDate}, newOne{item.FileSize, item.FileDate};
-        OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : m_uploads && IsNewer(existing, newOne) ? m_tree.NewerAnswer
+        OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : isChanged ? m_tree.ChangedAnswer
             : isSmaller ? m_tree.ResumeAnswer : m_tree.OverwriteAnswer;
         if (!answer.forAll) {
             m_tree.ExecuteDlg([&](QWidget *parent) {
-                answer = TFrm_FTPOverwrite(parent, folder, name, existing, newOne);
+                answer = TFrm_FTPOverwrite(parent, folder, name, {old.FileSize, old.FileDate}, {item.FileSize, item.FileDate}, isChanged);
             });
         }
         if (answer.answer == so_Cancel) {
@@ -138,16 +148,18 @@ private:
     {
         const QString target = folder.path + name;
         std::optional<TFileEntry> old;
+        bool changed = false;
         const auto look = [&] {
             old = existing(folder, name);
             if (old && old->Attributes & faDirectory)
                 throw Exception(tr("A folder of this name is in the way."));
             if (old && old->Link == fl_Shell)
                 old->FileSize = sizeOf(target).value_or(item.FileSize);
+            changed = old && isChanged(item, target, *old);
         };
         if (!m_tree.Attempt(item.Path, look))
             return;
-        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old) : so_Ask;
+        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, changed) : so_Ask;
         if (answer == so_Skip)
             m_tree.Skipped += target;
         else if (!transfer(item, target, answer, old ? old->FileSize : 0))
@@ -173,7 +185,7 @@ private:
         QTemporaryFile end;
         if (!size || !end.open())
             return false;
-        const qint64 from = std::max(qint64(0), *size - (1 << 16));
+        const qint64 from = std::max(qint64(0), *size - comparedEnd);
         TFTPThread::TTransfer file{.Remote = target, .Local = end.fileName(), .Offset = from};
         try {
             m_server.Get(file);
@@ -247,6 +259,8 @@ private:
             progress.TotalPercent = Percent(done, total);
         });
     }
+
+    static constexpr qint64 comparedEnd = 1 << 16;
 
     TFWVirtualTree &m_tree;
     TFTPThread &m_server;

@@ -39,8 +39,8 @@ public:
     int FileCount = 0, FolderCount = 0, ReadErrors = 0;
     std::atomic<qint64> TotalSize = 0, DoneSize = 0; // the latter counts items when nothing is copied
 
-    // Answers for a target that is smaller, for a read-only one, for any other; and when uploading, for a newer one. Set them beforehand to be asked nothing.
-    zqSTDialogs::OverwriteAnswer ResumeAnswer, ReadOnlyAnswer, OverwriteAnswer, NewerAnswer;
+    // Answers for a target that is smaller, for a read-only one, for any other; and for one that was changed later. Set them beforehand to be asked nothing.
+    zqSTDialogs::OverwriteAnswer ResumeAnswer, ReadOnlyAnswer, OverwriteAnswer, ChangedAnswer;
     zqSTDialogs::FileAnswer ErrorAnswer{}, DeleteReadOnlyAnswer{}, DeleteNotEmptyAnswer{};
 
     bool Completed = false; // it ran to its end

@@ -27,7 +27,7 @@ void TBaseFilesJob::Start()
         return;
     m_cancelled = false;
     VT.ErrorAnswer = {};
-    VT.OverwriteAnswer = VT.ResumeAnswer = VT.ReadOnlyAnswer = VT.NewerAnswer = {};
+    VT.OverwriteAnswer = VT.ResumeAnswer = VT.ReadOnlyAnswer = VT.ChangedAnswer = {};
     VT.Form = GetOwner()->GetSTTree();
     if (listOf(*this).OnStartOrEnd)
         listOf(*this).OnStartOrEnd();

@@ -72,7 +72,7 @@ std::shared_ptr<const TAuditOptions> optionsOf(const TConfig &config, TScanMode 
 
 bool asksForPatience(const TPage &page)
 {
-    return page.ErrorSource == esAnswer && scanner::AsksForPatience(page.RespCode);
+    return page.ErrorSource == esAnswer && platform::AsksForPatience(page.RespCode);
 }
 
 } // namespace
@@ -266,13 +266,13 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_closed += id;
     }
-    if (scanner::AsksForPatience(result.code))
+    if (platform::AsksForPatience(result.code))
         bePatient(result.head);
 }
 
 void TScanRun::bePatient(const Fetchmgr::HttpHead &refusal)
 {
-    const QDeadlineTimer patience(scanner::PauseAskedBy(refusal));
+    const QDeadlineTimer patience(platform::PauseAskedBy(refusal));
     const std::lock_guard lock(m_guard);
     m_patience = std::max(m_patience, patience);
 }
@@ -385,13 +385,13 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         return;
     const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
     auto start = ask(m_site.m_cookies);
-    if (scanner::IsTooMuch(start)) { // the scan has just asked for many pages
+    if (platform::IsTooMuch(start.head)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
         start = ask(m_site.m_cookies);
     }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
-    const bool isShutOut = (start.code == 403 || scanner::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
+    const bool isShutOut = (start.code == 403 || platform::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
     const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
     // Some shops send who has once looked at another country there from then on.
     const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
@@ -484,8 +484,9 @@ void TScanRun::leaveOtherSites()
     }
 }
 
-// Where the proxy refuses its log-in, or a filter blocks advertisements, the other site was never asked; and some tell a program nothing,
-// however long it waits. The site itself may test for a browser before its log-in or its checkout.
+// Where the proxy refuses its log-in, a filter blocks advertisements, or the company's name server leads to an inner address, the other site
+// was never asked; and some tell a program nothing, however long it waits. The site itself may test for a browser before its log-in or its
+// checkout.
 void TScanRun::leaveRefused()
 {
     constexpr int blocked = 10049;
