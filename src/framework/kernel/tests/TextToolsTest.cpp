@@ -267,6 +267,9 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with figures and pages, without captions", "green tea,http://a.test/1,12\n24/7 tea,http://a.test/2,3\n", "green tea\n24/7 tea"},
         {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
         {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},
+        {"of a chat, with what it says around them", "Here are **your** keywords:\n\n| Keyword | Volume |\r\n|:---|---:|\r\n| **green tea** | 1,300 |\r\n| oolong | 20 |\r\n\n"
+                                                      "## More\n| Keyword | Volume |\n|---|---|\n| matcha | high |\n\nShall I group them?", "green tea\noolong\nmatcha"},
+        {"of a chat, in one column", "| Keyword |\n|---|\n| green tea |\n| oolong |", "green tea\noolong"},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},
     };

@@ -174,9 +174,29 @@ static bool hasAddress(const QStringList &row)
     return std::ranges::any_of(row, isAddress);
 }
 
+// A table as chats write it, without the sentences around it.
+static QStringList rowsOfMarkdown(const QString &text)
+{
+    static const QRegularExpression line(QStringLiteral("^ *\\|(.*)\\| *\r?$"), QRegularExpression::MultilineOption), ruler(QStringLiteral("^[ :|-]+$"));
+    QStringList rows;
+    for (const auto &match : line.globalMatch(text))
+        rows += match.captured(1);
+    if (!rows.value(1).contains(ruler))
+        return {};
+    rows.removeIf([](const QString &row) { return row.contains(ruler); });
+    rows.removeDuplicates(); // the captions of more tables
+    for (QString &row : rows) {
+        QStringList cells = row.remove(u"**"_qs).remove(u'`').split(u'|');
+        for (QString &cell : cells)
+            cell = cell.trimmed();
+        row = cells.join(u'\t');
+    }
+    return rows;
+}
+
 QString PastedTexts(const QString &copied, Texts wanted)
 {
-    const bool isTable = copied.contains(u'\t');
+    const bool isTable = copied.contains(u'\t') || !rowsOfMarkdown(copied).isEmpty();
     return TextColumn(isTable ? CsvAsCopied(copied, wanted) + (copied.endsWith(u'\n') ? u"\n"_qs : QString()) : copied, wanted);
 }
 
@@ -237,6 +257,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
+    if (const QStringList rows = rowsOfMarkdown(file); !rows.isEmpty())
+        return CsvAsCopied(rows.join(u'\n'), wanted);
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
     static const QRegularExpression trends(QStringLiteral("^[^,\n]+: [^,\n]+\n\\p{Lu}+\n[^\n]+,100(?:\n|$)")); // Google's, below "TOP" and "RISING"

@@ -40,6 +40,19 @@ static QString reasonFor(TUrlCheck check)
     }
 }
 
+// The first, unless another has more of them: many lists begin with the client's name.
+static qsizetype columnOfAddresses(const QList<QStringList> &rows)
+{
+    static const QRegularExpression address("^ *(https?://\\S+|[^\\s/@]+\\.\\pL{2,}(/\\S*)?) *$");
+    QList<int> counts{0};
+    for (const QStringList &row : rows) {
+        counts.resize(qMax(counts.size(), row.size()));
+        for (qsizetype column = 0; column < row.size(); ++column)
+            counts[column] += row[column].contains(address);
+    }
+    return std::ranges::max_element(counts) - counts.begin();
+}
+
 TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
 {
     TImportResult result;
@@ -47,10 +60,14 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
-    for (const QString &line : text.split(u'\n')) {
-        const QStringList fields = zqUtils::SplitCsvLine(line.trimmed(), delimiter);
-        QString url = fields[0].trimmed();
-        const QString description = fields.value(1, url).trimmed();
+    QList<QStringList> rows;
+    for (const QString &line : text.split(u'\n'))
+        rows += zqUtils::SplitCsvLine(line.trimmed(), delimiter);
+    const qsizetype column = columnOfAddresses(rows);
+    for (QStringList &fields : rows) {
+        const QString line = fields.join(delimiter);
+        QString url = fields.size() > column ? fields.takeAt(column).trimmed() : QString();
+        const QString description = fields.value(0, url).trimmed();
         if (url.isEmpty() && description.isEmpty())
             continue;
         ++result.found;
@@ -59,7 +76,7 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});
         else
-            result.refused.append({url.isEmpty() ? line.trimmed() : platform::readableUrl(url), reasonFor(check)});
+            result.refused.append({url.isEmpty() ? line : platform::readableUrl(url), reasonFor(check)});
     }
     result.imported = int(sites.size());
     if (!sites.isEmpty())
