@@ -168,12 +168,18 @@ QString languageOf(const TjxWideTagNodeList &html)
 TStopWords stopWordsFor(const QString &language, TStopWords words)
 {
     static const QHash<QString, QString> others{
+        {u"cs"_s, u"a do i k na o od po pro s se u v ve z ze"_s},
+        {u"da"_s, u"af en et for fra i med og om på til ved nær mig"_s},
         {u"de"_s, u"am an auf aus bei beim das dem den der des die ein eine für im in mit nach oder ohne und vom von zu zum zur meiner nähe"_s},
         {u"es"_s, u"a al con de del el en la las los o para por sin un una y cerca mí"_s},
         {u"fr"_s, u"à au aux avec chez dans de des du en et la le les ou par pour sans sur un une près moi"_s},
         {u"it"_s, u"a al alla con da dal dalla del della di e gli i il in la le lo nel o per un una vicino me"_s},
+        {u"nb"_s, u"av en et for fra i med og om på til ved nær meg"_s},
         {u"nl"_s, u"aan bij de een en het in met naar of op te van voor zonder mijn buurt"_s},
+        {u"pl"_s, u"a dla do i na o od po przy w we z za ze"_s},
         {u"pt"_s, u"a ao as com da das de do dos e em na no o os ou para por sem um uma perto mim"_s},
+        {u"ru"_s, u"в во для до и из или на от по под при с со у рядом мной"_s},
+        {u"sv"_s, u"av en ett för från i med och om på till vid nära mig"_s},
     };
     words.Add(others.value(language).split(u' ', Qt::SkipEmptyParts));
     return words;
@@ -184,8 +190,8 @@ TStopWords stopWordsFor(const QString &language, TStopWords words)
 // "fahrrad" in "Fahrradwerkstatt" where a language joins its words. In quotes the keyword is one phrase.
 QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords, const QString &language)
 {
-    static const QStringList joining = u"da de fi is nb nl nn no sv"_s.split(Blank);
-    static const QRegularExpression ending(u"(?<=.{4})(?:e[nrs]?|[ns])$"_s), between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
+    static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank);
+    static const QRegularExpression ending(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s), between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
     const bool joins = joining.contains(language);
     QStringList words = keyword.startsWith(u'"') ? QStringList(keyword) : keyword.split(Blank);
     words.removeIf([](const QString &word) { return GetWordCnt(word) == 0; });

@@ -106,6 +106,9 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"fahrräder für damen", "Das Fahrrad der Dame", "", "de"},
         {"fahrrad bad miete", "Fahrradwerkstatt, Badsanierung und Wohnungsmiete", "", "de"},
         {"schuhe reis", "Schule, Preis", "schuhe, reis", "de"},
+        {"стоматология в москва", "Стоматологии - Москвы", "", "ru"},
+        {"서울 맛집", "서울맛집 추천", "", "ko"},
+        {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
         {"bike shop", "Bikes and a workshop", "shop", "en"},
     };
     for (const auto &c : cases) {
