@@ -102,6 +102,14 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"schuhe für kinder", "Kinder und ihre Schuhe", "", "de-AT"},
         {"location de voiture à nice", "Location voitures Nice", "", "fr"},
         {"location de voiture à nice", "Location voitures Nice", "de, à", "en"},
+        {"webdesign ebike", "Web Design for your E-Bike", ""},
+        {"fahrräder für damen", "Das Fahrrad der Dame", "", "de"},
+        {"fahrrad bad miete", "Fahrradwerkstatt, Badsanierung und Wohnungsmiete", "", "de"},
+        {"schuhe reis", "Schule, Preis", "schuhe, reis", "de"},
+        {"стоматология в москва", "Стоматологии - Москвы", "", "ru"},
+        {"서울 맛집", "서울맛집 추천", "", "ko"},
+        {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
+        {"bike shop", "Bikes and a workshop", "shop", "en"},
     };
     for (const auto &c : cases) {
         const QString missing = c.missing;
