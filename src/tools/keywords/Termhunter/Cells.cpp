@@ -3,7 +3,6 @@
 #include "JXSEDlg/PositionCells.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
-#include "zqScanUtils/UrlParse.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqTreeTable/uTreeSlices.h"
 
@@ -83,7 +82,9 @@ Ref<ITreeDraw> TCells::CompetitorDraw() const
         cell.text = zqScanUtils::UrlToWide(cell.link).section("://", 1);
         if (!address.contains(u'/'))
             cell.text = tr("%1 (page not disclosed)").arg(cell.text.section(u'/', 0, 0));
-        if (zqScanUtils::GetSiteDomain(cell.link) == zqScanUtils::GetSiteDomain(m_view->Dat.ProjectUrl()))
+        zqScanUtils::TUrlParse url;
+        UrlParse(url, cell.link, zqScanUtils::uoResult);
+        if (m_view->OwnSite().Owns(url))
             cell.text = tr("%1 (your site)").arg(cell.text);
         for (const TCompetitor &competitor : m_view->Competitors(id.Keyword)) {
             if (competitor.Position == id.Position)
