@@ -533,7 +533,7 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
 void THTMLAnaliser::Measurement::measureGeneral()
 {
     const QDateTime &date = m_page.ModifiedDate;
-    m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss") : TIT_NOTFND;
+    m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss t") : TIT_NOTFND; // the audit tells it in GMT
     if (!m_page.Local) {
         LogJobStep(u"Retrieved last modification date of  %1 result - %2 "_s
                        .arg(m_page.URL, date.isValid() ? JobLogTime(date) : u"Not detected."_s));

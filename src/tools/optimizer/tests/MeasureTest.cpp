@@ -71,6 +71,14 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
     EXPECT_EQ(THTMLAnaliser(page).GetSiteLinks(), QStringList("https://www.shop.test/tea")) << "the page itself is none that it links to";
 }
 
+TEST(Figures, TellInWhichZoneAPageWasChanged)
+{
+    const QDateTime changed = QDateTime({2026, 6, 1}, {8, 0}, Qt::UTC).toLocalTime();
+    const TPageSource page{.URL = "https://shop.test/", .Source = "tea", .ModifiedDate = changed};
+    const TAnalyseValues values = THTMLAnaliser(page).Analyse({"tea"}, {TStopWords(TStopWords::ShippedFile())}).value(0);
+    EXPECT_EQ(values["GEN_LASTMDATE"].toStdString(), (changed.toString("yyyy-MM-dd HH:mm:ss ") + changed.timeZoneAbbreviation()).toStdString());
+}
+
 TEST(Canonical, IsToldWhenItIsAnotherPage)
 {
     const struct { const char *link, *told; } cases[] = {
