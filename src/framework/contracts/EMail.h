@@ -22,6 +22,11 @@ class EEMailSendException : public EEMailException
 public:
     using EEMailException::EEMailException;
 };
+class EEMailUnreached : public EEMailSendException // there was no connection to the server, so nothing was sent
+{
+public:
+    using EEMailSendException::EEMailSendException;
+};
 class EEMailRefused : public EEMailSendException // the server said no to this mail, and may take others
 {
 public:

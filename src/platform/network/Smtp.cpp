@@ -280,6 +280,9 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw SmtpConnectionLost(reason(mail, result));
         if (result.code != CURLE_LOGIN_DENIED && !result.refusal.isEmpty())
             throw SmtpRefusal(reason(mail, result));
+        const bool isSilent = result.code == CURLE_OPERATION_TIMEDOUT && result.reply.text().isEmpty();
+        if (isSilent || result.code == CURLE_COULDNT_RESOLVE_HOST || result.code == CURLE_COULDNT_CONNECT)
+            throw SmtpUnreached(reason(mail, result));
         if (!isLoginRefused)
             throw Exception(reason(mail, result));
         const SmtpLogin sent = login.value_or(SmtpLogin());

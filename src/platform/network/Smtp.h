@@ -47,6 +47,13 @@ public:
     using Exception::Exception;
 };
 
+// There was no connection to it, as soon after the computer has woken.
+class SmtpUnreached : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
 // The server has said no to this mail, or would.
 class SmtpRefusal : public Exception
 {

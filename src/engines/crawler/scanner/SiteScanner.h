@@ -88,7 +88,7 @@ private:
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
     Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
     Fetchmgr::TLoadResult loadElsewhere(const TLoadRequest &request, const TBaseThread &thread);
-    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);
+    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt, int before); // the code of the last attempt
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
     mutable std::mutex m_guard;                         // of the settings
@@ -116,7 +116,8 @@ private:
     QDeadlineTimer m_pause; // that the site has asked for
     QDeadlineTimer m_turn;  // when the next request may go,
     std::chrono::milliseconds m_step{0}; // and how long after it another one
-    int m_refusals = 0;     // each with its pause, since asking again has last helped
+    int m_refusals = 0;     // each with its pause, since asking again has last helped,
+    int m_failedRefusals = 0; // and those that may be errors of the pages
     int m_failures = 0;     // one after the other
     Repeats m_repeats;
     std::mutex m_anchorsGuard; // of the last page that was asked for its anchors

@@ -149,7 +149,7 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_repeats.clear();
     m_pause = {};
     m_step = 0ms;
-    m_refusals = m_failures = 0;
+    m_refusals = m_failedRefusals = m_failures = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -401,28 +401,27 @@ int TSiteScanner::redirectsBefore(int page) const
 }
 
 // Has the site had too many requests? Then the whole crawl waits, goes on more slowly, and this page is asked for again. As long as that
-// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own; where one after the other fails, a
-// small server can't open so many databases at once, or takes no more connections.
-bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
+// does, it gets faster. But some sites answer so at any pace. A page may have an error of its own, for which the others needn't wait; where
+// one after the other fails, a small server can't open so many databases at once, or takes no more connections.
+bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt, int before)
 {
     constexpr int mostAttempts = 3, mostRefusals = 5, mostFailures = 2;
-    constexpr int failures[] = {500, 502, 10053, 10054, 10061};
+    const auto isFailure = [](int code) { return code == 500 || code == 502 || code == 10053 || code == 10054 || code == 10061; };
     const std::lock_guard lock(m_paceGuard);
-    const bool hasFailed = std::ranges::count(failures, result.code);
+    const bool hasFailed = isFailure(result.code);
     m_failures = hasFailed ? m_failures + 1 : 0;
-    const bool isRefused = platform::IsTooMuch(result.head) || m_failures > mostFailures || (hasFailed && m_step > 0ms);
-    if (!isRefused)
+    int &refusals = hasFailed ? m_failedRefusals : m_refusals;
+    if (hasFailed ? m_failures <= mostFailures || refusals >= mostRefusals : !platform::IsTooMuch(result.head)) {
         m_step -= m_step / 16; // down to 15 ms
-    if (!isRefused && attempt)
-        m_refusals = 0;
-    if (m_refusals >= mostRefusals)
-        m_step = 0ms;
-    if (!isRefused || attempt == mostAttempts || m_refusals >= mostRefusals)
+        if (!hasFailed && attempt)
+            (isFailure(before) ? m_failedRefusals : m_refusals) = 0;
+        return hasFailed && !attempt && m_step > 0ms;
+    }
+    if (attempt == mostAttempts || refusals >= mostRefusals)
         return false;
     if (m_pause.hasExpired()) {
-        ++m_refusals;
         m_pause = QDeadlineTimer(platform::PauseAskedBy(result.head));
-        m_step = std::clamp(m_step * 2, 100ms, 1000ms);
+        m_step = ++refusals < mostRefusals ? std::clamp(m_step * 2, 100ms, 1000ms) : 0ms;
     }
     return true;
 }
@@ -462,12 +461,13 @@ Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, T
             m_turn = QDeadlineTimer(m_step);
         return left;
     };
-    for (int attempt = 0;; ++attempt) {
+    for (int attempt = 0, before = 0;; ++attempt) {
         for (auto left = rest(); left > 0ms && !thread.GetStopped(); left = rest())
             platform::waitFor(std::span<platform::Waitable *const>(), std::min(left, 50ms), platform::Serve::Calls);
         const Fetchmgr::TLoadResult result = m_loader->Load(request);
-        if (thread.GetStopped() || !goesOnLater(result, attempt))
+        if (thread.GetStopped() || !goesOnLater(result, attempt, before))
             return result;
+        before = result.code;
     }
 }
 

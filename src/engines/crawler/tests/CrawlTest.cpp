@@ -663,10 +663,12 @@ TEST(Crawl, GoesAsFastAsASiteAllows)
     QElapsedTimer clock;
     clock.start();
     int taken = 0;
-    for (int i = 0; i < 20; ++i) {
+    for (int i = 0; i < 60; ++i) {
         const QByteArray path = QByteArray::number(i);
         links += "<a href='" + path + "'>x</a>";
         server.serve('/' + path, [&, i](const WebRequest &) { // four at once, and twenty a second
+            if (i % 3 == 1) // errors of their own, for which the others don't wait
+                return WebAnswer{.status = 500};
             const std::lock_guard lock(guard);
             taken = std::max(taken, int(clock.elapsed() / 50));
             return taken < clock.elapsed() / 50 + 4 ? (++taken, page("x")) : WebAnswer{.status = i % 2 ? 503 : 508};
@@ -675,7 +677,7 @@ TEST(Crawl, GoesAsFastAsASiteAllows)
     server.set("/", page(links));
     Crawl crawl(server.url());
     crawl.run();
-    EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 21);
+    EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 41);
 }
 
 TEST(Crawl, IsNoAttackOnOtherSites)

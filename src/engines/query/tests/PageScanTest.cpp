@@ -204,6 +204,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukWork)->SetValue(9, url("a", "/members/links"));
     server.set("/blank", {.body = "\n"});
     request->GetChild(ukWork)->SetValue(10, url("a", "/blank"));
+    server.set("/stripped", {.body = "<p>" + QByteArray("Green tea is made of leaves. ").repeated(50)});
+    request->GetChild(ukWork)->SetValue(11, url("a", "/stripped"));
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -218,6 +220,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
     EXPECT_EQ(pages->GetChild(9)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + logIn);
     EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "It has no links at all, as during maintenance.");
+    EXPECT_EQ(pages->GetChild(11)->GetValue(ukPageDetail), "") << "its links are gone";
 }
 
 } // namespace

@@ -241,12 +241,26 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
 }
 
+// Whoever takes the links out of an article leaves its text, and "Back in a minute" is short.
+static bool hasLongText(const QString &page)
+{
+    constexpr qsizetype longest = 1000; // of a notice
+    JXHtmlLib::TjxWideHTMLParserForLinks parser;
+    parser.Parse(page);
+    qsizetype letters = 0;
+    for (const auto *node = parser.Root.Following(&parser.Root); node && letters <= longest; node = node->Following(&parser.Root)) {
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
+            letters += node->Text.trimmed().size();
+    }
+    return letters > longest;
+}
+
 QString WhyUnread(const TFetchedPage &page, bool hasLinks)
 {
     if (JXHtmlLib::IsFilledByScript(page.Html))
         return tr("A script fills the page in the visitor's browser.");
     const QString question = WhatIsAskedFirst(page);
-    return question.isEmpty() && !hasLinks ? tr("It has no links at all, as during maintenance.") : question;
+    return question.isEmpty() && !hasLinks && !hasLongText(page.Html) ? tr("It has no links at all, as during maintenance.") : question;
 }
 
 QString WhyElsewhere(const TFetchedPage &page)

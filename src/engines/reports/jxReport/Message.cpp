@@ -12,7 +12,9 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QDateTime>
 #include <QRegularExpression>
+#include <atomic>
 #include <condition_variable>
 
 using Letter = jxReport::IjxReport::Letter;
@@ -182,12 +184,20 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     }
 }
 
-// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five.
+// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
+// has just woken has no connection yet. Once the long pause was in vain, the next reports do without it for an hour: forty would take as many pauses.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
     static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
-    if (letter.interactive || m_pauses.isEmpty() || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
-        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure) || !failure.text().contains(later))
+    static std::atomic<qint64> wasInVain = 0; // by the wall clock, since timers rest while the computer sleeps
+    const bool mayWorkLater = dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || failure.text().contains(later);
+    if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
+        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure))
+        return false;
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    if (m_pauses.isEmpty())
+        wasInVain = now;
+    if (m_pauses.isEmpty() || (m_pauses.size() == 1 && std::abs(now - wasInVain) < 3600))
         return false;
     std::mutex guard;
     std::unique_lock lock(guard);

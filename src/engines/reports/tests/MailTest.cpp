@@ -36,6 +36,7 @@ struct Post
     Guid chosen = IreportRendererMHT::iid;
     QString refused; // the subject of a mail that the server doesn't take
     bool hangsUp = false; // it takes no other then either
+    bool isAway = false; // at first: there is no connection
     bool cancels = false; // the user does, before the server has answered
 
     Post();
@@ -61,6 +62,8 @@ public:
         }
         if (stop.stop_requested())
             throw Abort();
+        if (std::exchange(m_post.isAway, false))
+            throw jxEMail::EEMailUnreached("no connection");
         if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused) {
             if (m_post.hangsUp)
                 throw jxEMail::EEMailSendException("busy");
@@ -195,6 +198,15 @@ TEST_F(ReportMessage, TakesSeveralReports)
     } catch (const jxEMail::EEMailSendException &error) {
         EXPECT_EQ(error.text(), "Ссылки: a: busy\nNot sent either: Ссылки: a, Anchors, Links");
     }
+}
+
+TEST_F(ReportMessage, WaitsForAConnection)
+{
+    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    Post post;
+    post.isAway = true;
+    titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
+    EXPECT_EQ(post.sent.size(), 1);
 }
 
 TEST_F(ReportMessage, CanBeCancelledWhileTheServerIsSilent)

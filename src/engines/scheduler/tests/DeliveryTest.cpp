@@ -119,7 +119,7 @@ TEST_F(Delivery, TellsWhatTheProgramsEndKeepsFromTheClient)
     });
     EXPECT_EQ(run(job, [&] {
         taskOf(job)->end();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return server.mails().size() == 1; }, 60'000));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return server.commands().count("DATA") == 2; }, 60'000));
         m_scheduler->StopSending();
     }), "3 2");
     EXPECT_FALSE(isDue(*job)) << "the first report would come twice";

@@ -125,14 +125,18 @@ TEST(CsvLines, AreSplit)
         EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
-TEST(CsvLines, AreDividedByWhatTheFileHas)
+TEST(AddressLists, AreReadAsPeopleWriteThem)
 {
-    const struct { const char *what, *file; char chosen, divides; } cases[] = {
-        {"as chosen", "Tea, cups;a.test\nb;b.test", ';', ';'}, {"one field", "a.test\nb.test", '|', '|'},
-        {"from another country", "a.test\nb.test;Tea\nc.test;Cups, pots", ',', ';'}, {"with tabs", "a.test\tTea, cups", ';', '\t'},
-        {"below a title", "Clients, 2026\na.test;Tea\nb.test;Cups", ';', ';'}};
-    for (const auto &c : cases)
-        EXPECT_EQ(zqUtils::FileDelimiter(c.file, QLatin1Char(c.chosen)), QLatin1Char(c.divides)) << c.what;
+    const struct { const char *what, *file; char chosen; const char *last; } cases[] = {
+        {"as chosen", "a.test;Tea, cups\nb.test;b, c", ';', "b.test|b, c"}, {"addresses alone", "a.test\r\nb.test\r\n", '|', "b.test|"},
+        {"from another country", "a.test\nc.test;Cups, pots\nb.test;Tea", ',', "b.test|Tea"}, {"with tabs", "a.test\tTea, cups", ';', "a.test|Tea, cups"},
+        {"below a title", "Clients, 2026\na.test;Tea\nb.test;Cups", ';', "b.test|Cups"},
+        {"behind their names", "Client;Town;Website\nSt. Ann;York;a.test\n ; ;\nDr.Bob;;https://b.test/?a=1", ';', "https://b.test/?a=1|Dr.Bob"},
+        {"none", "Client;Website\nAnn;a.test\nBob;", ';', "|Bob"}, {"of the company", "intranet;Ours", ';', "intranet|Ours"}};
+    for (const auto &c : cases) {
+        const zqUtils::TListedAddress last = zqUtils::AddressList(c.file, QLatin1Char(c.chosen)).last();
+        EXPECT_EQ(last.Address + '|' + last.Name, c.last) << c.what;
+    }
 }
 
 TEST(CsvLines, RunNoFormulasAndKeepFigures)
@@ -267,6 +271,9 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with figures and pages, without captions", "green tea,http://a.test/1,12\n24/7 tea,http://a.test/2,3\n", "green tea\n24/7 tea"},
         {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
         {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},
+        {"of a chat, with what it says around them", "Here are **your** keywords:\n\n| Keyword | Volume |\r\n|:---|---:|\r\n| **green tea** | 1,300 |\r\n| oolong | 20 |\r\n\n"
+                                                      "## More\n| Keyword | Volume |\n|---|---|\n| matcha | high |\n\nShall I group them?", "green tea\noolong\nmatcha"},
+        {"of a chat, in one column", "| Keyword |\n|---|\n| green tea |\n| oolong |", "green tea\noolong"},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},
     };

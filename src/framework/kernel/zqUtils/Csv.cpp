@@ -84,11 +84,44 @@ QStringList SplitCsvLine(const QString &line, QChar delimiter)
     return splitLine(line, delimiter, goesOn);
 }
 
-QChar FileDelimiter(const QString &file, QChar chosen)
+static QChar fileDelimiter(const QString &file, QChar chosen)
 {
     const QList<QStringView> lines = QStringView(file).split(u'\n');
     const auto count = [&](QChar each) { return std::ranges::count_if(lines, [=](QStringView line) { return line.contains(each); }); };
     return std::max({chosen, QChar(u'\t'), QChar(u';'), QChar(u',')}, [&](QChar a, QChar b) { return count(a) < count(b); });
+}
+
+// The first, unless another has more of them.
+static qsizetype columnOfAddresses(const QList<QStringList> &rows)
+{
+    static const QRegularExpression address(QStringLiteral("^\\s*(https?://\\S+|[^\\s/@]+\\.\\pL{2,}(/\\S*)?)\\s*$"));
+    QList<int> counts{0};
+    for (const QStringList &row : rows) {
+        counts.resize(std::max(counts.size(), row.size()));
+        for (qsizetype column = 0; column < row.size(); ++column)
+            counts[column] += row[column].contains(address);
+    }
+    return std::ranges::max_element(counts) - counts.begin();
+}
+
+QList<TListedAddress> AddressList(const QString &file, QChar delimiter)
+{
+    delimiter = fileDelimiter(file, delimiter);
+    QList<QStringList> rows;
+    QList<TListedAddress> list;
+    for (const QString &line : file.split(QRegularExpression(QStringLiteral("[\r\n]+")))) {
+        const QStringList fields = SplitCsvLine(line.trimmed(), delimiter);
+        if (fields.join(QString()).trimmed().isEmpty())
+            continue;
+        rows += fields;
+        list += TListedAddress{.Line = line.trimmed()};
+    }
+    const qsizetype column = columnOfAddresses(rows);
+    for (qsizetype i = 0; i < rows.size(); ++i) {
+        list[i].Address = rows[i].size() > column ? rows[i].takeAt(column).trimmed() : QString();
+        list[i].Name = rows[i].value(0).trimmed();
+    }
+    return list;
 }
 
 // An index of sitemaps has none.
@@ -174,9 +207,29 @@ static bool hasAddress(const QStringList &row)
     return std::ranges::any_of(row, isAddress);
 }
 
+// A table as chats write it, without the sentences around it.
+static QStringList rowsOfMarkdown(const QString &text)
+{
+    static const QRegularExpression line(QStringLiteral("^ *\\|(.*)\\| *\r?$"), QRegularExpression::MultilineOption), ruler(QStringLiteral("^[ :|-]+$"));
+    QStringList rows;
+    for (const auto &match : line.globalMatch(text))
+        rows += match.captured(1);
+    if (!rows.value(1).contains(ruler))
+        return {};
+    rows.removeIf([](const QString &row) { return row.contains(ruler); });
+    rows.removeDuplicates(); // the captions of more tables
+    for (QString &row : rows) {
+        QStringList cells = row.remove(u"**"_qs).remove(u'`').split(u'|');
+        for (QString &cell : cells)
+            cell = cell.trimmed();
+        row = cells.join(u'\t');
+    }
+    return rows;
+}
+
 QString PastedTexts(const QString &copied, Texts wanted)
 {
-    const bool isTable = copied.contains(u'\t');
+    const bool isTable = copied.contains(u'\t') || !rowsOfMarkdown(copied).isEmpty();
     return TextColumn(isTable ? CsvAsCopied(copied, wanted) + (copied.endsWith(u'\n') ? u"\n"_qs : QString()) : copied, wanted);
 }
 
@@ -237,6 +290,8 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
     static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
+    if (const QStringList rows = rowsOfMarkdown(file); !rows.isEmpty())
+        return CsvAsCopied(rows.join(u'\n'), wanted);
     QStringList lines = QString(file).remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
     lines.removeIf([](const QString &line) { return line.startsWith(u"sep=") || line.startsWith(u"# ") || line.startsWith(u"\"©"); }); // for Excel; of Google Analytics; of Microsoft Advertising
     static const QRegularExpression trends(QStringLiteral("^[^,\n]+: [^,\n]+\n\\p{Lu}+\n[^\n]+,100(?:\n|$)")); // Google's, below "TOP" and "RISING"

@@ -11,7 +11,12 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 void WriteCsv(const QString &fileName, const QByteArray &lines); // marked as UTF-8: Excel would take umlauts for other letters
 // Fields may stand in double quotes. Of a line with a slip in its quotes nothing else is lost.
 QStringList SplitCsvLine(const QString &line, QChar delimiter);
-QChar FileDelimiter(const QString &file, QChar chosen); // what divides its fields where the chosen one doesn't
+struct TListedAddress
+{
+    QString Address, Name, Line; // as far as they are there
+};
+// Each line that isn't empty. The names may stand before or behind the addresses, and another delimiter than the chosen one between them.
+QList<TListedAddress> AddressList(const QString &file, QChar delimiter);
 // What a list is made of: of a table, only that column becomes its lines.
 enum class Texts { Any, Phrases, Addresses };
 // Rows that were copied from a table become lines with their first such text each, without the figures beside it, and without the

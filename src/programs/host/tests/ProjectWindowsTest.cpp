@@ -282,6 +282,10 @@ TEST_F(ProjectWindows, ListsOfSitesAreImported)
     const TImportResult captioned = ImportSiteList("Clients;\nAddress;Client\nlist3.test;Three, ours\nintranet;Ours\n", u',', 1);
     EXPECT_EQ(captioned.imported, 2);
     EXPECT_EQ(captioned.refused.value(0).url, "Clients");
+    const TImportResult named = ImportSiteList("Client;Town;Website\nSt. Four;York;list4.test\nFive;;https://list5.test/\nSix;;\n", u';', 1);
+    EXPECT_EQ(named.imported, 2);
+    EXPECT_EQ(named.refused.size(), 2);
+    EXPECT_TRUE(names().contains("St. Four"));
 }
 
 TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)

@@ -88,7 +88,15 @@ Outcome DoNormal(bool dirty)
         return Ended;
     const bool checksIdentity = !hasSwitch("skipdbident") && !platform::libraryFile("Dbprobe").isEmpty()
         && (hasSwitch("signdb") || !platform::exported<bool()>("Dbprobe", "IsDbIdentChecked")());
-    return !checksIdentity || platform::exported<bool(bool)>("Dbprobe", "CheckDbIdent")(hasSwitch("signdb")) ? StartHost : WrongDatabases;
+    if (!checksIdentity)
+        return StartHost;
+    const auto check = platform::exported<bool(bool)>("Dbprobe", "CheckDbIdent");
+    try {
+        return check(hasSwitch("signdb")) ? StartHost : WrongDatabases;
+    } catch (const Exception &error) { // the user has been told
+        CreateReport(error.text());
+        return WrongDatabases;
+    }
 }
 
 // The locks of some network drives reach no further than the computer that takes them.

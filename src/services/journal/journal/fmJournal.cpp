@@ -38,6 +38,7 @@ constexpr int WM_JOURNALSPLASH = 0x402, WM_JOURNALHIDESPLASH = 0x403; // wParam 
 struct TJournalHistoryData : TPlace
 {
     TJournalReportInfo info;
+    QDate built = QDate::currentDate();
     Ref<IProfileItem> profile; // these two only where the report filters
     QAction *task = nullptr;
     zqSTDateFrame::TDateTypePeriod period = zqSTDateFrame::tdDay;
@@ -82,6 +83,7 @@ private:
     void chooseTask(QAction *task);
     void reportFocused();
     void buildReport();
+    void renewReport();
     void built(Rows &&rows, const QString &error);
     void lockControls();
     void endBuild();
@@ -141,6 +143,7 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
             buildReport();
     });
     connect(m_calendar, &Tfrm_MonDate::DateChange, this, [this] { buildReport(); });
+    connect(this, &TPluginForm::OnPluginFormActivate, this, &TfmJournal::renewReport);
     m_history->Limit = 15;
     m_history->OnSaveState = [this](TPlace &) { shown()->sorts = m_tree->Items().sorts(); };
     m_history->OnRestore = [this](TPlace &) {
@@ -148,6 +151,7 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
         m_failure->hide();
         restoreControls();
         showReport();
+        renewReport();
     };
     m_patience.setSingleShot(true);
     m_patience.setInterval(150);
@@ -355,6 +359,13 @@ void TfmJournal::buildReport()
         m_patience.start();
     }
     updateControls();
+}
+
+// Else Friday's bill for this week would have the hours of Monday, when the window was opened.
+void TfmJournal::renewReport()
+{
+    if (!m_coming && shown() && shown()->info.last >= shown()->built)
+        buildReport();
 }
 
 void TfmJournal::built(Rows &&rows, const QString &error)

@@ -170,6 +170,23 @@ TEST_F(JournalWindow, CountsTheTimeOfOpenTools)
     EXPECT_TRUE(rows().join("").contains("Alder, 10 m 0 s")) << "two tools at once: " << rows().join(",").toStdString();
 }
 
+TEST_F(JournalWindow, WhoComesBackSeesTheHoursOfNow)
+{
+    setClock(QDate::currentDate().toString(Qt::ISODate) + " 09:00");
+    const auto ranking = ToolWindow::open("Ranking", Alder);
+    addProfile(1, "All", "2");
+    pass(5 * Minute);
+    open();
+    calendar().SetDateStart(QDate::currentDate());
+    calendar().Change();
+    built();
+    EXPECT_TRUE(rows().join("").contains("5 m 0 s")) << rows().join(",").toStdString();
+    pass(3 * Minute);
+    Q_EMIT static_cast<Coreforms::TPluginForm *>(m_window)->OnPluginFormActivate();
+    built();
+    EXPECT_TRUE(rows().join("").contains("8 m 0 s")) << rows().join(",").toStdString();
+}
+
 TEST_F(JournalWindow, TellsProjectsOfOneNameApart)
 {
     const auto rename = [](const char *name) {

@@ -164,6 +164,8 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
         throw EEMailRefused(error.text());
     } catch (const platform::SmtpLoginRefused &error) {
         throw EEMailLoginRefused(error.text());
+    } catch (const platform::SmtpUnreached &error) {
+        throw EEMailUnreached(error.text());
     } catch (const Abort &) {
         if (handedOver)
             throw unconfirmed(tr("Sending was stopped before the mail server answered."));

@@ -157,6 +157,12 @@ TEST(Mail, TellsWhyItFailed)
     me.account->Set(careful);
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("could read"));
     EXPECT_FALSE(server.commands().join().contains("AUTH"));
+    for (const auto &[host, port] : {std::pair("nowhere.invalid", 25), {"127.0.0.1", 1}}) {
+        careful.Server = host;
+        careful.Port = port;
+        me.account->Set(careful);
+        EXPECT_THROW(newMail(me)->Send(), EEMailUnreached) << host;
+    }
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }

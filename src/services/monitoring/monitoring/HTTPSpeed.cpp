@@ -19,6 +19,7 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
 {
     qint64 received = 0;
     QElapsedTimer clock;
+    bool isLedOn = false;
     const platform::HttpRequest request{
         .url = madeUnique(Address),
         .lines = {"Range: bytes=0-" + QByteArray::number(SizeLimit - 1), "Accept-Encoding: identity"},
@@ -27,8 +28,9 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
         .decode = false,
         .askLogin = false, // the time of typing would count
         .stopped = [&] { return stop.stop_requested(); },
-        .onSend = [&](platform::HttpHead &) { clock.isValid() ? void() : clock.start(); }, // finding the proxy isn't the site's time
+        .onSend = [&](platform::HttpHead &) { std::exchange(isLedOn, false) ? void() : clock.start(); }, // proxy and log-in take none of the site's time
         .onData = [&](QByteArrayView data) { return (received += data.size()) <= SizeLimit; }, // some servers send all
+        .onRedirect = [&](QString &) { return isLedOn = true; },
     };
     platform::HttpAnswer answer;
     try {

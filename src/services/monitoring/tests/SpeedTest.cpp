@@ -1,7 +1,9 @@
 #include "WebServer.h"
 #include "monitoring/HTTPSpeed.h"
 #include "monitoring/TwoGauge.h"
+#include "platform/network/Connection.h"
 #include "print.h"
+#include <QScopeGuard>
 #include <gmock/gmock.h>
 
 using namespace monitoring;
@@ -29,6 +31,20 @@ TEST(Speed, CountsNoTimeBeforeTheRequest)
     web.set("/", {.body = QByteArray(20'000, 'x')});
     const platform::Connection connection{.proxyMode = platform::Connection::Automatic, .useScript = true, .script = web.url("/proxy.pac")};
     EXPECT_GT((THTTPSpeed{web.url(), connection}.Run().Speed), 25'000);
+    EXPECT_EQ(web.requests().size(), 2);
+}
+
+TEST(Speed, CountsNoTimeBeforeTheLogIn)
+{
+    WebServer web;
+    web.serve("/", [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}, .delay = 800ms}
+                                                        : WebAnswer{.body = QByteArray(20'000, 'x')};
+    });
+    const platform::SavedLogin login{.server = "http://" + web.address(), .realm = "Staff", .user = "me", .password = "secret"};
+    platform::saveLogin(login);
+    const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
+    EXPECT_GT((THTTPSpeed{web.url()}.Run().Speed), 25'000);
     EXPECT_EQ(web.requests().size(), 2);
 }
 

@@ -22,7 +22,7 @@ protected:
     {
         for (const QString path : {"index.html", "index.php", "about.html", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
                                    "store/unused.html", "masters/good.txt", ".hidden", ".htaccess", "robots.txt", "favicon.ico",
-                                   "android-chrome-192x192.png", "sitemap.xml", "urllist.txt.gz", "ror.xml", "indexnow.txt", "wp-config.php", "llms.txt",
+                                   "android-chrome-192x192.png", "icons/icon-512.png", "sitemap.xml", "urllist.txt.gz", "ror.xml", "indexnow.txt", "wp-config.php", "llms.txt",
                                    ".well-known/security.txt", "404.html", "200.html", "_redirects"}) {
             QDir().mkpath(QFileInfo(www + path).path());
             platform::writeFile(www + path, "x");

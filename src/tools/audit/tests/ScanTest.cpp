@@ -791,6 +791,7 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
     } cases[] = {
         {"/title55", SampleSite::html({.title = " " + QByteArray("é").repeated(55) + " "}), 0},
         {"/title56", SampleSite::html({.title = QByteArray(56, 't')}), qpLongTitle},
+        {"/lines160", SampleSite::html({.description = QByteArray(100, 'd') + '\n' + QByteArray(9, ' ') + QByteArray(59, 'd')}), 0},
         {"/words75", SampleSite::html({.keywords = QByteArray("word,").repeated(75)}), 0},
         {"/words76", SampleSite::html({.keywords = QByteArray("w,").repeated(76)}), qpLongKeywords},
         {"/5120", sized(5120), 0},

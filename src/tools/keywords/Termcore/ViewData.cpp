@@ -285,6 +285,11 @@ QString TViewData::Address(int keyword, int position) const
     return Dat.Value(keyword, AddressName(position)).value_or(QString());
 }
 
+zqScanUtils::TSiteTest TViewData::OwnSite() const
+{
+    return {QStringList{Dat.ProjectUrl()} + Settings.Mirrors(), Settings.Subdomains()};
+}
+
 qint64 TViewData::HighestVisits(int keyword) const
 {
     return qint64(numberOf(Dat.Value(Dat.ProjectId(), VisitsSourceName(VisitsSourceOf(keyword)))).value_or(0));

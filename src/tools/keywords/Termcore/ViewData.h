@@ -6,6 +6,7 @@
 #include "Termcore/Markets.h"
 #include "Termcore/Positions.h"
 #include "zqDataStore/uIdStore.h"
+#include "zqScanUtils/SiteTest.h"
 
 namespace Termcore {
 
@@ -80,6 +81,7 @@ public:
     TPositionValue Position(int keyword) const;
     QList<TCompetitor> Competitors(int keyword) const; // in the chosen slots
     QString Address(int keyword, int position) const;  // without scheme; a bare host, without "/", where the engine hides the page
+    zqScanUtils::TSiteTest OwnSite() const;            // as its rankings find it
     qint64 HighestVisits(int keyword) const;           // of that keyword's source, for its bar
     std::pair<QDate, QDate> Days() const;              // of the oldest and newest figure that it shows; none: no day is known
 

@@ -294,7 +294,7 @@ TEST_F(Window, ListsTheChosenCompetitors)
     const TViewData details(m_dat, vwDetails);
     m_dat.Store({{id, details.Name(meRanking), TPositionValue{{QDateTime::currentDateTime(), "annnn."}}.ToText()}, {id, details.Name(meLinks, id, 2), "1"}});
     for (int position = 2; position <= 5; ++position)
-        m_dat.Store({{id, details.AddressName(position), QString(position < 5 ? "rival%1.test/tea" : "rival%1.test").arg(position - 1)}});
+        m_dat.Store({{id, details.AddressName(position), QString(position == 3 ? "blog.shop.test/%1" : position < 5 ? "rival%1.test/tea" : "rival%1.test").arg(position - 1)}});
 
     KeywordWindow &tool = open("pgAnalizeVaxoCompetitor");
     EXPECT_EQ(tool.captions("AnalyzeVaxoDTree"), "Keyword / Competitors # 3-5|Pages that name the address");
@@ -311,7 +311,7 @@ TEST_F(Window, ListsTheChosenCompetitors)
     tool.click("btnAnalyzeOptions");
     EXPECT_TRUE(tool.captions("AnalyzeVaxoDTree").contains("# 1, 2, 4|"));
     EXPECT_TRUE(tool.control<QLabel>("lbDays").text().startsWith("Results on Google. Analyzed on "));
-    EXPECT_THAT(tool.rows("AnalyzeVaxoDTree"), ElementsAre("green tea", " rival1.test/tea|1", " rival2.test/tea", " rival4.test (page not disclosed)"));
+    EXPECT_THAT(tool.rows("AnalyzeVaxoDTree"), ElementsAre("green tea", " rival1.test/tea|1", " blog.shop.test/2 (your site)", " rival4.test (page not disclosed)"));
     auto &tree = tool.control<KeywordWindow::Tree>("AnalyzeVaxoDTree");
     EXPECT_EQ(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 0).link, "http://rival1.test/tea");
 }

@@ -321,8 +321,12 @@ void TAdviceCompareThread::fillSection(TWideTemplateParser &parser, int keyword)
     std::vector<const TPageSource *> columns{&UserPage()};
     QStringList &heads = cycle(parser, u"COLUMNS"_s) += tr("Your page");
     for (const TCompetitor &competitor : Competitors(keyword)) {
-        columns.push_back(competitor.Page);
-        heads += columnName(competitor.Rank);
+        if (competitor.Page != &UserPage()) {
+            columns.push_back(competitor.Page);
+            heads += columnName(competitor.Rank);
+        } else if (competitor.Rank) {
+            heads.first() = tr("Your page, rank %1").arg(competitor.Rank);
+        }
     }
 
     // A row that no page has a value for is left out, and so is a heading without rows.

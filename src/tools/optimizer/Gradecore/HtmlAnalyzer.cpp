@@ -159,26 +159,40 @@ QString withoutAccents(const QString &text)
     return plain;
 }
 
+QString languageOf(const TjxWideTagNodeList &html)
+{
+    return html.empty() ? QString() : attribute(*html.front(), u"lang").section(u'-', 0, 0).toLower();
+}
+
 // Those of English, and of the page's language what searchers put between the words that matter: titles do well without it.
-TStopWords stopWordsFor(const TjxWideTagNodeList &html, TStopWords words)
+TStopWords stopWordsFor(const QString &language, TStopWords words)
 {
     static const QHash<QString, QString> others{
+        {u"cs"_s, u"a do i k na o od po pro s se u v ve z ze"_s},
+        {u"da"_s, u"af en et for fra i med og om på til ved nær mig"_s},
         {u"de"_s, u"am an auf aus bei beim das dem den der des die ein eine für im in mit nach oder ohne und vom von zu zum zur meiner nähe"_s},
         {u"es"_s, u"a al con de del el en la las los o para por sin un una y cerca mí"_s},
         {u"fr"_s, u"à au aux avec chez dans de des du en et la le les ou par pour sans sur un une près moi"_s},
         {u"it"_s, u"a al alla con da dal dalla del della di e gli i il in la le lo nel o per un una vicino me"_s},
+        {u"nb"_s, u"av en et for fra i med og om på til ved nær meg"_s},
         {u"nl"_s, u"aan bij de een en het in met naar of op te van voor zonder mijn buurt"_s},
+        {u"pl"_s, u"a dla do i na o od po przy w we z za ze"_s},
         {u"pt"_s, u"a ao as com da das de do dos e em na no o os ou para por sem um uma perto mim"_s},
+        {u"ru"_s, u"в во для до и из или на от по под при с со у рядом мной"_s},
+        {u"sv"_s, u"av en ett för från i med och om på till vid nära mig"_s},
     };
-    const QString language = html.empty() ? QString() : attribute(*html.front(), u"lang").section(u'-', 0, 0).toLower();
     words.Add(others.value(language).split(u' ', Qt::SkipEmptyParts));
     return words;
 }
 
 // The keyword's words that stand nowhere in the text. Search engines care neither for their order nor for what stands between them, nor
-// for accents that few people type, and know the endings of more languages than we do. In quotes the keyword is one phrase.
-QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords)
+// for accents that few people type. They know the endings of more languages than we do, take "web design" for "webdesign", and find
+// "fahrrad" in "Fahrradwerkstatt" where a language joins its words. In quotes the keyword is one phrase.
+QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords, const QString &language)
 {
+    static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank);
+    static const QRegularExpression ending(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s), between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
+    const bool joins = joining.contains(language);
     QStringList words = keyword.startsWith(u'"') ? QStringList(keyword) : keyword.split(Blank);
     words.removeIf([](const QString &word) { return GetWordCnt(word) == 0; });
     const auto isStopWord = [&](const QString &word) { return stopWords.IsStopWord(word); };
@@ -186,8 +200,12 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
         words.removeIf(isStopWord);
     const QString plainText = withoutAccents(Folded(text));
     words.removeIf([&](const QString &word) {
-        const QString plain = withoutAccents(Folded(word)); // of a Korean syllable, each letter: its particles have up to six
-        const QString pattern = QRegularExpression::escape(plain) + (plain.size() > 3 ? u"(?:\\p{L}{0,2}|[\\x{1100}-\\x{11ff}]{0,6})"_s : QString());
+        const QString plain = withoutAccents(Folded(word)).remove(ending); // of a Korean syllable, each letter: its particles have up to six
+        QString pattern = QRegularExpression::escape(plain).remove(u"\\-"_s).replace(between, u"[ -]?"_s);
+        if (joins && plain.size() > 2)
+            pattern = u"(?:\\p{L}{3,})?"_s + pattern + u"\\p{L}*"_s;
+        else if (plain.size() > 3)
+            pattern += u"(?:\\p{L}{0,2}|[\\x{1100}-\\x{11ff}]{0,6})"_s;
         return KeyWordPresence(word, text)
             || plainText.contains(QRegularExpression(u"\\b"_s + pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
     });
@@ -451,6 +469,7 @@ private:
     const TPageSource &m_page;
     const Node &m_root;
     const TAnalyseOptions &m_options;
+    const QString m_language;
     const TStopWords m_stopWords;
     const QString m_title, m_description, m_keywords, m_body;
     QStringList m_headings, m_firstHeadings, m_links, m_alts, m_comments, m_bold, m_underlined, m_coloured; // raw
@@ -459,8 +478,8 @@ private:
 
 THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
     : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options),
-      m_stopWords(stopWordsFor(html.tags(u"html"), options.StopWords)), m_title(html.GetTitle()), m_description(html.GetDescription()),
-      m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
+      m_language(languageOf(html.tags(u"html"))), m_stopWords(stopWordsFor(m_language, options.StopWords)), m_title(html.GetTitle()),
+      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
 {
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
@@ -514,7 +533,7 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
 void THTMLAnaliser::Measurement::measureGeneral()
 {
     const QDateTime &date = m_page.ModifiedDate;
-    m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss") : TIT_NOTFND;
+    m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss t") : TIT_NOTFND; // the audit tells it in GMT
     if (!m_page.Local) {
         LogJobStep(u"Retrieved last modification date of  %1 result - %2 "_s
                        .arg(m_page.URL, date.isValid() ? JobLogTime(date) : u"Not detected."_s));
@@ -591,10 +610,12 @@ void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString
 {
     const QStringList words = GetWordList(text);
     const auto isStopWord = [&](const QString &word) { return m_stopWords.IsStopWord(word); };
+    const auto isWide = [](uint c) { return (c >= 0x2E80 && c <= 0xD7A3) || (c >= 0xFF01 && c <= 0xFF60) || c >= 0x1F300; }; // as two of others
+    const auto letters = text.toUcs4();
     if (count >= 0)
         m_values[prefix + u"_NUMBEROF"_s] = QString::number(count);
     m_values[prefix + (count < 0 ? u"_NWORDS"_s : u"_NUMWORDS"_s)] = QString::number(words.size());
-    m_values[prefix + u"_NUMCHAR"_s] = QString::number(text.toUcs4().size());
+    m_values[prefix + u"_NUMCHAR"_s] = QString::number(letters.size() + std::ranges::count_if(letters, isWide));
     m_values[prefix + u"_STOPWORDS"_s] = yesNo(std::ranges::any_of(words, isStopWord));
 }
 
@@ -617,7 +638,7 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     bool isSeparate = false, isPart = false;
     for (const QString &spelled : spelledInAddresses(phrase)) {
         isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
-        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_stopWords).isEmpty());
+        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_stopWords, m_language).isEmpty());
     }
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
     values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
@@ -641,7 +662,7 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     };
     const auto advised = [&](const QString &prefix, const QString &text) {
         const TextParameters found = inText(prefix, text);
-        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_stopWords));
+        values[prefix + u"_KWLACKS"_s] = yesIfFound(found.occurrences > 0 ? QString() : missingWords(phrase, text, m_stopWords, m_language));
         return found;
     };
     const auto inTexts = [&](const QString &prefix, const QStringList &texts) { return figures(prefix, GetAreaParameters(texts, phrase)); };

@@ -87,8 +87,8 @@ TEST_F(AdviceRun, ComparesWithRankedPagesOnTheSmallestQueue)
         finish(job({4, 1, 2, 3}));
         EXPECT_THAT(text(), HasSubstr("Compare to pages ranked 1,2,3,4 on Google and partners"));
         EXPECT_EQ(html.count("<h2"), 2);
-        EXPECT_THAT(text(0), HasSubstr("Parameter|Your page|Rank 1|Rank 2|Rank 4"));
-        EXPECT_THAT(text(0), HasSubstr("Has stop words|Yes|Yes|Yes|Error 404 Keyword occurrences|1|2|1|Error 404"));
+        EXPECT_THAT(text(0), HasSubstr("Parameter|Your page, rank 2|Rank 1|Rank 4"));
+        EXPECT_THAT(text(0), HasSubstr("Has stop words|Yes|Yes|Error 404 Keyword occurrences|1|2|Error 404"));
         EXPECT_THAT(text(0), HasSubstr("Rank 3:|The search engine names no page"));
         EXPECT_THAT(text(0), HasSubstr("first five"));
         EXPECT_THAT(text(1), HasSubstr("Has stop words|Yes|No|Yes Keyword occurrences|1|1|1"));

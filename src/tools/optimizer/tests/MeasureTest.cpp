@@ -71,6 +71,14 @@ TEST(Figures, LinksMayWriteTheSitesNameInEachWay)
     EXPECT_EQ(THTMLAnaliser(page).GetSiteLinks(), QStringList("https://www.shop.test/tea")) << "the page itself is none that it links to";
 }
 
+TEST(Figures, TellInWhichZoneAPageWasChanged)
+{
+    const QDateTime changed = QDateTime({2026, 6, 1}, {8, 0}, Qt::UTC).toLocalTime();
+    const TPageSource page{.URL = "https://shop.test/", .Source = "tea", .ModifiedDate = changed};
+    const TAnalyseValues values = THTMLAnaliser(page).Analyse({"tea"}, {TStopWords(TStopWords::ShippedFile())}).value(0);
+    EXPECT_EQ(values["GEN_LASTMDATE"].toStdString(), (changed.toString("yyyy-MM-dd HH:mm:ss ") + changed.timeZoneAbbreviation()).toStdString());
+}
+
 TEST(Canonical, IsToldWhenItIsAnotherPage)
 {
     const struct { const char *link, *told; } cases[] = {
@@ -102,6 +110,14 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"schuhe für kinder", "Kinder und ihre Schuhe", "", "de-AT"},
         {"location de voiture à nice", "Location voitures Nice", "", "fr"},
         {"location de voiture à nice", "Location voitures Nice", "de, à", "en"},
+        {"webdesign ebike", "Web Design for your E-Bike", ""},
+        {"fahrräder für damen", "Das Fahrrad der Dame", "", "de"},
+        {"fahrrad bad miete", "Fahrradwerkstatt, Badsanierung und Wohnungsmiete", "", "de"},
+        {"schuhe reis", "Schule, Preis", "schuhe, reis", "de"},
+        {"стоматология в москва", "Стоматологии - Москвы", "", "ru"},
+        {"서울 맛집", "서울맛집 추천", "", "ko"},
+        {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
+        {"bike shop", "Bikes and a workshop", "shop", "en"},
     };
     for (const auto &c : cases) {
         const QString missing = c.missing;

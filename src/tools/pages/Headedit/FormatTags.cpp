@@ -90,6 +90,11 @@ TextChange ToggleFormatTag(const QString &page, const QString &tag, int from, in
     std::ranges::sort(needless, std::greater());
     for (const auto &[start, end] : needless)
         text.remove(start - from, end - start);
+    if (wanted) { // what begins in a table's cell ends there
+        static const QRegularExpression border("((?:\\s*</?(?:table|caption|colgroup|col|thead|tbody|tfoot|tr|td|th)\\b[^<>]*>)+\\s*)",
+            QRegularExpression::CaseInsensitiveOption);
+        text.replace(border, close + "\\1" + open);
+    }
 
     const int letters = int(text.size());
     const QString start = wanted == before ? QString() : wanted ? open : close;

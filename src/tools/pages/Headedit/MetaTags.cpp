@@ -250,7 +250,7 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
         const Tag &old = same.front();
         if (tag.isEmpty()) {
             removeTag(text, old);
-            return true;
+            return name != u"title" || ApplyTagChange(text, change, keepLocked); // browsers would show the next one
         }
         close(text[old.to - 2] == u'/');
         static const QRegularExpression element("^<\\w+");

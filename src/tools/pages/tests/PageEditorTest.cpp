@@ -52,6 +52,8 @@ TEST(FormatTags, AreSetAndTakenAway)
         {"around an icon", "[big <b class=x></b> world] map", true, "<B>[big <b class=x></b> world]</B> map"},
         {"behind an icon", "<b class=x></b>[world] map", true, "<b class=x></b><B>[world]</B> map"},
         {"with attributes", "[big <b class=x>world]</b> map", false, "[big world] map"},
+        {"cells of a table", "<td>big [world</td>\n<td></td><td class=x>map]</td>", true, "<td>big <B>[world</B></td>\n<td></td><td class=x><B>map]</B></td>"},
+        {"the same, no longer", "<td><b>[world</b></td><td><b>map]</b></td>", false, "<td>[world</td><td>map]</td>"},
         {"the rest keeps its attributes", "<b class=x>[big] world</b>", false, "[big]<b class=x> world</b>"},
     };
     for (const auto &c : cases) {

@@ -271,6 +271,7 @@ TEST(MetaTags, ChangeInPlace)
         {"not a drawing's title", "Title", "<title>n</title>", "<head></head><svg><title>logo</title></svg>",
             "<head><title>n</title></head><svg><title>logo</title></svg>"},
         {"not the title for others", "Title", "", "<meta name=\"title\" content=\"a\"><title>b</title>", "<meta name=\"title\" content=\"a\">"},
+        {"the second title with the first", "Title", "", "<head><title>a</title>\n<meta name=x content=y>\n<title>b</title>", "<head>\n<meta name=x content=y>\n"},
         {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->",
             "<!-- <meta name=description content=a> -->"},
     };

@@ -67,6 +67,8 @@ struct TjxPartnerAgreement
     void Recalculate();
 };
 
+bool HasAgreedText(const TAgreement &terms, const QString &text); // also where the terms ask for none
+
 struct TjxPartnerAgreements // of a project
 {
     int ProjectId = 0;

@@ -195,6 +195,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const TFact found = exists(page);
     if (found == Unknown && m_failed.insert(page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
+    const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
     case TRow::MyPage:
         m_myPages.emplace_back(row.Agreement, page);
@@ -203,7 +204,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && (row.Page.isEmpty() ? found != Unknown && !leadsToMe(agreement.Terms, page.FinalUrl)
+        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isElsewhere) && !leadsToMe(agreement.Terms, page.FinalUrl)
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
@@ -281,11 +282,13 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
     return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
 }
 
-// Many blogs send their visitors on by pages of their own, such as "/go/shop": where these lead, only their answer tells. And pages
+// Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages
 // move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
     constexpr int most = 5;
+    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])",
+                                                QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
@@ -295,8 +298,9 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
             links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
         };
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(ref.Url) == GetSiteDomain(WithScheme(target));
-        const bool mayLeadToMe = !like.MyLink && ref.IsInbound
-            && GetSiteUrlAfterDomain(ref.Url).contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive);
+        const QString path = GetSiteUrlAfterDomain(ref.Url);
+        const bool mayLeadToMe = !like.MyLink && ref.IsInbound && (path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive)
+            || (path.contains(usualDetour) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
         if ((!isSameSite && !mayLeadToMe) || ++count > most)
             continue;
         add(ref.Url, isSameSite ? target : QString());

@@ -46,7 +46,7 @@ TRating rateType(const TAgreement &terms, const TjxPartnerLink &link)
 
 TRating rateText(const TAgreement &terms, const TjxPartnerLink &link)
 {
-    return !terms.CheckSecondary || textFits(terms.CheckLinkText, link.LinkText, terms.LinkText, terms.LinkKeywords) ? rSatisfied : rViolation;
+    return HasAgreedText(terms, link.LinkText) ? rSatisfied : rViolation;
 }
 
 TRating rateNofollow(const TAgreement &terms, const TjxPartnerLink &link)
@@ -104,6 +104,11 @@ bool applies(const TjxPartnerAgreement &agreement, TCriterion criterion)
 }
 
 } // namespace
+
+bool HasAgreedText(const TAgreement &terms, const QString &text)
+{
+    return !terms.CheckSecondary || textFits(terms.CheckLinkText, text, terms.LinkText, terms.LinkKeywords);
+}
 
 const TjxPartnerLink *TjxPartnerAgreement::BestPartnerLink(int agentId) const
 {

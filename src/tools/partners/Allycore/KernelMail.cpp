@@ -203,7 +203,23 @@ QString GetEmailsForSite(const QString &domain)
 
 void SetEmailsForSite(const QString &domain, const QString &emails)
 {
-    ExecSql("UPDATE SITE SET EMAILS = :EMAILS WHERE SITE_DOMAIN = :SITE", {{"SITE", domain}, {"EMAILS", emails.isEmpty() ? QVariant() : emails}});
+    Write([&] {
+        const QStringList earlier = zqUtils::SplitCommaText(GetEmailsForSite(domain)), now = zqUtils::SplitCommaText(emails);
+        ExecSql("UPDATE SITE SET EMAILS = :EMAILS WHERE SITE_DOMAIN = :SITE", {{"SITE", domain}, {"EMAILS", emails.isEmpty() ? QVariant() : emails}});
+        // Who reads at the corrected address hasn't had the letters to the old one.
+        const auto isReplaced = [&](const QString &reader) {
+            return !now.isEmpty() && earlier.contains(reader, Qt::CaseInsensitive) && !now.contains(reader, Qt::CaseInsensitive);
+        };
+        QList<int> lost;
+        Select("SELECT LETTER.ID, EMAILED_TO FROM LETTER JOIN SITE ON SITE.ID = ID_SITE WHERE SITE_DOMAIN = :SITE AND BY_TEMPLATE = 1", {{"SITE", domain}},
+               [&](const Query &row) {
+            const QStringList readers = zqUtils::SplitCommaText(row.text(1));
+            if (!readers.isEmpty() && std::ranges::all_of(readers, isReplaced))
+                lost += row.integer(0);
+        });
+        for (const int letter : std::as_const(lost)) // without the template's name, by which it would count again
+            ExecSql("UPDATE LETTER SET BY_TEMPLATE = 0, TEMPLATE_NAME = NULL WHERE ID = :ID", {{"ID", letter}});
+    });
 }
 
 void AddEmailsForSite(const QString &domain, const QString &found)

@@ -3,6 +3,8 @@
 #include "Allycore/HomePages.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "JXSEDialogs/ShowErrors.h"
+#include "JXSEJobCmn/KBWork.h"
+#include "JXSEPars/Rules.h"
 #include "jxHtmlAnalyzer/HtmlAnalyzer.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
@@ -54,7 +56,11 @@ QList<TSiteFigure> OfferedFigures()
         {Indexed, seBing, "PAGEINDEXED_YAHOO", &TSiteInfo::PagesIndexedYahoo, SetPagesIndexedYahoo},
         {Indexed, seYahoo, "PAGEINDEXED_MSN", &TSiteInfo::PagesIndexedMSN, SetPagesIndexedMSN},
         {Listing, seListing, "NAME_ALEXA"}};
-    figures.removeIf([](const TSiteFigure &figure) { return !CanAsk(figure.Engine, kindOfPart[figure.Part].ToolId, kindOfPart[figure.Part].Mode); });
+    TJXSEKBWork engines;
+    figures.removeIf([&](const TSiteFigure &figure) { // an engine that tells no number would be asked again each time
+        const auto rules = engines.GetRules(figure.Engine, kindOfPart[figure.Part].ToolId, kindOfPart[figure.Part].Mode);
+        return !rules || (figure.Store && !JXSEPars::TSERules(*rules).tellsTotal);
+    });
     return figures;
 }
 

@@ -100,6 +100,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"the same through any page", agree("o", pageWith("<a href='/out?to=SHOP/'>Good tea</a>"), to("")), "000011000111111"},
         {"a detour that doesn't name it", agree("r", pageWith("<a href='/go/shop'>Good tea</a>")), "000011000111111"},
         {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
+        {"one by its number, among those to others", agree("num", pageWith("<a href='/go/1'>Cups</a><a href='/go/16'>Good tea</a><a href='/go/17'>Good tea</a>")), "000011000111111"},
+        {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
@@ -116,6 +118,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     };
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
     server.set("/about-shop", {});
     server.set("/new/links", goodPage());
     server.set("/new/mine", {.body = "<a href='" + url("newhost").toUtf8() + "'>A</a>"});

@@ -325,6 +325,21 @@ TEST_F(Cycle, GoesOnBehindTheLastLetterByHand)
     }
 }
 
+TEST_F(Cycle, BeginsAnewWithACorrectedAddress)
+{
+    useCycle(project.Id, 2);
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    run();
+    letDaysPass(project.Id, 7);
+    for (const auto &[addresses, next] : {std::pair("ANN@a.test,info@a.test", "Reminder"), {"office@a.test", "First letter"}}) {
+        SetEmailsForSite("a.test", addresses);
+        SaveCorrespondence(project.Id, GetEmailOptions(project.Id), GetTemplateForProject(project.Id));
+        EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(0).NextTemplate, next) << addresses;
+    }
+    EXPECT_EQ(run()->SentCount(), 1);
+    EXPECT_EQ(history("a.test").size(), 2);
+}
+
 TEST_F(Cycle, SendsNothingThatItCannotRecord)
 {
     useCycle(project.Id, 1);

@@ -183,6 +183,11 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
     for (const char *name : {"leaf", "lone"})
         EXPECT_EQ(run(*NewWorker<TScanDetails>(domain(name))), fcDone);
     EXPECT_EQ(sites.requests().size() + counts.requests().size(), requests);
+
+    const auto isOffered = [] { return std::ranges::count(OfferedFigures(), -1381, &TSiteFigure::Engine) > 0; };
+    EXPECT_TRUE(isOffered());
+    setRules(-1381, tiIndexed, "url = " + counts.url("/"));
+    EXPECT_FALSE(isOffered()) << "it tells no number, and would be asked each time";
 }
 
 TEST_F(Search, RenewedDetailsKeepWhatIsNotToldAgain)

@@ -104,6 +104,7 @@ TEST_F(ScheduledCheck, ReportsTheChosenViewAndComparison)
     const auto report = JXSECmn::NewJXReport("RK12");
     ASSERT_TRUE(task->FillReport(report, 0));
     EXPECT_EQ(report->GetData()->Table("mail_options")->FirstRow()->GetValue("data").toString(), "best_by_key");
+    EXPECT_TRUE(report->GetData()->Params()->GetValue("report::description").toString().startsWith("This report shows"));
     EXPECT_EQ(report->GetData()->Table("summary")->FirstRow()->GetValue("down").toInt(), 2); // against the previous scan it is one
 }
 

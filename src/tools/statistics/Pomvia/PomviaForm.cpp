@@ -128,6 +128,7 @@ private:
     std::tuple<int, TPeriod, QDate, int, int> m_lastFilled;
     bool m_isSiteInvalid = false;
     TRequestJob m_job;
+    zqVaxoCtrls::TSessionport m_session;
     QTimer m_newReportTimer{this}; // so that walking through the list asks for no report but the last
     QTimer m_dayExpiredTimer;
     QDate m_today = QDate::currentDate();
@@ -195,6 +196,9 @@ void TPomviaForm::StartUp()
     platform::handleMessages(this, [this](const platform::Message &message) { return takeMessage(message); });
     zqBase::GroupsHandlesList().AddHandle(platform::handleOf(this));
     zqBase::ProjectsHandlesList().AddHandle(platform::handleOf(this));
+    // A window that is restored at the start is there before the host has logged on.
+    m_session.OnLogin = [this] { m_shown || isRequesting() ? void() : showReport(); };
+    m_session.Connect();
 
     if (const auto values = query<core::InamedValues>(GetSiteGeneric())) {
         ApplyLayout(values);
@@ -449,7 +453,7 @@ void TPomviaForm::showReport()
 void TPomviaForm::showCached()
 {
     m_shown = m_view->Load();
-    const bool isLogged = zqVaxoCtrls::TSessionport().IsLogged();
+    const bool isLogged = m_session.IsLogged();
     if (!m_shown && isLogged)
         return startRequest();
     if (!m_shown)

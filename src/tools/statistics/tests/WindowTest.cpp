@@ -121,6 +121,13 @@ TEST_F(Window, BeginsWithThisWeeksSummaryAndComesBackWhereItWas)
     click("RefreshAbortTBXButton"); // logs on
     settle();
     EXPECT_EQ(cell(0, 0), "Device 1");
+
+    service.host.CloseSession();
+    choose("Countries");
+    EXPECT_THAT(page(), HasSubstr("has not been fetched yet"));
+    service.logOn();
+    settle();
+    EXPECT_EQ(cell(0, 0), "United States");
 }
 
 TEST_F(Window, ShowsEveryReportWithEachOfItsCharts)

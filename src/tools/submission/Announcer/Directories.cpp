@@ -100,23 +100,19 @@ void TUsersSE::Delete(const TUserGroup &group)
 int TUsersSE::Import(const QString &text, QChar delimiter, int category, QStringList &leftOut)
 {
     int count = 0;
-    delimiter = zqUtils::FileDelimiter(text, delimiter);
+    const auto list = zqUtils::AddressList(text, delimiter);
     change([&, before = Entries](Transaction &transaction) {
         Entries = before; // after a conflict it begins anew
         count = 0;
         leftOut.clear();
-        for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
-            const QStringList fields = zqUtils::SplitCsvLine(line, delimiter);
-            const QString address = fields.value(1).trimmed();
+        for (const auto &[address, given, line] : list) {
             if (!address.contains(QRegularExpression("[.:/]")) || address.size() > 2048) { // none, or a column's caption
-                if (!fields.join(QString()).trimmed().isEmpty())
-                    leftOut += line.left(200);
+                leftOut += line.left(200);
                 continue;
             }
             const auto old = std::ranges::find(Entries, address, &TUserSE::SubmissionPage);
             TUserSE entry = old == Entries.end() ? TUserSE{.SubmissionPage = address} : *old;
-            const QString oldName = entry.Name, given = fields[0].trimmed();
-            const QString name = (given.isEmpty() ? address : given).left(LongestName - 5);
+            const QString oldName = entry.Name, name = (!given.isEmpty() ? given : !oldName.isEmpty() ? oldName : address).left(LongestName - 5);
             entry.Name = name;
             for (int number = 2; !IsNameFree(entry.Name, entry.ID); ++number)
                 entry.Name = name + QString::number(number);

@@ -163,7 +163,7 @@ public:
         QList<LayoutItem> lines{text(tr("Import from file %1 has been completed.").arg(plain(fileName))),
                                 notice(count ? Notice::Success : Notice::Warning, tr("%1 resource(s) were imported successfully.").arg(count))};
         if (!leftOut.isEmpty())
-            lines += text(tr("%1 line(s) have no address behind the name and were left out:").arg(leftOut.size()) + plain(u'\n' + leftOut.mid(0, 20).join(u'\n')));
+            lines += text(tr("%1 line(s) have no address and were left out:").arg(leftOut.size()) + plain(u'\n' + leftOut.mid(0, 20).join(u'\n')));
         setContent(column(lines));
     }
 };

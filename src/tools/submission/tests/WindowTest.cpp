@@ -423,7 +423,8 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     showTab(3);
     EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Tea guide Rejected Asked again");
     own.Read();
-    EXPECT_TRUE(own.Find("tea guide2"));
+    EXPECT_EQ(own.Import("http://b.test/", u';', 0, leftOut), 1);
+    EXPECT_TRUE(own.Find("tea guide2")) << "a list without names takes none away";
 
     showTab(2);
     TTree &tree = the<TTree>("SEManualTree");
@@ -436,7 +437,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
 
     the<QPlainTextEdit>("memManualComments").insertPlainText("Ask Eve");
     const QString list = platform::programFile("list.csv");
-    platform::writeFile(list, "Tea list,http://b.test/");
+    platform::writeFile(list, "http://b.test/,Tea list");
     answer("Sorvane", QDialogButtonBox::Ok);
     inDialog("Import sites", [&](QDialog &dialog) {
         dynamic_cast<QFileDialog &>(dialog).selectFile(list);

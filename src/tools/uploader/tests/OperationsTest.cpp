@@ -90,6 +90,7 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
     const Files older{{"a", "older"}, {"b", "older"}}, newOnes{{"a", "mine"}, {"b", "mine"}};
     const Files changed{{"price", "17.90"}, {"text", "theirs"}}, before{{"price", "19.90"}, {"text", "old"}}, copied{{"z", "same"}};
     const auto all = [](Files files, const Files &more, const Files &others) { return files.insert(more), files.insert(others), files; };
+    server.intercept([](Session &s) { return s.verb == "SIZE" && s.say("502 Not implemented"); });
     for (const bool uploads : {true, false}) {
         const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
         put(from, all(newOnes, before, copied));

@@ -115,8 +115,11 @@ private:
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
         if (!old.FileDate.isValid() || !item.FileDate.isValid() || shown(item.FileDate).secsTo(shown(old.FileDate)) < precision)
             return false;
+        if (old.FileSize != item.FileSize)
+            return true;
         // Another price has as many digits. Only pages are as short.
-        return old.FileSize != item.FileSize || (old.FileSize <= comparedEnd && !endsAlike(m_uploads ? target : item.Path, m_uploads ? item.Path : target));
+        const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
+        return old.FileSize <= comparedEnd && !endsAlike(there, here, old.FileSize);
     }
 
     TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
@@ -175,13 +178,13 @@ private:
         const auto file = LocalEntry(m_uploads ? source : target);
         const auto here = file ? std::optional(file->FileDate.toSecsSinceEpoch()) : std::nullopt, there = m_server.Modified(m_uploads ? target : source);
         constexpr qint64 longPage = 1 << 20; // a shorter one is as soon loaded anew
-        return here && there && (m_uploads ? *here <= *there && endsAlike(target, source) : *there <= *here && file->FileSize > longPage);
+        return here && there && (m_uploads ? *here <= *there && endsAlike(target, source, m_server.Size(target))
+                                           : *there <= *here && file->FileSize > longPage);
     }
 
     // The dates don't tell a broken-off page from an old one where the new pages came out of an archive, with its dates.
-    bool endsAlike(const QString &target, const QString &source)
+    bool endsAlike(const QString &target, const QString &source, std::optional<qint64> size)
     {
-        const std::optional<qint64> size = m_server.Size(target);
         QTemporaryFile end;
         if (!size || !end.open())
             return false;

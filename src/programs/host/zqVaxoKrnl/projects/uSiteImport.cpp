@@ -43,23 +43,18 @@ static QString reasonFor(TUrlCheck check)
 TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
 {
     TImportResult result;
-    delimiter = zqUtils::FileDelimiter(text, delimiter);
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
-    for (const QString &line : text.split(u'\n')) {
-        const QStringList fields = zqUtils::SplitCsvLine(line.trimmed(), delimiter);
-        QString url = fields[0].trimmed();
-        const QString description = fields.value(1, url).trimmed();
-        if (url.isEmpty() && description.isEmpty())
-            continue;
+    for (auto [url, name, line] : zqUtils::AddressList(text, delimiter)) {
+        const QString description = name.isEmpty() ? url : name;
         ++result.found;
         if (sites.isEmpty() && caption.match(url).hasMatch()) // there may be a title, too
             result.refused.append({url, tr("This looks like a caption. If it is an address, write http:// before it.")});
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
             sites.append({url, description});
         else
-            result.refused.append({url.isEmpty() ? line.trimmed() : platform::readableUrl(url), reasonFor(check)});
+            result.refused.append({url.isEmpty() ? line : platform::readableUrl(url), reasonFor(check)});
     }
     result.imported = int(sites.size());
     if (!sites.isEmpty())

@@ -29,7 +29,7 @@ void TAuditReporter::buildOverviewReport()
     if (hasData())
         addOverview();
     addOptionTable().AddAllSettings();
-    addTips({redirectTip()});
+    addTips({tr("The count of web pages includes missing pages and pages with redirects."), redirectTip()});
 }
 
 void TAuditReporter::addOverview()

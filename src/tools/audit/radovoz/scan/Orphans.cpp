@@ -18,10 +18,11 @@ TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &
 
 bool TOrphanedEnv::IsInUse(const QString &url) const
 {
-    // Servers, hosts, browsers, phones and search engines look for these by their names.
+    // Servers, hosts, browsers, phones and search engines look for these by their names, or, of the sizes 192 and 512, by the site's manifest.
     static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|php\.ini|web\.config|wp-config\.php|\.well-known/.*|favicon\.ico)"
                                               R"(|(robots|(app-)?ads|llms|humans|security)\.txt)"
-                                              R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|browserconfig\.xml|(sitemap[^/]*|ror)\.xml(\.gz)?)"
+                                              R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|[^/]*(?<!\d)(192|512)(x\d+)?\.png)"
+                                              R"(|browserconfig\.xml|(sitemap[^/]*|ror)\.xml(\.gz)?)"
                                               R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
                                               R"(|(google|yandex_|pinterest-)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|404|50x)\.html|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);

@@ -28,10 +28,10 @@ bool isBroken(const TPage &page)
 
 quint64 classifyMetaLength(const QString &text, int limit, bool inCharacters, quint64 tooLong, quint64 missing)
 {
-    const QString trimmed = text.trimmed();
-    if (trimmed.isEmpty())
+    const QString shown = text.simplified(); // many are broken into indented lines
+    if (shown.isEmpty())
         return missing;
-    return (inCharacters ? trimmed.size() : CountWords(trimmed)) > limit ? tooLong : 0;
+    return (inCharacters ? shown.size() : CountWords(shown)) > limit ? tooLong : 0;
 }
 
 void setFlags(IPageStorage &store, const TPage &page, quint64 flags)

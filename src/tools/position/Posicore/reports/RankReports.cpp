@@ -138,6 +138,7 @@ void TPublicData::fillRanks(jxReport::IjxReport &report, int view, const TRankFi
     const Values values = report.GetData();
     const QStringList views = viewIds(m_selection.Report);
     const QString comparison = ComparisonId(chosen.Compared().Mode), shown = comparison + views.at(view);
+    values->Params()->SetValue("report::description", descriptionOf(m_selection.Report));
     if (m_extent == OneView) {
         addView(values, shown, chosen, view, filter);
     } else {
@@ -146,7 +147,6 @@ void TPublicData::fillRanks(jxReport::IjxReport &report, int view, const TRankFi
                 addView(values, ComparisonId(mode) + views[each], *m_data.at(mode), each, filter);
             addComparison(values, mode, m_chosen.Period, m_data.at(mode)->Compared());
         }
-        values->Params()->SetValue("report::description", descriptionOf(m_selection.Report));
         values->Params()->SetValue("site::url", m_store.SiteUrl());
     }
     const auto options = values->Table("mail_options")->AddRow();
