@@ -162,12 +162,18 @@ QString TextColumn(const QString &copied, Texts wanted)
     static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
-    if (lines.size() > 1 && std::ranges::all_of(lines, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }))
-        lines.replaceInStrings(bullet, {}); // a letter's list
+    static const QRegularExpression heading(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*:[\\s*]*$")); // "## Teas", "Here are your keywords:"
+    QStringList items = lines;
+    if (wanted != Texts::Any)
+        items.removeIf([](const QString &line) { return line.contains(heading); });
     int count = 0;
-    if (wanted != Texts::Any && std::ranges::all_of(lines, [&](const QString &line) { return line.trimmed().isEmpty() || number.match(line).capturedView(1).toInt() == ++count; })
-        && count > 2) // "1. liga" alone is a keyword
-        lines.replaceInStrings(number, {});
+    const bool hasBullets = items.size() > 1 && !items.filter(bullet).isEmpty()
+        && std::ranges::all_of(items, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }); // a letter's list
+    const bool hasNumbers = !hasBullets && wanted != Texts::Any
+        && std::ranges::all_of(items, [&](const QString &line) { return line.trimmed().isEmpty() || number.match(line).capturedView(1).toInt() == ++count; })
+        && count > 2; // "1. liga" alone is a keyword
+    if (hasBullets || hasNumbers)
+        lines = items.replaceInStrings(hasBullets ? bullet : number, {}).replaceInStrings(u"**"_qs, QString());
     const bool isOfAddresses = wanted == Texts::Addresses && (isAddress(copied) || copied.contains(u"\n/"_qs)); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))

@@ -192,9 +192,10 @@ void ContentEditor::wrapTextColor()
     if (!color.isValid())
         return;
     const int from = m_source->selectionStart(), length = m_source->selectionEnd() - from;
-    const QString open = "<font color=\"" + color.name().toUpper() + "\">";
-    m_source->replace(from, length, open + m_source->text().mid(from, length) + "</font>");
-    m_source->select(from + int(open.size()), from + int(open.size()) + length);
+    const QString open = "<font color=\"" + color.name().toUpper() + "\">", close = "</font>";
+    const QString text = InEachCell(m_source->text().mid(from, length), open, close);
+    m_source->replace(from, length, open + text + close);
+    m_source->select(from + int(open.size()), from + int(open.size() + text.size()));
 }
 
 void ContentEditor::updateFormatButtons()

@@ -58,6 +58,13 @@ bool IsFormatTagAt(const QString &page, const QString &tag, int from, int to)
     return isInside(page, tag, from) || isInside(page, tag, to);
 }
 
+QString InEachCell(QString text, const QString &open, const QString &close)
+{
+    static const QRegularExpression border("((?:\\s*</?(?:table|caption|colgroup|col|thead|tbody|tfoot|tr|td|th)\\b[^<>]*>)+\\s*)",
+        QRegularExpression::CaseInsensitiveOption);
+    return text.replace(border, close + "\\1" + open);
+}
+
 TextChange ToggleFormatTag(const QString &page, const QString &tag, int from, int to, bool wanted)
 {
     const std::vector<Element> elements = elementsOf(page, tag);
@@ -90,11 +97,8 @@ TextChange ToggleFormatTag(const QString &page, const QString &tag, int from, in
     std::ranges::sort(needless, std::greater());
     for (const auto &[start, end] : needless)
         text.remove(start - from, end - start);
-    if (wanted) { // what begins in a table's cell ends there
-        static const QRegularExpression border("((?:\\s*</?(?:table|caption|colgroup|col|thead|tbody|tfoot|tr|td|th)\\b[^<>]*>)+\\s*)",
-            QRegularExpression::CaseInsensitiveOption);
-        text.replace(border, close + "\\1" + open);
-    }
+    if (wanted)
+        text = InEachCell(text, open, close);
 
     const int letters = int(text.size());
     const QString start = wanted == before ? QString() : wanted ? open : close;

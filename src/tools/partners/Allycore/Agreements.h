@@ -67,7 +67,7 @@ struct TjxPartnerAgreement
     void Recalculate();
 };
 
-bool HasAgreedText(const TAgreement &terms, const QString &text); // also where the terms ask for none
+bool HasAgreedText(const TAgreement &terms, const QString &text); // true where the terms ask for none
 
 struct TjxPartnerAgreements // of a project
 {

@@ -72,6 +72,7 @@ void TSubmit::StartUp()
             followRun();
         updateStatusHints();
     });
+    connect(this, &TPluginForm::OnPluginFormActivate, this, [this] { m_session->Tell(0); }); // on another day other pages are ready
     connect(m_session.get(), &TSession::statusText, m_hint, &QLabel::setText);
     connect(m_session.get(), &TSession::busy, this, &TSubmit::setLoading);
     connect(m_session.get(), &TSession::dataMissing, this, [this] { ShowMissingData(this, m_session->Data().FindMissingData(m_session->Knowledge)); }, Qt::QueuedConnection);

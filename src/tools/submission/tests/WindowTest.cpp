@@ -230,6 +230,19 @@ TEST_F(SubmissionWindow, ReportsAllThatWasSent)
     EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "A OK 1|A Failed 2");
 }
 
+TEST_F(SubmissionWindow, WhoComesBackSeesWhatIsReadyByNow)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"});
+    EXPECT_EQ(shop.run().exitCode, core::Fine);
+    shop.letDaysPass(30 - 15.0 / (24 * 60) - 3.0 / 86400); // due in three seconds
+    open();
+    showTab(1, 1);
+    QTest::qWait(3100);
+    Q_EMIT window->OnPluginFormActivate();
+    EXPECT_EQ(the<QLabel>("lbSection").text(), "SE - 1.  Submissions: OK - 1, failed - 0, ready - 1");
+}
+
 TEST_F(SubmissionWindow, SortsPagesWithoutASubmissionLast)
 {
     shop.setEngines({shop.plainEngine("A")});
