@@ -333,7 +333,7 @@ EndInOrder::EndInOrder(std::function<void()> desktopGone) : m_isFirst(signalled 
     s_desktopGone = std::move(desktopGone);
     s_log = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &context, const QString &text) {
         s_log(type, context, text);
-        if (!text.contains(u"connection broke")) // to X11 or Wayland
+        if (!text.startsWith(u"The X11 connection broke") && !text.startsWith(u"The Wayland connection broke"))
             return;
         if (s_desktopGone)
             std::exchange(s_desktopGone, {})();

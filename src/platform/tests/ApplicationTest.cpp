@@ -164,6 +164,8 @@ TEST(Child, DISABLED_LosesItsDesktop)
         std::puts("heard");
         std::fflush(stdout);
     });
+    qWarning("shop.test: The connection broke off."); // ends nothing
+    std::puts("goes on");
     qWarning("The Wayland connection broke. Did the Wayland compositor die?"); // as Qt tells before it ends the process
     std::exit(2);
 }
@@ -174,7 +176,7 @@ TEST(Application, EndsWithItsDesktop)
     EXPECT_TRUE(child->waitForFinished());
     EXPECT_EQ(child->exitStatus(), QProcess::NormalExit);
     EXPECT_EQ(child->exitCode(), 1);
-    EXPECT_EQ(child->readAllStandardOutput().count("heard"), 1);
+    EXPECT_EQ(child->readAllStandardOutput().count("goes on\nheard"), 1);
 }
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)

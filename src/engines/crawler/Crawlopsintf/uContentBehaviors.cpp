@@ -8,6 +8,7 @@
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
+#include <QJsonDocument>
 #include <array>
 
 namespace Crawlopsintf {
@@ -378,10 +379,10 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     } else if (node.Is(u"form")) {
         readForm(node);
     } else if (node.Is(u"script") && hasValue(node, u"type", u"application/ld+json") && !m_settings.onlyPageLinks) { // for search engines
-        static const QRegularExpression picture(uR"re("((?:https?:)?\\?/[^"\s]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s]*)?)")re"_qs,
+        static const QRegularExpression picture(uR"re("(?:https?:)?\\?/[^"\s]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s]*)?")re"_qs,
                                                 QRegularExpression::CaseInsensitiveOption);
         for (const auto &found : picture.globalMatch(node.GetPCData()))
-            m_content.Links.push_back({.URL = found.captured(1).replace("\\/", "/"), .Src = "META.IMAGE"});
+            m_content.Links.push_back({.URL = QJsonDocument::fromJson('[' + found.captured().toUtf8() + ']')[0].toString(), .Src = "META.IMAGE"});
     }
     if (m_settings.scanScripts)
         readScripts(node);

@@ -216,8 +216,8 @@ TExcode PageAnalysis::readBody()
     ParseContent(m_page, m_result.body, m_settings->parse, content);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
     // Some servers send the app, or a page that says sorry, for any address; others call their pictures and scripts pages.
-    const bool isSorry = m_result.body.left(100).trimmed().startsWith('<') && isPartOfPages(m_store, m_page.ID);
-    if (isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL) && (content.IsFilledByScript || isSorry)) {
+    const auto isSorry = [this] { return m_result.body.left(100).trimmed().startsWith('<') && isPartOfPages(m_store, m_page.ID); }; // reads all links to it
+    if (isFileOfPages(m_page.URL) && m_settings->isSiteUrl(m_page.URL) && (content.IsFilledByScript || isSorry())) {
         m_page.RespCode = 404;
         m_page.ContentTypeS.clear();
         m_page.CondPhrase = tr("404 Not Found - The server sends a page in place of the file");

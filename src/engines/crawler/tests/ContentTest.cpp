@@ -79,8 +79,8 @@ TEST(Content, LinksOfPages)
         {"<meta property=og:image content=/a.png><meta name=twitter:image content=b.png><meta property=og:title content=c>"
          "<svg><use href='d.svg#cart'/><use xlink:href='#e'/><image href=f.png /></svg>",
             "META.IMAGE /a.png|META.IMAGE b.png|USE.HREF d.svg|IMAGE.HREF f.png"},
-        {R"(<script type="application/ld+json">{"@id": "/#logo", "image": ["https:\/\/a.test\/b.jpg?w=9", "/c.png"], "caption": "IMG_5.jpg"}</script>)",
-            "META.IMAGE https://a.test/b.jpg?w=9|META.IMAGE /c.png"},
+        {R"(<script type="application/ld+json">{"@id": "/#logo", "image": ["https:\/\/a.test\/b.jpg?w=9", "/K\u00fcche.png?a=1\u0026b=2"], "caption": "IMG_5.jpg"}</script>)",
+            "META.IMAGE https://a.test/b.jpg?w=9|META.IMAGE /K\xfc""che.png?a=1&b=2"},
         {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
     };
     for (const auto &c : cases)

@@ -722,8 +722,7 @@ void TBaseDocframe::StartNextPhase()
 
 void TBaseDocframe::StopScan()
 {
-    m_scanner->Stop(true);
-    EndScan();
+    m_scanner->Stop(false); // OnFinish tells when all that was found is stored
 }
 
 void TBaseDocframe::setScanning(bool scanning)

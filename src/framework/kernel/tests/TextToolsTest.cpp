@@ -127,14 +127,15 @@ TEST(CsvLines, AreSplit)
 
 TEST(AddressLists, AreReadAsPeopleWriteThem)
 {
-    const struct { const char *what, *file; char chosen; const char *last; } cases[] = {
+    const struct { const char *what, *file; char chosen; const char *last; int usualColumn = 0; } cases[] = {
         {"as chosen", "a.test;Tea, cups\nb.test;b, c", ';', "b.test|b, c"}, {"addresses alone", "a.test\r\nb.test\r\n", '|', "b.test|"},
         {"from another country", "a.test\nc.test;Cups, pots\nb.test;Tea", ',', "b.test|Tea"}, {"with tabs", "a.test\tTea, cups", ';', "a.test|Tea, cups"},
         {"below a title", "Clients, 2026\na.test;Tea\nb.test;Cups", ';', "b.test|Cups"},
         {"behind their names", "Client;Town;Website\nSt. Ann;York;a.test\n ; ;\nDr.Bob;;https://b.test/?a=1", ';', "https://b.test/?a=1|Dr.Bob"},
-        {"none", "Client;Website\nAnn;a.test\nBob;", ';', "|Bob"}, {"of the company", "intranet;Ours", ';', "intranet|Ours"}};
+        {"none", "Client;Website\nAnn;a.test\nBob;", ';', "|Bob"}, {"of the company", "intranet;Ours", ';', "intranet|Ours"},
+        {"one without a name", "Ann\ta.test\n\tb.test", ';', "b.test|"}, {"named after them", "dir.test;https://dir.test/add", ';', "https://dir.test/add|dir.test", 1}};
     for (const auto &c : cases) {
-        const zqUtils::TListedAddress last = zqUtils::AddressList(c.file, QLatin1Char(c.chosen)).last();
+        const zqUtils::TListedAddress last = zqUtils::AddressList(c.file, QLatin1Char(c.chosen), c.usualColumn).last();
         EXPECT_EQ(last.Address + '|' + last.Name, c.last) << c.what;
     }
 }

@@ -91,32 +91,33 @@ static QChar fileDelimiter(const QString &file, QChar chosen)
     return std::max({chosen, QChar(u'\t'), QChar(u';'), QChar(u',')}, [&](QChar a, QChar b) { return count(a) < count(b); });
 }
 
-// The first, unless another has more of them.
-static qsizetype columnOfAddresses(const QList<QStringList> &rows)
+// The usual one, unless another has more of them: many directories are called after their address.
+static qsizetype columnOfAddresses(const QList<QStringList> &rows, int usual)
 {
     static const QRegularExpression address(QStringLiteral("^\\s*(https?://\\S+|[^\\s/@]+\\.\\pL{2,}(/\\S*)?)\\s*$"));
-    QList<int> counts{0};
+    QList<int> counts(usual + 1);
     for (const QStringList &row : rows) {
         counts.resize(std::max(counts.size(), row.size()));
         for (qsizetype column = 0; column < row.size(); ++column)
             counts[column] += row[column].contains(address);
     }
-    return std::ranges::max_element(counts) - counts.begin();
+    const auto most = std::ranges::max_element(counts);
+    return counts[usual] == *most ? usual : most - counts.begin();
 }
 
-QList<TListedAddress> AddressList(const QString &file, QChar delimiter)
+QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usualColumn)
 {
     delimiter = fileDelimiter(file, delimiter);
     QList<QStringList> rows;
     QList<TListedAddress> list;
     for (const QString &line : file.split(QRegularExpression(QStringLiteral("[\r\n]+")))) {
-        const QStringList fields = SplitCsvLine(line.trimmed(), delimiter);
+        const QStringList fields = SplitCsvLine(line, delimiter);
         if (fields.join(QString()).trimmed().isEmpty())
             continue;
         rows += fields;
         list += TListedAddress{.Line = line.trimmed()};
     }
-    const qsizetype column = columnOfAddresses(rows);
+    const qsizetype column = columnOfAddresses(rows, usualColumn);
     for (qsizetype i = 0; i < rows.size(); ++i) {
         list[i].Address = rows[i].size() > column ? rows[i].takeAt(column).trimmed() : QString();
         list[i].Name = rows[i].value(0).trimmed();

@@ -16,7 +16,7 @@ struct TListedAddress
     QString Address, Name, Line; // as far as they are there
 };
 // Each line that isn't empty. The names may stand before or behind the addresses, and another delimiter than the chosen one between them.
-QList<TListedAddress> AddressList(const QString &file, QChar delimiter);
+QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usualColumn = 0);
 // What a list is made of: of a table, only that column becomes its lines.
 enum class Texts { Any, Phrases, Addresses };
 // Rows that were copied from a table become lines with their first such text each, without the figures beside it, and without the

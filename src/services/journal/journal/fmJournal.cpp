@@ -361,10 +361,10 @@ void TfmJournal::buildReport()
     updateControls();
 }
 
-// Else Friday's bill for this week would have the hours of Monday, when the window was opened.
+// Else Friday's bill for this week would have the hours of Monday, when the window was opened. New notes tell of themselves.
 void TfmJournal::renewReport()
 {
-    if (!m_coming && shown() && shown()->info.last >= shown()->built)
+    if (!m_coming && shown() && shown()->info.type != Notes && shown()->info.last >= shown()->built)
         buildReport();
 }
 

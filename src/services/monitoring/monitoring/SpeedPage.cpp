@@ -1,6 +1,7 @@
 #include "monitoring/SpeedPage.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
+#include "framework/contracts/ReportHead.h"
 #include "jxFactory/Data.h"
 #include "monitoring/HTTPSpeed.h"
 #include "platform/objects/Text.h"
@@ -102,6 +103,7 @@ void TSpeedPage::Refresh()
         place.record.Error.clear();
     m_stop = {};
     m_running = true;
+    m_measured = QDateTime::currentDateTime();
     redraw();
     m_places.last().box->isChecked() ? testHere() : testAtService();
 }
@@ -184,6 +186,8 @@ Ref<jxReport::IjxReport> TSpeedPage::GetReport()
         values["report::description"] = tr("This is the test of your site download speed (in bytes per second) from this computer.");
     for (const auto &[name, value] : values.asKeyValueRange())
         data->Params()->SetValue(name, value);
+
+    jxReport::AddFact(*data->Params(), "Refreshed on:", m_measured);
 
     for (const Place *place : checked()) {
         const auto row = data->Table("columns")->AddRow();

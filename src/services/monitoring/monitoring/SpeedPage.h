@@ -47,6 +47,7 @@ private:
     QList<Place> m_places; // this computer last
     QPushButton *m_start, *m_cancel;
     bool m_running = false;
+    QDateTime m_measured;
     std::stop_source m_stop;
     std::unique_ptr<platform::Worker> m_test; // from this computer
 };

@@ -150,7 +150,7 @@ TEST_F(MonitoringAlone, MeasuresFromThisComputerAndExportsIt)
     EXPECT_THAT(speed.toStdString(), HasSubstr("bytes/sec"));
     const std::string report = exported(page("pgSpeedTest").GetReport(), "speed");
     EXPECT_THAT(report, HasSubstr(speed.section(u' ', 0, 0).toStdString()));
-    EXPECT_THAT(report, testing::AllOf(HasSubstr("Max speed, bytes/sec"), HasSubstr("chart_"), Not(HasSubstr("USA"))));
+    EXPECT_THAT(report, testing::AllOf(HasSubstr("Max speed, bytes/sec"), HasSubstr("chart_"), HasSubstr("Refreshed on:"), Not(HasSubstr("USA"))));
 
     answer = {.status = 404};
     click("acSpeedTest");

@@ -201,7 +201,7 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
     const QString plainText = withoutAccents(Folded(text));
     words.removeIf([&](const QString &word) {
         const QString plain = withoutAccents(Folded(word)).remove(ending); // of a Korean syllable, each letter: its particles have up to six
-        QString pattern = QRegularExpression::escape(plain).remove(u"\\-"_s).replace(between, u"[ -]?"_s);
+        QString pattern = QRegularExpression::escape(plain).remove(u"\\-"_s).replace(between, word.size() > 4 ? u"[ -]?"_s : u"-?"_s); // "us a" is no "usa"
         if (joins && plain.size() > 2)
             pattern = u"(?:\\p{L}{3,})?"_s + pattern + u"\\p{L}*"_s;
         else if (plain.size() > 3)

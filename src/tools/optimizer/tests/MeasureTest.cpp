@@ -118,6 +118,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"서울 맛집", "서울맛집 추천", "", "ko"},
         {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
         {"bike shop", "Bikes and a workshop", "shop", "en"},
+        {"visa usa wifi", "Visa questions? Give us a call, or use our Wi-Fi", "usa", "en"},
     };
     for (const auto &c : cases) {
         const QString missing = c.missing;

@@ -149,12 +149,14 @@ void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bo
 QStringList TLinkStore::EarlierLinkingPages(TQueryKey query) const
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query rows = keyed(transaction, "SELECT DISTINCT U.URL FROM DEZARIRESULTTEXT_DETAIL D JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
+    // Without DISTINCT, for which the engine would hold the whole program until it has sorted all rows.
+    Query rows = keyed(transaction, "SELECT U.URL FROM DEZARIRESULTTEXT_DETAIL D JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
         "WHERE D.LINKTYPE + 0 >= 0 AND D.DEZARIRESULTTEXT_ID = (SELECT FIRST 1 ID FROM DEZARIRESULTTEXT "
         "WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT ORDER BY DT DESC)", query, m_day);
     QStringList urls;
     while (rows.next())
         urls += rows.text(0);
+    urls.removeDuplicates();
     return urls;
 }
 

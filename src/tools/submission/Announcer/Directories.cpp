@@ -100,7 +100,7 @@ void TUsersSE::Delete(const TUserGroup &group)
 int TUsersSE::Import(const QString &text, QChar delimiter, int category, QStringList &leftOut)
 {
     int count = 0;
-    const auto list = zqUtils::AddressList(text, delimiter);
+    const auto list = zqUtils::AddressList(text, delimiter, 1);
     change([&, before = Entries](Transaction &transaction) {
         Entries = before; // after a conflict it begins anew
         count = 0;
