@@ -95,7 +95,8 @@ private:
             const QString text = m_texts[rows.large(0)] = rows.text(4);
             m_list->add({TCell{.text = QTextDocumentFragment::fromHtml(text).toPlainText().simplified(),
                                .pictures = level > 0 && level < 4 ? QList<QIcon>{marks[level]} : QList<QIcon>()},
-                         TCell{.text = time.date.toString("MM/dd/yyyy"), .value = time.date}, TCell{.text = time.time.toString("hh:mm"), .value = time.time}},
+                         TCell{.text = QLocale().toString(time.date, QLocale::ShortFormat), .value = time.date},
+                         TCell{.text = time.time.toString("hh:mm"), .value = time.time}},
                         rows.large(0));
         }
     }
