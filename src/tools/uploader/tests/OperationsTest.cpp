@@ -106,6 +106,20 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
     }
 }
 
+TEST_F(Operations, LoadNothingToCompareWhereAllAreSkipped)
+{
+    const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
+    put(local, site);
+    put(remote, site);
+    writtenOn({2005, 2, 1}, local, site.keys());
+    std::atomic<int> loaded = 0;
+    server.intercept([&](Session &s) { return loaded += s.verb == "RETR", false; });
+    open();
+    answers = {"Skip all", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(loaded, 1) << "for the first question";
+}
+
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
 {
     put(local, {{".htaccess", "new"}});

@@ -117,6 +117,8 @@ private:
             return false;
         if (old.FileSize != item.FileSize)
             return true;
+        if (m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip) // nothing can be lost, and thousands would be loaded
+            return false;
         // Another price has as many digits. Only pages are as short.
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
         return old.FileSize <= comparedEnd && !endsAlike(there, here, old.FileSize);
