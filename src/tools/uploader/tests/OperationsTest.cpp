@@ -126,6 +126,19 @@ TEST_F(Operations, SendNoPageThatIsThereAlready)
     }
 }
 
+TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
+{
+    put(local, {{"style.css", "a {}"}});
+    put(remote, {{"style.css", "a {}"}});
+    writtenOn({2005, 2, 1}, local, {"style.css"});
+    open();
+    const auto found = ScanSelectedFolders(&form, all(here()), {}, false);
+    put(local, {{"style.css", "a {} b {}"}});
+    answers = {"Overwrite"};
+    EXPECT_TRUE(CopyFiles(*found, there(), &form));
+    EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+}
+
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
 {
     put(local, {{".htaccess", "new"}});

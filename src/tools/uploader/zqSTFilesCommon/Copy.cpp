@@ -114,9 +114,10 @@ private:
     {
         constexpr int precision = 60; // servers list no seconds
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
-        if (!old.FileDate.isValid() || !item.FileDate.isValid() || shown(item.FileDate).secsTo(shown(old.FileDate)) < precision)
+        const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
+        if (!old.FileDate.isValid() || !now.FileDate.isValid() || shown(now.FileDate).secsTo(shown(old.FileDate)) < precision)
             return Older;
-        if (old.FileSize != item.FileSize)
+        if (old.FileSize != now.FileSize)
             return Changed;
         const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
         if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
