@@ -275,7 +275,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"of a chat, with what it says around them", "Here are **your** keywords:\n\n| Keyword | Volume |\r\n|:---|---:|\r\n| **green tea** | 1,300 |\r\n| oolong | 20 |\r\n\n"
                                                       "## More\n| Keyword | Volume |\n|---|---|\n| matcha | high |\n\nShall I group them?", "green tea\noolong\nmatcha"},
         {"a chat's list", "Here are your keywords:\n\n### Teas\n- **green tea**\n- oolong\n\n**Cups:**\n- red cup", "\ngreen tea\noolong\n\nred cup"},
-        {"a chat's numbered list", "Your keywords:\n1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
+        {"a chat's numbered list", "Your keywords:\n1. green tea\n2. oolong\n3. matcha\nShall I group them? 😊", "green tea\noolong\nmatcha"},
         {"of a chat, in one column", "| Keyword |\n|---|\n| green tea |\n| oolong |", "green tea\noolong"},
         {"a list with commas", "tea, oolong\nteapot, 3 cups", "tea, oolong\nteapot, 3 cups"},
         {"lines", "tea\noolong 2", "tea\noolong 2"},

@@ -163,10 +163,10 @@ QString TextColumn(const QString &copied, Texts wanted)
     static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
-    static const QRegularExpression heading(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*:[\\s*]*$")); // "## Teas", "Here are your keywords:"
+    static const QRegularExpression prose(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*[:.!?][^\\pL\\pN]*+$")); // "## Teas", "Here are your keywords:", "Shall I group them?"
     QStringList items = lines;
     if (wanted != Texts::Any)
-        items.removeIf([](const QString &line) { return line.contains(heading); });
+        items.removeIf([](const QString &line) { return line.contains(prose); });
     int count = 0;
     const bool hasBullets = items.size() > 1 && !items.filter(bullet).isEmpty()
         && std::ranges::all_of(items, [](const QString &line) { return line.trimmed().isEmpty() || line.contains(bullet); }); // a letter's list
