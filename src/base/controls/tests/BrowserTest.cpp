@@ -535,6 +535,32 @@ TEST(Browser, TriesOnlyTheKnownLogInAndOnce)
     }
 }
 
+TEST(Browser, GivesNoLogInToWhatAStrangersPageHolds)
+{
+    WebServer shop, stranger;
+    const auto guarded = [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}} : WebAnswer{};
+    };
+    for (const char *path : {"/orders", "/delete", "/delete.png"})
+        shop.serve(path, guarded);
+    stranger.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Prize</title><iframe src='" + shop.url("/delete").toUtf8() + "'></iframe><img src='"
+                                                                         + shop.url("/delete.png").toUtf8() + "'>"});
+    const platform::SavedLogin login{.server = shop.url().chopped(1), .realm = "Staff", .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load(stranger.url().replace("127.0.0.1", "localhost"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Prize");
+    EXPECT_FALSE(shop.requests().empty());
+    for (const WebRequest &request : shop.requests())
+        EXPECT_EQ(request.value("Authorization"), "") << request.path.toStdString();
+    browser.load(shop.url("/orders"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_NE(shop.requests().back().value("Authorization"), "");
+    platform::removeLogin(login);
+}
+
 TEST(Browser, LeavesItToOthersHowTheySendALogIn)
 {
     WebServer server;

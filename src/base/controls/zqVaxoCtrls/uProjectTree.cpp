@@ -6,6 +6,7 @@
 #include "platform/database/Database.h"
 #include "platform/network/Urls.h"
 #include "zqBase/uHandlesList.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QRegularExpression>
@@ -84,7 +85,7 @@ void TProjectTree::Reload()
         }
         auto *item = new QStandardItem(sitePicture, filter.showUrl ? QString("%1 (%2)").arg(name, url) : captions[id]);
         item->setData(id, Qt::UserRole);
-        item->setToolTip(tr("%1\nAddress: %2").arg(name, url));
+        item->setToolTip(zqStSkinCtrls::plain(tr("%1\nAddress: %2").arg(name, url)));
         item->setEditable(false);
         if (!isActive)
             item->setForeground(zqStSkins::SkinManager().getColor("ink3"));

@@ -1,4 +1,5 @@
 #include "zqieengine/EngineProxy.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
@@ -412,9 +413,11 @@ public:
         // The log-in that the user has given for this server, but once: what is refused would be sent again and again, as would an empty one
         // for an untouched question, until the server locks the user out.
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
-                [sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
+                [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    const auto next = platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false);
+                    // A stranger's page may hold, or lead to, one of the user's site that deletes something.
+                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(page.requestedUrl().host());
+                    const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
                         return;

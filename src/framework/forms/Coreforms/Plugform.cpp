@@ -22,7 +22,7 @@
 
 namespace Coreforms {
 
-constexpr char NormalPlace[] = "normalPlace";
+constexpr char NormalPlace[] = "normalPlace", LastDay[] = "lastDay";
 
 class PluginFormExtension : public core::TPluginExtension<core::IPluginForm>
 {
@@ -68,6 +68,8 @@ public:
     {
         // Queued, since a new window is first registered by the host.
         connect(area, &QMdiArea::subWindowActivated, this, [this] { activate(current()); }, Qt::QueuedConnection);
+        area->setProperty(LastDay, QDate::currentDate());
+        connect(qApp, &QGuiApplication::applicationStateChanged, this, &WindowArea::comeBack);
     }
 
     void add(TPluginForm *window);
@@ -83,6 +85,7 @@ private:
     }
     QMdiSubWindow *lastUsedBut(const QWidget *place) const;
     void activate(TPluginForm *window);
+    void comeBack(Qt::ApplicationState state);
     void stateChanged(TPluginForm *window, bool wasMaximized);
 
     QMdiArea *const m_area;
@@ -109,6 +112,17 @@ void WindowArea::activate(TPluginForm *window)
     Q_EMIT window->OnPluginFormActivate();
     if (const auto forms = core::PluginFormManager())
         forms->ActivateForm(window);
+}
+
+// Who has left Sorvane open overnight comes back to the active window, too: it may show what was so yesterday.
+void WindowArea::comeBack(Qt::ApplicationState state)
+{
+    const QDate today = QDate::currentDate();
+    if (state != Qt::ApplicationActive || m_area->property(LastDay).toDate() == today)
+        return;
+    m_area->setProperty(LastDay, today);
+    if (m_active)
+        Q_EMIT m_active->OnPluginFormActivate();
 }
 
 void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)

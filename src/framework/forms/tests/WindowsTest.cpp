@@ -8,7 +8,7 @@
 #include "plugin.h"
 #include "print.h"
 #include "zqBase/BaseThread.h"
-#include <QCoreApplication>
+#include <QApplication>
 #include <QDialog>
 #include <QLabel>
 #include <QMdiArea>
@@ -123,6 +123,19 @@ TEST_F(Windows, OpenWorkAndClose)
     settle();
     EXPECT_EQ(calls.last(), "gone");
     EXPECT_TRUE(m_area->subWindowList().isEmpty());
+}
+
+TEST_F(Windows, HearThatTheUserComesBackOnAnotherDay)
+{
+    const auto form = open();
+    calls.clear();
+    for (const bool isAnotherDay : {false, true, false}) {
+        if (isAnotherDay)
+            m_area->setProperty("lastDay", QDate::currentDate().addDays(-1));
+        Q_EMIT qApp->applicationStateChanged(Qt::ApplicationInactive);
+        Q_EMIT qApp->applicationStateChanged(Qt::ApplicationActive);
+    }
+    EXPECT_THAT(calls, ElementsAre("active"));
 }
 
 TEST_F(Windows, ThatOpenTogetherAreActiveOneAfterAnother)

@@ -385,6 +385,9 @@ TEST_F(ProjectWindows, ProjectsOfOneNameAreToldApart)
     tree.Reload();
     EXPECT_EQ(tree.IndexOf(one).data().toString(), "Shop (one.test)");
     EXPECT_EQ(tree.IndexOf(m_alder).data().toString(), core::SiteManager()->ById(m_alder)->GetDescription());
+    const int marked = ApplySitesOffline({{"http://three.test/", "<img src='/dev/zero'>"}}, 1).project; // in a list that somebody has sent
+    tree.Reload();
+    EXPECT_THAT(tree.IndexOf(marked).data(Qt::ToolTipRole).toString().toStdString(), testing::HasSubstr("&lt;img"));
 }
 
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)

@@ -4,6 +4,7 @@
 #include "TlsServer.h"
 #include "child.h"
 #include "errors.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include <QDir>
@@ -968,6 +969,26 @@ TEST(Scan, LinksToLocalFilesAreBrokenWhateverTheDiskHolds)
         EXPECT_EQ(page.CondPhrase, "Local error: Visitors cannot open a link to a local file") << qPrintable(page.URL);
         EXPECT_EQ(page.Title, "");
     }
+}
+
+TEST(Scan, NoRedirectTakesALogInToAnotherSite)
+{
+    WebServer server, shop;
+    shop.serve("/orders", [](const WebRequest &) { return WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}}; });
+    const QString orders = QString("http://localhost:%1/orders").arg(shop.port());
+    const platform::SavedLogin login{.server = orders.section(u'/', 0, 2), .realm = "Staff", .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    server.set("/", SampleSite::html({SampleSite::links({"a"})}));
+    server.set("/b", SampleSite::redirect(302, "/a"));
+    server.serve("/a", [&, isKnown = std::make_shared<std::atomic<bool>>()](const WebRequest &) { // leads on once it counts as a loop
+        return SampleSite::redirect(302, isKnown->exchange(true) ? orders.toUtf8() : "/b");
+    });
+    Audit audit(server.url());
+    audit.scan();
+    platform::removeLogin(login);
+    EXPECT_GT(requestsFor(shop, "/orders"), 0);
+    for (const WebRequest &request : shop.requests())
+        EXPECT_EQ(request.value("Authorization"), "");
 }
 
 TEST(Scan, RefusesWhatCannotBeScanned)

@@ -191,8 +191,11 @@ TStopWords stopWordsFor(const QString &language, TStopWords words)
 QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords, const QString &language)
 {
     static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank);
-    static const QRegularExpression ending(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s), between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
+    static const QRegularExpression anyEnding(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s),
+        english(u"(?<=.{4})(?:er|(?<=ss|[cs]h|x)es|(?<!s)s)$"_s), // "store" isn't in "story", nor "studio" in "study"
+        between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
     const bool joins = joining.contains(language);
+    const QRegularExpression &ending = language == u"en" ? english : anyEnding;
     QStringList words = keyword.startsWith(u'"') ? QStringList(keyword) : keyword.split(Blank);
     words.removeIf([](const QString &word) { return GetWordCnt(word) == 0; });
     const auto isStopWord = [&](const QString &word) { return stopWords.IsStopWord(word); };

@@ -118,6 +118,8 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"서울 맛집", "서울맛집 추천", "", "ko"},
         {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
         {"bike shop", "Bikes and a workshop", "shop", "en"},
+        {"tea store studio", "The story of our tea, and a study", "store, studio", "en-GB"},
+        {"dress stores designer glasses", "Store of designs: dresses and glass", "", "en"},
         {"visa usa wifi", "Visa questions? Give us a call, or use our Wi-Fi", "usa", "en"},
     };
     for (const auto &c : cases) {

@@ -264,12 +264,13 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool mayLeadThere = !target.isEmpty() || !ref.IsInbound;
         const QString next = behindCounter(ref.Url);
-        const bool leadsThere = (mayLeadThere && (keyOf(ref.Url) == wanted || keyOf(ref.Url) == movedTo
-                || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted)) || (!next.isEmpty() && keyOf(next) == wanted);
-        if (!leadsThere || ++count > MostLinks)
+        const bool isDirect = mayLeadThere
+            && (keyOf(ref.Url) == wanted || keyOf(ref.Url) == movedTo || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted);
+        if ((!isDirect && (next.isEmpty() || keyOf(next) != wanted)) || ++count > MostLinks)
             continue;
-        // As from a local file: it gets no log-in, but the user's site may lie in his own network.
-        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
+        // As from a local file: it gets no log-in, but the user's site may lie in his own network. What only names it could be his router there.
+        const QString sentBy = isDirect ? "file:///" : WithScheme(like.MyLink ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom);
+        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = sentBy});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
     if (count == 0)

@@ -4,8 +4,11 @@
 #include "PartnerPages.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Data.h"
+#include "platform/network/Connection.h"
 #include "platform/network/Logins.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include <QScopeGuard>
 #include <QTest>
 #include <gmock/gmock.h>
@@ -146,6 +149,26 @@ TEST_F(Agreements, TakeNoLogInWhereAPartnersLinkLeads)
     const auto requests = server.requests();
     EXPECT_EQ(std::ranges::count(requests, "/staff?delete=all", &WebRequest::path), 1);
     EXPECT_TRUE(std::ranges::all_of(requests, [](const WebRequest &each) { return each.value("Authorization").isEmpty(); }));
+}
+
+TEST_F(Agreements, AskNobodyInTheUsersNetworkForAPartner)
+{
+    const QString key = zqBase::RegDefaultProfileKey();
+    const auto useProxy = [&](const QVariant &mode, const QString &proxy) {
+        platform::Registry::setValue(key, "Proxy_Mode", mode);
+        platform::Registry::setValue(key, "HTTP_Proxy", proxy);
+    };
+    useProxy(platform::Connection::Manual, server.address()); // as if the partner were far away
+    const auto forget = qScopeGuard([&] { useProxy(platform::Connection::Direct, {}); });
+    const QByteArray router = "http://127.0.0.1:" + QByteArray::number(server.port()) + "/restart?then=" + url("shop").toUtf8();
+    server.set("http://9.9.9.9/links", {.body = "<title>Tea links</title><a href='" + router + "'>Good tea</a>"});
+    agree("far", {}, [](TAgreement &terms) { terms.PartnerFrom = "http://9.9.9.9/links"; });
+    review();
+    const auto asked = [this](const char *path) {
+        return std::ranges::count_if(server.requests(), [=](const WebRequest &each) { return each.path.contains(path); });
+    };
+    EXPECT_GT(asked("9.9.9.9/links"), 0);
+    EXPECT_EQ(asked("/restart"), 0);
 }
 
 TEST_F(Agreements, AskEnginesThatHaveRules)

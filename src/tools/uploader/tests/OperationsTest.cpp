@@ -106,6 +106,39 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
     }
 }
 
+TEST_F(Operations, SendNoPageThatIsThereAlready)
+{
+    const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
+    put(local, site);
+    put(remote, site);
+    writtenOn({2005, 2, 1}, local, site.keys());
+    std::atomic<int> loaded, sent;
+    server.intercept([&](Session &s) { return loaded += s.verb == "RETR", sent += s.verb == "STOR", false; });
+    const struct { QStringList answers; int loaded; } cases[] = {{{"Overwrite all"}, 3}, {{"Skip all", "OK"}, 1}}; // before the first question
+    for (const auto &c : cases) {
+        loaded = sent = 0;
+        open();
+        answers = c.answers;
+        EXPECT_TRUE(upload());
+        EXPECT_EQ(loaded, c.loaded);
+        EXPECT_EQ(sent, 0);
+        ftp->Disconnect();
+    }
+}
+
+TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
+{
+    put(local, {{"style.css", "a {}"}});
+    put(remote, {{"style.css", "a {}"}});
+    writtenOn({2005, 2, 1}, local, {"style.css"});
+    open();
+    const auto found = ScanSelectedFolders(&form, all(here()), {}, false);
+    put(local, {{"style.css", "a {} b {}"}});
+    answers = {"Overwrite"};
+    EXPECT_TRUE(CopyFiles(*found, there(), &form));
+    EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+}
+
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
 {
     put(local, {{".htaccess", "new"}});

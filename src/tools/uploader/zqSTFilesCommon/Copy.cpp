@@ -108,18 +108,22 @@ private:
             folder.listing.emplace();
     }
 
-    // Written later than the new one, and not the same: somebody has changed it, or a copy broke off.
-    bool isChanged(const TBaseFiles &item, const QString &target, const TFileEntry &old)
+    // What was written later than the new one is the same, or somebody has changed it, or a copy broke off.
+    enum TExisting { Older, Same, Changed };
+    TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
         constexpr int precision = 60; // servers list no seconds
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
-        if (!old.FileDate.isValid() || !item.FileDate.isValid() || shown(item.FileDate).secsTo(shown(old.FileDate)) < precision)
-            return false;
-        if (old.FileSize != item.FileSize)
-            return true;
-        // Another price has as many digits. Only pages are as short.
+        const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
+        if (!old.FileDate.isValid() || !now.FileDate.isValid() || shown(now.FileDate).secsTo(shown(old.FileDate)) < precision)
+            return Older;
+        if (old.FileSize != now.FileSize)
+            return Changed;
+        const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
+        if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
+            return Older;
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
-        return old.FileSize <= comparedEnd && !endsAlike(there, here, old.FileSize);
+        return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
 
     TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
@@ -151,21 +155,21 @@ private:
     {
         const QString target = folder.path + name;
         std::optional<TFileEntry> old;
-        bool changed = false;
+        TExisting state = Older;
         const auto look = [&] {
             old = existing(folder, name);
             if (old && old->Attributes & faDirectory)
                 throw Exception(tr("A folder of this name is in the way."));
             if (old && old->Link == fl_Shell)
                 old->FileSize = sizeOf(target).value_or(item.FileSize);
-            changed = old && isChanged(item, target, *old);
+            state = old ? compare(item, target, *old) : Older;
         };
         if (!m_tree.Attempt(item.Path, look))
             return;
-        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, changed) : so_Ask;
+        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, state == Changed) : so_Ask;
         if (answer == so_Skip)
             m_tree.Skipped += target;
-        else if (!transfer(item, target, answer, old ? old->FileSize : 0))
+        else if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
             return;
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one

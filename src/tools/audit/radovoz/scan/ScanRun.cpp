@@ -359,13 +359,13 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
         platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
-// Follows redirects, as a browser does.
+// Follows redirects, as a browser does, but gets no log-in of another site to which they lead.
 Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread) const
 {
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    return Fetchmgr::LoadManager()->Load({.url = url, .cookies = cookies, .thread = &thread, .options = options});
+    return Fetchmgr::LoadManager()->Load({.url = url, .cookies = cookies, .thread = &thread, .options = options, .sentBy = url});
 }
 
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
