@@ -634,24 +634,26 @@ void TDat::ReadAhead(QStringList names) const
         m_columns[name].ahead = ahead;
 }
 
-std::pair<QDate, QDate> TDat::DaysOf(const QStringList &names, std::optional<TView> checkedBy) const
+TDat::TDaysReader TDat::DaysOf(const QStringList &names, std::optional<TView> checkedBy) const
 {
-    if (names.isEmpty())
-        return {};
-    Transaction transaction(m_database, Transaction::Read);
-    Query days(transaction, "SELECT MIN(A.PTIMESTAMP), MAX(A.PTIMESTAMP), MIN(K.ID) FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
-                            "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + (checkedBy ? ") GROUP BY K.ID" : ")"));
-    days.bind(0, m_basket.Id);
-    for (int place = 0; place < names.size(); ++place)
-        days.bind(place + 1, names[place]);
-    std::pair<QDate, QDate> found;
-    while (days.next()) {
-        if (checkedBy && !IsChecked(*checkedBy, days.integer(2)))
-            continue;
-        const QDate oldest = days.dateTime(0).date(), newest = days.dateTime(1).date();
-        found = {found.first.isValid() ? std::min(found.first, oldest) : oldest, std::max(found.second, newest)};
-    }
-    return found;
+    return [this, names, basket = m_basket.Id, ticks = checkedBy ? std::optional(checked(*checkedBy)) : std::nullopt](const std::stop_token &stop) {
+        std::pair<QDate, QDate> found;
+        if (names.isEmpty())
+            return found;
+        Transaction transaction(m_database, Transaction::Read);
+        Query days(transaction, "SELECT A.PTIMESTAMP, K.ID FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
+                                "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + u')');
+        days.bind(0, basket);
+        for (int place = 0; place < names.size(); ++place)
+            days.bind(place + 1, names[place]);
+        while (!stop.stop_requested() && days.next()) { // row by row, so that the window's own reading gets its turn
+            if (ticks && !ticks->contains(days.integer(1)))
+                continue;
+            const QDate day = days.dateTime(0).date();
+            found = {found.first.isValid() ? std::min(found.first, day) : day, std::max(found.second, day)};
+        }
+        return found;
+    };
 }
 
 void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)

@@ -104,8 +104,9 @@ public:
     TValue DatedValue(int owner, const QString &name) const; // to be copied
     void ReadAhead(QStringList names) const; // in the background, so that sorting a long list by them needn't wait
     // The oldest and the newest day on which the current basket's keywords got values of these names; none without any.
-    // Of those that this view has checked, if it is given.
-    std::pair<QDate, QDate> DaysOf(const QStringList &names, std::optional<TView> checkedBy = {}) const;
+    // Of those that this view has checked, if it is given. With many keywords that takes a while, so any thread may ask the reader.
+    using TDaysReader = std::function<std::pair<QDate, QDate>(const std::stop_token &)>;
+    TDaysReader DaysOf(const QStringList &names, std::optional<TView> checkedBy = {}) const;
     // Before that, the values whose names begin like those of `dropped` go from their owners.
     void Store(const QList<TValue> &values, const QList<TValue> &dropped = {});
 

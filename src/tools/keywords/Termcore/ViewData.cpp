@@ -295,7 +295,7 @@ qint64 TViewData::HighestVisits(int keyword) const
     return qint64(numberOf(Dat.Value(Dat.ProjectId(), VisitsSourceName(VisitsSourceOf(keyword)))).value_or(0));
 }
 
-std::pair<QDate, QDate> TViewData::Days() const
+TDat::TDaysReader TViewData::Days() const
 {
     const bool ofBasket = FindsKeywords(View);
     QStringList names;

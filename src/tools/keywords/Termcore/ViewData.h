@@ -83,7 +83,7 @@ public:
     QString Address(int keyword, int position) const;  // without scheme; a bare host, without "/", where the engine hides the page
     zqScanUtils::TSiteTest OwnSite() const;            // as its rankings find it
     qint64 HighestVisits(int keyword) const;           // of that keyword's source, for its bar
-    std::pair<QDate, QDate> Days() const;              // of the oldest and newest figure that it shows; none: no day is known
+    TDat::TDaysReader Days() const;              // of the oldest and newest figure that it shows; none: no day is known
 
     QString Name(TMeasure measure, int keyword = 0, int position = 0) const; // empty: it isn't a stored value
     QString AddressName(int position) const;                                 // 0: what all of them, and their figures, begin with

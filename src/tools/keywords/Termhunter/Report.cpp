@@ -57,7 +57,7 @@ Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)
     values->SetValue("project::localid", view.Dat.ProjectId());
     values->SetValue("report::description_title2", "Basket name: ");
     values->SetValue("report::description2", view.Dat.Basket().Name);
-    const auto [oldest, newest] = view.Days();
+    const auto [oldest, newest] = view.Days()({});
     if (newest.isValid())
         jxReport::AddFact(*values, "Analyzed on:", newest);
     if (oldest != newest)

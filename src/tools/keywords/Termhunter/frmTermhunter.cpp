@@ -15,6 +15,7 @@
 #include "core/Fields.h"
 #include "framework/contracts/Host.h"
 #include "platform/system/Application.h"
+#include "platform/threads/Worker.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
@@ -131,6 +132,7 @@ private:
     std::unique_ptr<TDat> m_dat;
     std::unique_ptr<TRun> m_run;
     std::unique_ptr<TBasketMenus> m_menus;
+    std::unique_ptr<platform::Worker> m_readingDays;
     std::shared_ptr<const TViewData> m_data; // of the view
     TView m_view = vwSpy;
     THighlight m_highlight;
@@ -618,11 +620,15 @@ void TTermhunterForm::showDays()
 {
     if (FindsKeywords(m_view) || !isIdle())
         return;
-    const auto [oldest, newest] = m_data->Days();
-    const auto text = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
-    const QString days = !newest.isValid() ? QString() : oldest == newest ? tr("Analyzed on %1").arg(text(newest))
-                                                                          : tr("Analyzed on %1, oldest figures of %2").arg(text(newest), text(oldest));
-    m_days->setText((m_view == vwDetails ? tr("Results on %1. ").arg(EngineName(m_data->Engine)) : QString()) + days);
+    const QString source = m_view == vwDetails ? tr("Results on %1. ").arg(EngineName(m_data->Engine)) : QString();
+    const auto show = [this, source](const std::pair<QDate, QDate> &found, const QString &) {
+        const auto &[oldest, newest] = found;
+        const auto text = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
+        const QString days = !newest.isValid() ? QString() : oldest == newest ? tr("Analyzed on %1").arg(text(newest))
+                                                                              : tr("Analyzed on %1, oldest figures of %2").arg(text(newest), text(oldest));
+        m_days->setText(source + days);
+    };
+    m_readingDays = platform::inBackground(this, [read = m_data->Days()](platform::Worker &worker) { return read(worker.stopToken()); }, show);
 }
 
 QString TTermhunterForm::suggestionsHint() const

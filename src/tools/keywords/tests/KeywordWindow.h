@@ -57,6 +57,10 @@ public:
     {
         return QueryToolWindow::waitFor([this] { return control("btnStop").isHidden(); });
     }
+    bool waitForDays(const QString &text) const
+    {
+        return QueryToolWindow::waitFor([&] { return control<QLabel>("lbDays").text() == text; });
+    }
 
     QStringList rows(const char *tree) const { return QueryToolWindow::rows(control<Tree>(tree)); }
     QString captions(const char *tree) const

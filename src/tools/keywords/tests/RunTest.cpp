@@ -155,7 +155,7 @@ TEST_F(Analysis, LooksAtTheChosenCompetitors)
     analyze(vwDetails);
     EXPECT_TRUE(run.HasErrors());
     EXPECT_EQ(competitors("green tea"), (QStringList{"1 new.test/ -1", "3 a.test/1 8", "4 other4.test/ -1"})) << "what was refused keeps its figure";
-    EXPECT_EQ(TViewData(dat, vwDetails).Days(), std::pair(before, today)) << "and its day";
+    EXPECT_EQ(TViewData(dat, vwDetails).Days()({}), std::pair(before, today)) << "and its day";
 
     choose([](TOptions &options) { options.Links = false; });
     engines.show(FakeEngines::Alpha, "green tea", {{1, "hidden"}, {2, "http://new.test/"}, {3, "hidden"}, {4, "hidden"}});

@@ -124,7 +124,7 @@ TEST_F(Baskets, MoveKeywordsWithTheirValues)
     EXPECT_EQ(phrases(dat.CheckedKeywords(vwSummary)), (QStringList{"Twin", "single"}));
     EXPECT_TRUE(dat.Value(single, "vxs:a") == "own");
     EXPECT_TRUE(dat.Value(twin, "vxs:a") == "target's" && !dat.Value(twin, "vxs:b") && dat.Value(twin, "vxd:a") == "source's");
-    EXPECT_EQ(dat.DaysOf({"vxd:a"}), std::pair(before, before));
+    EXPECT_EQ(dat.DaysOf({"vxd:a"})({}), std::pair(before, before));
 
     platform::execute(database, "UPDATE KW_ANALYZE SET PTIMESTAMP = :DAY WHERE BASKET_ID = :ID", {{"DAY", before.startOfDay()}, {"ID", twin}});
     dat.CreateBasket("Later", false);

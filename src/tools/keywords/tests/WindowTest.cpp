@@ -273,7 +273,7 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
 
     const KeywordWindow &tool = open("pgAnalizeVaxoSummary");
     const auto shown = [](QDate day) { return QLocale().toString(day, QLocale::ShortFormat); };
-    EXPECT_EQ(tool.control<QLabel>("lbDays").text(), "Analyzed on " + shown(today) + ", oldest figures of " + shown(before));
+    EXPECT_TRUE(tool.waitForDays("Analyzed on " + shown(today) + ", oldest figures of " + shown(before)));
     shoot(*tool.window, "keywords-days");
     const QObjectList children = tool.window->children();
     const auto commands = std::ranges::find_if(children, [](QObject *each) { return dynamic_cast<zqVaxoCtrls::TjxReportMgr *>(each); });
@@ -284,7 +284,7 @@ TEST_F(Window, TellsHowOldItsFiguresAre)
     EXPECT_TRUE(head->GetValue("report::info_name_4").toString().contains("a dash when"));
 
     tool.click("cbShowSelectedOnly");
-    EXPECT_EQ(tool.control<QLabel>("lbDays").text(), "Analyzed on " + shown(today));
+    EXPECT_TRUE(tool.waitForDays("Analyzed on " + shown(today)));
 }
 
 TEST_F(Window, ListsTheChosenCompetitors)
@@ -310,7 +310,7 @@ TEST_F(Window, ListsTheChosenCompetitors)
     });
     tool.click("btnAnalyzeOptions");
     EXPECT_TRUE(tool.captions("AnalyzeVaxoDTree").contains("# 1, 2, 4|"));
-    EXPECT_TRUE(tool.control<QLabel>("lbDays").text().startsWith("Results on Google. Analyzed on "));
+    EXPECT_TRUE(tool.waitForDays("Results on Google. Analyzed on " + QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)));
     EXPECT_THAT(tool.rows("AnalyzeVaxoDTree"), ElementsAre("green tea", " rival1.test/tea|1", " blog.shop.test/2 (your site)", " rival4.test (page not disclosed)"));
     auto &tree = tool.control<KeywordWindow::Tree>("AnalyzeVaxoDTree");
     EXPECT_EQ(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 0).link, "http://rival1.test/tea");
