@@ -192,7 +192,7 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
 {
     static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank);
     static const QRegularExpression anyEnding(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s),
-        english(u"(?<=.{4})(?:er|(?<=ss|[cs]h|x)es|(?<!s)s)$"_s), // "store" isn't in "story", nor "studio" in "study"
+        english(u"(?<=.{4})(?:er|(?<=[osx]|[cs]h)es|(?<!s)s)$"_s), // "store" isn't in "story", nor "studio" in "study"
         between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
     const bool joins = joining.contains(language);
     const QRegularExpression &ending = language == u"en" ? english : anyEnding;

@@ -119,7 +119,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
         {"bike shop", "Bikes and a workshop", "shop", "en"},
         {"tea store studio", "The story of our tea, and a study", "store, studio", "en-GB"},
-        {"dress stores designer glasses", "Store of designs: dresses and glass", "", "en"},
+        {"dress stores designer lenses potatoes", "Store of designs: dresses, potato and lens", "", "en"},
         {"visa usa wifi", "Visa questions? Give us a call, or use our Wi-Fi", "usa", "en"},
     };
     for (const auto &c : cases) {
