@@ -636,17 +636,18 @@ void TDat::ReadAhead(QStringList names) const
 
 TDat::TDaysReader TDat::DaysOf(const QStringList &names, std::optional<TView> checkedBy) const
 {
-    return [this, names, basket = m_basket.Id, ticks = checkedBy ? std::optional(checked(*checkedBy)) : std::nullopt](const std::stop_token &stop) {
+    return [names, basket = m_basket.Id, ticks = checkedBy ? std::optional(checked(*checkedBy)) : std::nullopt](const std::stop_token &stop) {
         std::pair<QDate, QDate> found;
         if (names.isEmpty())
             return found;
-        Transaction transaction(m_database, Transaction::Read);
+        platform::Database database = platform::openDatabase("Termhunter.dll"); // the window's own reading needn't queue behind it
+        Transaction transaction(database, Transaction::Read);
         Query days(transaction, "SELECT A.PTIMESTAMP, K.ID FROM KW_BASKET_LIST K JOIN KW_ANALYZE A ON A.BASKET_ID = K.ID "
                                 "WHERE K.GROUPID = :BASKET AND A.PPARAM IN (" + placesOf(names) + u')');
         days.bind(0, basket);
         for (int place = 0; place < names.size(); ++place)
             days.bind(place + 1, names[place]);
-        while (!stop.stop_requested() && days.next()) { // row by row, so that the window's own reading gets its turn
+        while (!stop.stop_requested() && days.next()) {
             if (ticks && !ticks->contains(days.integer(1)))
                 continue;
             const QDate day = days.dateTime(0).date();
