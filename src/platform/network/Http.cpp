@@ -607,9 +607,9 @@ bool isRefusal(const QByteArray &page)
 
 HttpAnswer Fetch::answer()
 {
-    if (const QString host = hostOf(m_server); m_leadsInside && !m_outcome) {
-        // Companies' name servers give their own people the inner addresses of hosts that all the world can reach.
-        const bool isForAll = !isNearby(host);
+    if (m_leadsInside && !m_outcome) {
+        const QString host = hostOf(m_server);
+        const bool isForAll = !isNearby(host); // companies' name servers give their own people inner addresses
         return {.outcome = HttpOutcome::NetworkError, .error = isForAll ? 10049 : 10013,
                 .text = isForAll ? tr("In this network %1 has a private address. What its visitors see is unknown").arg(host)
                                  : tr("Visitors cannot open an address in a private network"),

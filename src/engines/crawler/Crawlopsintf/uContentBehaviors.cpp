@@ -182,11 +182,16 @@ bool isHiddenMailAddress(QStringView address)
     return address.contains(u"/cdn-cgi/l/email-protection");
 }
 
+bool namesPicture(QStringView address)
+{
+    static const QRegularExpression ending(QStringLiteral(R"(\.(?:png|jpe?g|gif|svg|webp|avif)\b)"), QRegularExpression::CaseInsensitiveOption);
+    return ending.match(address).hasMatch();
+}
+
 // "matomo.php?idsite=1&rec=1" counts those visitors who run no scripts. It shows nothing, and a crawl is no visit.
 bool isCounter(const TjxWideTagNode &node, QStringView address)
 {
-    static const QRegularExpression picture(QStringLiteral(R"(\.(?:png|jpe?g|gif|svg|webp|avif)\b)"), QRegularExpression::CaseInsensitiveOption);
-    return node.InNoscript && node.Is(u"img") && address.contains(u'?') && !address.contains(picture);
+    return node.InNoscript && node.Is(u"img") && address.contains(u'?') && !namesPicture(address);
 }
 
 bool isQuote(QChar c)
@@ -391,9 +396,8 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 
     if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
         findStyleLinks(decoded(style), m_content.Links);
-    static const QRegularExpression picture(uR"(\.(avif|gif|jpe?g|png|svg|webp)\b)"_qs, QRegularExpression::CaseInsensitiveOption);
-    if (const QString later = m_settings.onlyPageLinks ? QString() : value(node, u"data-bg"); !later.isEmpty() && later.contains(picture)) // loaded by a script
-        findStyleLinks(later.startsWith(u"url(") ? later : QStringLiteral("url(\"%1\")").arg(later), m_content.Links);
+    if (const QStringView later = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"data-bg"); !later.isEmpty() && namesPicture(later)) // loaded by a script
+        findStyleLinks(later.startsWith(u"url(") ? decoded(later) : QStringLiteral("url(\"%1\")").arg(decoded(later)), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map"))
         readAnchor(value(node, u"name"));
     readAnchor(value(node, u"id"));

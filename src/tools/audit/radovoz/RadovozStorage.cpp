@@ -7,7 +7,6 @@
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "radovoz/AuditUtils.h"
-#include "scanner/uScannerHandler.h"
 #include <QFile>
 #include <QSet>
 #include <QUrl>

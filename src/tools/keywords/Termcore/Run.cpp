@@ -397,7 +397,7 @@ void TRun::Private::query(TPhases::TQuery query, const QList<TCells> &cells)
 void TRun::Private::askRankings(const QList<TKeyword> &keywords)
 {
     const TQuerySettings &settings = view->Settings;
-    const zqScanUtils::TSiteTest ownSite = view->OwnSite();
+    const zqScanUtils::TSiteTest ownSite = view->OwnSite;
     const bool ofCompetitors = view->View == vwDetails;
     const JXSECmn::TKindMask counted = ofCompetitors ? 0 : view->CountedKinds; // there the own position isn't shown
     const auto &slots = view->Options.Slots;

@@ -156,7 +156,8 @@ int LinksEngine()
 }
 
 TViewData::TViewData(const TDat &dat, TView view)
-    : Dat(dat), View(view), Options(dat.Options()), Services(TServices::Of(dat.ProjectId())), Settings(dat, view), Market(view, Options),
+    : Dat(dat), View(view), Options(dat.Options()), Services(TServices::Of(dat.ProjectId())), Settings(dat, view),
+      OwnSite(QStringList{dat.ProjectUrl()} + Settings.Mirrors(), Settings.Subdomains()), Market(view, Options),
       Engine(view == vwDetails ? detailsEngine(Options) : Settings.Engine()), CountedKinds(Settings.CountedKinds()),
       MarkedKinds(Settings.MarkedKinds()), VisitsSource(visitsSource(Options.VisitsSource, Services)),
       m_prefix(ViewName(view) + u':' + QString::number(Engine) + u':'), m_gapsName(AddressName(0) + "none"), m_offered(findOffered())
@@ -283,11 +284,6 @@ QList<TCompetitor> TViewData::Competitors(int keyword) const
 QString TViewData::Address(int keyword, int position) const
 {
     return Dat.Value(keyword, AddressName(position)).value_or(QString());
-}
-
-zqScanUtils::TSiteTest TViewData::OwnSite() const
-{
-    return {QStringList{Dat.ProjectUrl()} + Settings.Mirrors(), Settings.Subdomains()};
 }
 
 qint64 TViewData::HighestVisits(int keyword) const

@@ -65,6 +65,7 @@ public:
     const TOptions Options;
     const TServices Services;
     const TQuerySettings Settings;
+    const zqScanUtils::TSiteTest OwnSite; // as its rankings find it
     const TMarket Market;
     const int Engine; // that it asks for results
     const JXSECmn::TKindMask CountedKinds, MarkedKinds;
@@ -81,9 +82,8 @@ public:
     TPositionValue Position(int keyword) const;
     QList<TCompetitor> Competitors(int keyword) const; // in the chosen slots
     QString Address(int keyword, int position) const;  // without scheme; a bare host, without "/", where the engine hides the page
-    zqScanUtils::TSiteTest OwnSite() const;            // as its rankings find it
     qint64 HighestVisits(int keyword) const;           // of that keyword's source, for its bar
-    TDat::TDaysReader Days() const;              // of the oldest and newest figure that it shows; none: no day is known
+    TDat::TDaysReader Days() const;                    // of the oldest and newest figure that it shows; none: no day is known
 
     QString Name(TMeasure measure, int keyword = 0, int position = 0) const; // empty: it isn't a stored value
     QString AddressName(int position) const;                                 // 0: what all of them, and their figures, begin with

@@ -84,7 +84,7 @@ Ref<ITreeDraw> TCells::CompetitorDraw() const
             cell.text = tr("%1 (page not disclosed)").arg(cell.text.section(u'/', 0, 0));
         zqScanUtils::TUrlParse url;
         UrlParse(url, cell.link, zqScanUtils::uoResult);
-        if (m_view->OwnSite().Owns(url))
+        if (m_view->OwnSite.Owns(url))
             cell.text = tr("%1 (your site)").arg(cell.text);
         for (const TCompetitor &competitor : m_view->Competitors(id.Keyword)) {
             if (competitor.Position == id.Position)
