@@ -204,7 +204,8 @@ static QStringList textsOf(const TjxWideHTMLParser &parser, std::initializer_lis
     QStringList texts;
     for (const QStringView name : names)
         for (const TjxWideTagNode *node : parser.Root.GetTags(name))
-            texts += node->GetPCData();
+            if (!node->InScript)
+                texts += node->GetPCData();
     return texts;
 }
 
@@ -222,7 +223,7 @@ AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QStri
 {
     QStringList texts;
     for (const TjxWideTagNode *image : parser.Root.GetTags(u"img"))
-        if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty())
+        if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty() && !image->InScript)
             texts += text.toString();
     return GetAreaParameters(texts, phrase);
 }
