@@ -513,7 +513,7 @@ void HtmlReader::readScripts(const TjxWideTagNode &node)
 QString pageText(const QByteArray &body, quint16 &codePage)
 {
     const bool hasMark = zqUTF::DetectSignature(body) > zqUTF::sgUnknown; // counts more than what the server says of all its pages
-    if (codePage == 0 || codePage == 28591 || hasMark)
+    if (codePage == 0 || hasMark)
         codePage = zqUTF::GetHtmlCodePage(body);
     if (codePage == 0)
         codePage = 28591;

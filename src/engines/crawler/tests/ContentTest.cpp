@@ -114,6 +114,7 @@ TEST(Content, CharacterSets)
         {QByteArray("\xff\xfe<\0t\0i\0t\0l\0e\0>\0\x16\x04", 18), 0, 1200, "Ж"},
         {"\xef\xbb\xbf<title>\xd0\x96</title>", 0, 65001, "Ж"},
         {"\xef\xbb\xbf<title>\xd0\x96</title>", 1251, 65001, "Ж"},
+        {"<meta charset=utf-8><title>Caf\xe9</title>", 28591, 28591, "Café"},
         {"<title>\x1b$B%F%9%H\x1b(B</title>", 50220, 50220, "テスト"},
         {"x", 65001, 65001, ""},
         {"", 0, 28591, ""},
