@@ -151,6 +151,20 @@ TEST_F(Operations, SendNoPageThatIsThereAlready)
     }
 }
 
+TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
+{
+    put(local, {{"page", "same"}, {"photo", QByteArray(100000, 'x')}});
+    open();
+    EXPECT_TRUE(upload());
+    std::atomic<int> moved = 0;
+    server.intercept([&](Session &s) { return moved += s.verb == "RETR" || s.verb == "STOR", false; });
+    for (const bool uploads : {true, false}) {
+        answers = {"Overwrite all"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(moved, 0) << uploads;
+    }
+}
+
 TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
 {
     put(local, {{"style.css", "a {}"}});

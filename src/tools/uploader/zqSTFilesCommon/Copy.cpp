@@ -191,9 +191,13 @@ private:
         const bool isLater = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
         const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
         const auto last = m_lastCopies.constFind(pageOf(item.Path, target));
-        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt
-            : m_uploads ? m_server.Modified(target) : std::optional(old.FileDate.toSecsSinceEpoch());
+        const auto dateOf = [&](const QString &path, const TFileEntry &file, bool isRemote) {
+            return isRemote ? m_server.Modified(path) : std::optional(file.FileDate.toSecsSinceEpoch());
+        };
+        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt : dateOf(target, old, m_uploads);
         const bool isTheirs = written ? *written != (m_uploads ? last->there : last->here) : isLater;
+        if (written && !isTheirs && old.FileSize == now.FileSize && dateOf(item.Path, now, !m_uploads) == (m_uploads ? last->here : last->there))
+            return Same;
         if (!isTheirs && !isLater)
             return Older;
         const TExisting other = isTheirs ? Changed : Older;
