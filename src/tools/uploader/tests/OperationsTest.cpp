@@ -131,6 +131,18 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
     }
 }
 
+TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
+{
+    put(local, {{"a", "last week's work"}});
+    open();
+    EXPECT_TRUE(upload());
+    put(local, {{"a", "before that"}});
+    writtenOn({2005, 2, 1}, local, {"a"});
+    answers = {"Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_TRUE(asked.value(0).contains("written later")) << asked.value(0);
+}
+
 TEST_F(Operations, SendNoPageThatIsThereAlready)
 {
     const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
