@@ -272,10 +272,12 @@ TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)
             results.append({.Engine = TeaShop::Alpha, .Keyword = keyword, .Hits = {TeaShop::hit(1, "/")}});
         shop.store.StoreResults(repMySite, shop.today.addDays(-daysAgo), results);
     };
-    store(31, {TeaShop::Green, TeaShop::White});
-    for (int daysAgo = 30; daysAgo > 0; --daysAgo)
+    store(90, {TeaShop::Green, TeaShop::Black}); // refused ever since
+    for (int daysAgo = 60; daysAgo > 0; --daysAgo)
         store(daysAgo, {TeaShop::Green});
-    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "2"));
+    for (const int daysAgo : {50, 5})
+        store(daysAgo, {TeaShop::White});
+    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "3"));
 }
 
 } // namespace
