@@ -221,6 +221,9 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
     EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.second) << "a scheduled refresh on the third day asks for it again";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
+    const auto competitors = reportOf("dash_Competitors");
+    feed()->FillReport(competitors);
+    EXPECT_EQ(competitors->GetData()->Table("columns")->FirstRow()->GetValue("title"), "Rival");
     QList<int> engines{TeaShop::Beta};
     const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };
     shop.changeProfile(repScore, exchange);
