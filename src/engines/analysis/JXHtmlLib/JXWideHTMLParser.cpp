@@ -307,6 +307,7 @@ void TjxWideCustomMLParser::Private::readStartTag()
     if (!node->Closed) {
         m_open.push_back({node, id});
         ++m_names[id].open;
+        m_names[id].openInScript += node->InScript;
     } else if (q->OnTag) {
         q->OnTag(node);
     }
@@ -523,7 +524,9 @@ void TjxWideCustomMLParser::Private::closeElement(int tag, QStringView name)
     }
     // An end tag of an element that a start tag has just closed comes late.
     const bool isLate = m_names[tag].traits & Ambiguous && tag == m_lastClosed;
-    if (m_names[tag].open > 0 && (m_open.back().tag == tag || !isLate)) {
+    // What looks like an end tag in a script ends nothing around it.
+    const int open = parent()->InScript ? m_names[tag].openInScript : m_names[tag].open;
+    if (open > 0 && (m_open.back().tag == tag || !isLate)) {
         // What a script writes or compares may look like further scripts, which have no end of their own.
         const bool closesAll = m_names[tag].traits & Script;
         for (bool last = false; !last;) {
@@ -542,6 +545,7 @@ TjxWideTagNode *TjxWideCustomMLParser::Private::pop()
     const Open closed = m_open.back();
     m_open.pop_back();
     --m_names[closed.tag].open;
+    m_names[closed.tag].openInScript -= closed.node->InScript;
     m_lastClosed = closed.tag;
     // Browsers show a template in its element's place when it says so.
     if (m_dialect == Links && m_names[closed.tag].traits & Inert && !closed.node->ParamExists(u"shadowrootmode"))

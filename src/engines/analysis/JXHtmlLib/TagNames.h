@@ -44,7 +44,7 @@ public:
     {
         QStringView name;
         quint16 traits = 0;
-        int open = 0; // elements of this name that are open
+        int open = 0, openInScript = 0; // elements of this name
     };
 
     TagNames();

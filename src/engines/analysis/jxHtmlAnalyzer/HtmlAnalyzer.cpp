@@ -42,8 +42,10 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
         if (const auto url = given.isEmpty() ? std::nullopt : platform::resolveUrl(base, given))
             links.push_back({0, type, {}, platform::canonicalUrl(*url), node.GetParam(u"rel").toString()});
     };
-    for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
-        add(trFrame, *frame, u"src");
+    for (const TjxWideTagNode *frame : root.GetTags(u"iframe")) {
+        if (!frame->InNoscript) // a tag manager's, on every other site
+            add(trFrame, *frame, u"src");
+    }
     for (const TjxWideTagNode *link : root.GetTags(u"a")) {
         const TjxWideTagNode *icon = link->FirstChild();
         if (icon && icon->NodeType != ntElement)

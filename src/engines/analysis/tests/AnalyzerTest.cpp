@@ -26,7 +26,7 @@ TEST(HtmlAnalyzer, TellsLinksApart)
         {"<a href='http://b.test/'><i><svg></svg></i><a href='http://c.test/'><svg><title>C</title></svg></a>", "http://c.test/ 0 'C'http://b.test/ 1 ''"},
         {"<a href='http://b.test/'><style>b { top: 0 }</style><svg><title>Leaf</title></svg><script>go()</script>Tea</a>", "http://b.test/ 0 'Tea'"},
         {"<a href='http://b.test/'> <i class=logo></i></a><a href='http://c.test/'></a>", "http://b.test/ 1 ''"},
-        {"<iframe src='http://b.test/w'></iframe>", "http://b.test/w 4 ''"},
+        {"<noscript><iframe src='http://a.test/ns.html?id=GTM-X'></iframe></noscript><iframe src='http://b.test/w'></iframe>", "http://b.test/w 4 ''"},
         {"<a href='mailto:x@b.test'>M</a><a href='tel:1'>T</a><!-- <a href='http://b.test/'>B</a> -->", ""},
     };
     for (const auto &c : cases) {

@@ -60,6 +60,7 @@ TEST(HtmlParser, BuildsTrees)
         {"quotes in what looks like a tag in a script", u"<script>if(a<b&&c>d)x='<script>'</script>e"_s,
          u"(script(\"if(a\" b&&c(\"d)x='<script>'\")) \"e\")"_s},
         {"a script within a script", u"<script>x=/'/;y='<script>'</script>e"_s, u"(script(\"x=/'/;y='\" script(\"'\")) \"e\")"_s},
+        {"end tag in a script, of what is around it", u"<p><script>f(`</p>`)</script>e</p>f"_s, u"(p(script(\"f(`\" \"`)\") \"e\") \"f\")"_s},
         {"open string in a script", u"<script>/'/</script >e"_s, u"(script(\"/'/\") \"e\")"_s},
         {"style sheet", u"<style>a>b{} /* <p> */</style>e"_s, u"(style(\"a>b{} /* <p> */\") \"e\")"_s},
         {"open comment in a style sheet", u"<style>/* <p> </style>e"_s, u"(style(\"/* <p> \") \"e\")"_s},

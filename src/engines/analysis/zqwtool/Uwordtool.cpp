@@ -56,8 +56,9 @@ static Words split(const QString &text)
 
 QString Folded(const QString &text)
 {
-    // Both apostrophes are in use. In capitals Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
-    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'İ', u'i').replace(u'ı', u'i');
+    // Both apostrophes are in use, and few Russians type the dots of "ё". In capitals Turkish has "I" for "ı" and "İ" for "i", other
+    // languages "I" for "i".
+    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 namespace {
@@ -204,7 +205,8 @@ static QStringList textsOf(const TjxWideHTMLParser &parser, std::initializer_lis
     QStringList texts;
     for (const QStringView name : names)
         for (const TjxWideTagNode *node : parser.Root.GetTags(name))
-            texts += node->GetPCData();
+            if (!node->InScript)
+                texts += node->GetPCData();
     return texts;
 }
 
@@ -222,7 +224,7 @@ AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QStri
 {
     QStringList texts;
     for (const TjxWideTagNode *image : parser.Root.GetTags(u"img"))
-        if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty())
+        if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty() && !image->InScript)
             texts += text.toString();
     return GetAreaParameters(texts, phrase);
 }

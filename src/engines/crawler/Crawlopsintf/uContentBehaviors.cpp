@@ -420,15 +420,17 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 void HtmlReader::readMeta(const TjxWideTagNode &node)
 {
     const QString name = value(node, u"name"), header = value(node, u"http-equiv"), text = value(node, u"content");
+    if (text.isEmpty() || node.InNoscript) // a theme may leave one empty that a plug-in writes again; visitors and engines run scripts
+        return;
     const QString preview = name.isEmpty() ? value(node, u"property") : name; // what other sites show beside a link to the page
-    if ((preview == u"og:image" || preview == u"twitter:image") && !text.isEmpty() && !m_settings.onlyPageLinks)
+    if ((preview == u"og:image" || preview == u"twitter:image") && !m_settings.onlyPageLinks)
         m_content.Links.push_back({.URL = text, .Src = "META.IMAGE"});
     if (!name.isEmpty())
         m_content.Meta += name + u'=' + text;
     if (header.isEmpty())
         return;
     m_content.Meta += header + u'=' + text;
-    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || node.InNoscript) // visitors run scripts
+    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0)
         return;
     if (const QString address = JXHtmlLib::ReadRefresh(text).address; !address.isEmpty())
         m_content.Links.push_back({.URL = address, .Src = "META.REFRESH"});

@@ -90,7 +90,7 @@ TEST(Content, LinksOfPages)
 TEST(Content, FactsOfPages)
 {
     const TPageContent content = parse("<title> </title><svg><g><title>D</title></g></svg><title>A&amp;B<int></title><title>C</title><base target=_blank><base href=/y/><base href=x>"
-        "<meta name=Description content='d e'><meta name=a http-equiv=b content=c>"
+        "<meta name=Description content=''><noscript><meta name=robots content=none></noscript><meta name=Description content='d e'><meta name=a http-equiv=b content=c>"
         "<a name=top href=z>1</a><p id='p&eacute;'><form><form><input type=hidden><input type=text></form>");
     EXPECT_EQ(content.Title, QStringLiteral("A&B<int>"));
     EXPECT_EQ(content.Base, QStringLiteral("/y/"));

@@ -158,7 +158,7 @@ void Search::check(const TjxWideTagNode &text, const Colors &colors, const Style
     const bool isSure = !m_styles.ColorsInDoubt || colors.text.rule == colors.background.rule;
     const bool isHidden = !found.SameColour && isSure && colors.text.value == colors.background.value && colors.text.value != UnknownColor
         && std::ranges::none_of(m_path, [](const Element &element) { return element.name == u"a"; });
-    const bool isTiny = !found.Tiny && own[Tiny].value;
+    const bool isTiny = !found.Tiny && own[Tiny].value && m_path.back().name != u"button"; // there an icon stands for its words
     if (!isHidden && !isTiny)
         return;
     const QString words = zqwtool::PrepareText(text.Text.toString());

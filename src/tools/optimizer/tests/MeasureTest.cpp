@@ -206,6 +206,7 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"in doubt, but in one rule", "[data-dark] { background: #000 } p { color: #eee; background: #eee }", "<p>x</p>", true},
         {"links, scripts and signs", "p { color: #fff }", "<p><a href=/>x</a><script>x</script>&nbsp;|</p>", false},
         {"tiny", ".a { font: 2pt/1 serif }", "<p class=a>x</p>", false, true},
+        {"a button with an icon", ".a { font-size: 0 }", "<button class=a>Next</button>", false},
         {"no size at all", "", "<p style='font-size:0'>x</p>", false, true},
         {"small enough", "p { font-size: 4px } b { font-size: 2em }", "<p>x<b>y</b></p>", false},
         {"no blanks between boxes", "ul { font-size: 0 } li { font-size: 14px }", "<ul> <li>x</li> </ul>", false},

@@ -106,6 +106,31 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
     }
 }
 
+// A colleague's new price is lost as well when the user changes something else later.
+TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
+{
+    for (const bool uploads : {true, false}) {
+        const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
+        const Files before{{"a", "old"}, {"b", "old"}}, mine{{"a", "my edit"}, {"b", "my edit"}}, theirs{{"b", "their price"}};
+        put(local, before);
+        writtenOn({2005, 1, 1}, local, before.keys());
+        open();
+        EXPECT_TRUE(upload());
+        put(to, theirs);
+        writtenOn(uploads ? QDate::currentDate().addDays(1) : QDate(2005, 2, 1), to, theirs.keys());
+        put(from, mine); // the server lists March 2005
+        RefreshFolder(there());
+        asked.clear();
+        answers = {"Overwrite all", "Skip", "OK"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(contents(to), (Files{{"a", "my edit"}, {"b", "their price"}})) << uploads;
+        EXPECT_TRUE(asked.value(1).contains("isn't as the last copy left it")) << asked.value(1);
+        ftp->Disconnect();
+        for (const QTemporaryDir *side : {&local, &remote})
+            EXPECT_TRUE(QFile::remove(side->filePath("a")) && QFile::remove(side->filePath("b")));
+    }
+}
+
 TEST_F(Operations, SendNoPageThatIsThereAlready)
 {
     const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
