@@ -363,6 +363,18 @@ TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
     EXPECT_LT(CountPages(printer, page, {.scale = 1}), 1000) << "the margins leave nothing";
 }
 
+TEST(HtmlPages, FoldLongAddressesOnPaper)
+{
+    const QString name(100, 'x'), address = "https://a.test/?" + QString("name=value&").repeated(40) + name;
+    HtmlPage page(WithFolds("<title>" + name + "</title><a title='" + name + "'>" + address.toHtmlEscaped() + "</a>"), {});
+    EXPECT_LE(page.layOut(600).width(), 600);
+    QString shown;
+    for (const auto &word : page.words())
+        shown += word.text;
+    EXPECT_EQ(shown, address);
+    EXPECT_EQ(page.title(), name);
+}
+
 TEST(HtmlPages, ProposeAPdfFileThatCanBeWritten)
 {
     QPrinter printer(QPrinter::HighResolution);
@@ -380,7 +392,7 @@ TEST(HtmlPages, ReplaceAPdfFileOnlyWhenWhole)
     QPrinter printer(QPrinter::HighResolution);
     printer.setOutputFileName(file);
     HtmlPage page(QString("<p>word</p>").repeated(200), {});
-    const auto print = [&] { PrintWhole(printer, [&] { PrintHtml(printer, page); }); };
+    const auto print = [&](bool all = true) { PrintWhole(printer, [&] { return PrintHtml(printer, page), all; }); };
     rlimit usual;
     getrlimit(RLIMIT_FSIZE, &usual);
     const rlimit small{5000, usual.rlim_max}; // as good as a full disk
@@ -389,7 +401,8 @@ TEST(HtmlPages, ReplaceAPdfFileOnlyWhenWhole)
     EXPECT_THROW(print(), Exception);
     setrlimit(RLIMIT_FSIZE, &usual);
     std::signal(SIGXFSZ, handler);
-    EXPECT_EQ(platform::readFile(file), "last month's");
+    print(false);
+    EXPECT_EQ(platform::readFile(file), "last month's") << "cancelled";
     print();
     EXPECT_EQ(platform::readFile(file).first(4), "%PDF");
 }

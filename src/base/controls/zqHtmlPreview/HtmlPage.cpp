@@ -784,6 +784,15 @@ QString WithInterfaceStyle(QString html)
     return html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
 }
 
+// Behind a sign, if there is one after thirty letters.
+QString WithFolds(QString html)
+{
+    const QString letter = QStringLiteral("(?:(?:&(?:#?\\w+;)?|[^\\s<&])\\pM*+)");
+    static const QRegularExpression longWord("(?:<(style|script|title)\\b.*?</\\1>|<[^>]*>)(*SKIP)(*FAIL)|((?:" + letter + "{30,44}?(?<=[-/?=;_.,])|" + letter
+        + "{45})(?=[^\\s<]))", QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return html.replace(longWord, u"\\2<wbr>"_qs);
+}
+
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources)
 {
     read(html, sources);

@@ -27,6 +27,7 @@ struct PageSources
 
 QString ReadHtmlFile(const QString &fileName); // throws when it can't be read
 QString WithInterfaceStyle(QString html);      // puts its address in the place that pages keep for it
+QString WithFolds(QString html);               // long addresses may go on in the next line: paper can't be scrolled
 
 class HtmlPage
 {

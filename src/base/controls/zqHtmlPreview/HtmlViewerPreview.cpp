@@ -229,18 +229,19 @@ void CheckPdf(const QString &fileName)
         throw Exception(tr("Cannot write %1: %2").arg(fileName, tr("the disk may be full")));
 }
 
-void PrintWhole(QPrinter &printer, const std::function<void()> &print)
+void PrintWhole(QPrinter &printer, const std::function<bool()> &print)
 {
     const QString target = printer.outputFileName();
     if (target.isEmpty()) // it goes to paper
-        return print();
+        return void(print());
     const QTemporaryDir folder;
     if (!folder.isValid())
         throw Exception(folder.errorString());
     const QString printed = folder.filePath("printed.pdf");
     const auto restore = qScopeGuard([&] { printer.setOutputFileName(target); });
     printer.setOutputFileName(printed);
-    print();
+    if (!print())
+        return;
     CheckPdf(printed);
     platform::writeFile(target, platform::readFile(printed));
 }

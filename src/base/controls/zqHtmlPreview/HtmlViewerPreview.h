@@ -41,6 +41,6 @@ void ForgetPrintChoices(QPrinter &printer);
 
 // Qt tells nothing when the disk is full and a PDF file breaks off. These throw.
 void CheckPdf(const QString &fileName);
-void PrintWhole(QPrinter &printer, const std::function<void()> &print); // an older file stays until the new one is whole
+void PrintWhole(QPrinter &printer, const std::function<bool()> &print); // an older file stays until the new one is whole; false: the user has cancelled it
 
 } // namespace zqHtmlPreview

@@ -35,7 +35,7 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
 {
     constexpr qsizetype Long = 1'000'000, TooLong = 50'000'000;
     FindPrintServer(); // the window's printer comes next
-    const QString html = WithInterfaceStyle(ReadHtmlFile(fileName));
+    const QString html = WithFolds(WithInterfaceStyle(ReadHtmlFile(fileName)));
     if (html.size() > TooLong)
         throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));
     PageSources sources{QFileInfo(fileName).absolutePath()};
@@ -158,7 +158,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     screen->setCurrentIndex(1);
 }
 
-void TfmPrintPreview::render(QPrinter &printer)
+bool TfmPrintPreview::render(QPrinter &printer)
 {
     QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, 1, isVisible() ? this : parentWidget());
     progress.setWindowModality(Qt::ApplicationModal);
@@ -171,6 +171,7 @@ void TfmPrintPreview::render(QPrinter &printer)
         progress.setValue(done++); // also serves the window
         return !progress.wasCanceled(); // abort() would also delete the pages that the preview shows
     }, m_header});
+    return !progress.wasCanceled();
 }
 
 double TfmPrintPreview::scale() const
@@ -199,7 +200,7 @@ void TfmPrintPreview::Print()
     dialog.setFromTo(1, shown ? shown : CountPages(m_printer, *m_page, {scale(), m_footer, {}, m_header}));
     const auto forget = qScopeGuard([this] { ForgetPrintChoices(m_printer); });
     if (dialog.exec() == Accepted)
-        PrintWhole(m_printer, [this] { render(m_printer); });
+        PrintWhole(m_printer, [this] { return render(m_printer); });
 }
 
 void TfmPrintPreview::setUpPage()

@@ -87,7 +87,8 @@ TEST(SaveDialog, TakesTheTypeThatWasTyped)
 {
     const QTemporaryDir folder;
     const struct { const char *typed, *name; int type; } cases[] = {
-        {"rank.csv", "rank.csv", 2}, {"rank", "rank.htm", 0}, {"rank.xls", "rank.xls", 1}, {"rank.xlsx", "rank.xls", 1}};
+        {"rank.csv", "rank.csv", 2}, {"rank", "rank.htm", 0}, {"rank.xls", "rank.xls", 1}, {"rank.xlsx", "rank.xls", 1},
+        {"www.htmlshop.test_Links", "www.htmlshop.test_Links.htm", 0}};
     for (const auto &c : cases) {
         zqExport::TSaveDialogEx dialog("Export", 7);
         dialog.setNameFilters({"Page (*.htm)", "Sheet (*.xls)", "Values (*.csv)"});

@@ -69,7 +69,8 @@ int TSaveDialogEx::FilterIndex() const
 
 bool TSaveDialogEx::fits(const QString &filter) const
 {
-    return QDir::match(masksOf(filter).replace("*.htm", "*.htm*"), QFileInfo(FileName()).fileName()); // or ".html"
+    const QString masks = masksOf(filter);
+    return QDir::match(masks.contains(u"*.htm"_qs) ? masks + u" *.html"_qs : masks, QFileInfo(FileName()).fileName());
 }
 
 void TSaveDialogEx::completeName()

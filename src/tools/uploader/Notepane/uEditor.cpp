@@ -50,7 +50,7 @@ Holder *holding(Holder *holder, const QList<QAction *> &actions)
 }
 
 // QPlainTextEdit::print() holds the window until a long text is through, and can't be cancelled.
-void print(const QPlainTextEdit &text, QPrinter &printer)
+bool print(const QPlainTextEdit &text, QPrinter &printer)
 {
     QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, text.blockCount(), QApplication::activeWindow());
     progress.setWindowModality(Qt::ApplicationModal);
@@ -115,6 +115,7 @@ void print(const QPlainTextEdit &text, QPrinter &printer)
         }
         painter.drawText(paper.adjusted(0, 0, 0, margin / 2), Qt::AlignRight | Qt::AlignBottom, QString::number(sheets[i]));
     }
+    return !progress.wasCanceled();
 }
 
 class TfrmPreview : public QDialog
@@ -322,7 +323,7 @@ private:
         QPrintDialog dialog(&printer(), QApplication::activeModalWidget());
         zqHtmlPreview::ProposePdf(dialog);
         if (dialog.exec() == QDialog::Accepted)
-            zqHtmlPreview::PrintWhole(printer(), [this] { print(*m_text, printer()); });
+            zqHtmlPreview::PrintWhole(printer(), [this] { return print(*m_text, printer()); });
     }
 
     TText *m_text = nullptr;
