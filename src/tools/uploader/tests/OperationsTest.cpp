@@ -131,6 +131,18 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
     }
 }
 
+TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
+{
+    put(local, {{"a", "last week's work"}});
+    open();
+    EXPECT_TRUE(upload());
+    put(local, {{"a", "before that"}});
+    writtenOn({2005, 2, 1}, local, {"a"});
+    answers = {"Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_TRUE(asked.value(0).contains("written later")) << asked.value(0);
+}
+
 TEST_F(Operations, SendNoPageThatIsThereAlready)
 {
     const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
@@ -148,6 +160,20 @@ TEST_F(Operations, SendNoPageThatIsThereAlready)
         EXPECT_EQ(loaded, c.loaded);
         EXPECT_EQ(sent, 0);
         ftp->Disconnect();
+    }
+}
+
+TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
+{
+    put(local, {{"page", "same"}, {"photo", QByteArray(100000, 'x')}});
+    open();
+    EXPECT_TRUE(upload());
+    std::atomic<int> moved = 0;
+    server.intercept([&](Session &s) { return moved += s.verb == "RETR" || s.verb == "STOR", false; });
+    for (const bool uploads : {true, false}) {
+        answers = {"Overwrite all"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(moved, 0) << uploads;
     }
 }
 

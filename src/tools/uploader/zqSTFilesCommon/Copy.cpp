@@ -180,8 +180,7 @@ private:
     } catch (const Exception &) { // the file has arrived; the next one will meet the same trouble, and tell
     }
 
-    // What was written since the last copy is the same, or somebody has changed it, or a copy broke off. Where none is known, so is what
-    // was written later than the new one.
+    // What was written since the last copy, or later than the new one, is the same, or somebody has changed it, or a copy broke off.
     enum TExisting { Older, Same, Changed };
     TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
@@ -191,18 +190,21 @@ private:
         const bool isLater = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
         const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
         const auto last = m_lastCopies.constFind(pageOf(item.Path, target));
-        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt
-            : m_uploads ? m_server.Modified(target) : std::optional(old.FileDate.toSecsSinceEpoch());
-        const bool isTheirs = written ? *written != (m_uploads ? last->there : last->here) : isLater;
+        const auto dateOf = [&](const QString &path, const TFileEntry &file, bool isRemote) {
+            return isRemote ? m_server.Modified(path) : std::optional(file.FileDate.toSecsSinceEpoch());
+        };
+        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt : dateOf(target, old, m_uploads);
+        const bool isTheirs = written && *written != (m_uploads ? last->there : last->here);
+        if (written && !isTheirs && old.FileSize == now.FileSize && dateOf(item.Path, now, !m_uploads) == (m_uploads ? last->here : last->there))
+            return Same;
         if (!isTheirs && !isLater)
             return Older;
-        const TExisting other = isTheirs ? Changed : Older;
         if (old.FileSize != now.FileSize)
-            return other;
+            return Changed;
         if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
-            return written ? other : Older;
+            return isTheirs ? Changed : Older;
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
-        return endsAlike(there, here, old.FileSize) ? Same : other;
+        return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
 
     TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
