@@ -368,7 +368,7 @@ TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
 TEST(HtmlPages, FoldLongAddressesOnPaper)
 {
     const QString name(100, 'x'), address = "https://a.test/?" + QString("name=value&").repeated(40) + name;
-    HtmlPage page(WithFolds("<title>" + name + "</title><a title='" + name + "'>" + address.toHtmlEscaped() + "</a>"), {});
+    HtmlPage page("<title>" + name + "</title><style>@media screen { a { display: none } }</style><a title='" + name + "'>" + address.toHtmlEscaped() + "</a>", {.folder = {}, .isPaper = true});
     EXPECT_LE(page.layOut(600).width(), 600);
     QString shown;
     for (const auto &word : page.words())

@@ -35,10 +35,10 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
 {
     constexpr qsizetype Long = 1'000'000, TooLong = 50'000'000;
     FindPrintServer(); // the window's printer comes next
-    const QString html = WithFolds(WithInterfaceStyle(ReadHtmlFile(fileName)));
+    const QString html = WithInterfaceStyle(ReadHtmlFile(fileName));
     if (html.size() > TooLong)
         throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));
-    PageSources sources{QFileInfo(fileName).absolutePath()};
+    PageSources sources{.folder = QFileInfo(fileName).absolutePath(), .isPaper = true};
     if (html.size() < Long)
         return std::make_unique<HtmlPage>(html, sources);
     QProgressDialog notice(tr("Preparing the pages... Please wait."), tr("Cancel"), 0, 0, parent);
