@@ -62,6 +62,7 @@ bool FtpClient::open()
 {
     close();
     m_aborted.reset();
+    m_lacksMlst = false;
     m_reply = {};
     if (changeFolder({}))
         return true;
@@ -184,15 +185,17 @@ std::optional<qint64> FtpClient::size(const QByteArray &remote)
 std::optional<qint64> FtpClient::modified(const QByteArray &remote)
 {
     static const QRegularExpression told(QStringLiteral("(?:^213 |[ ;]modify=)(\\d{14})"), QRegularExpression::CaseInsensitiveOption);
-    for (const char *verb : {"MLST ", "MDTM "}) {
+    const auto answerTo = [&](const char *verb) -> std::optional<qint64> {
         if (!command({verb + remote}, whereOf(remote)))
-            continue;
+            return {};
         QDateTime time = QDateTime::fromString(told.match(QString::fromUtf8(m_reply.text())).captured(1), QStringLiteral("yyyyMMddhhmmss"));
         time.setTimeSpec(Qt::UTC);
-        if (time.isValid())
-            return time.toSecsSinceEpoch();
-    }
-    return {};
+        return time.isValid() ? std::optional(time.toSecsSinceEpoch()) : std::nullopt;
+    };
+    if (const auto exact = m_lacksMlst ? std::nullopt : answerTo("MLST "))
+        return exact;
+    m_lacksMlst |= m_replyCode == 500 || m_replyCode == 502;
+    return answerTo("MDTM ");
 }
 
 bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, qint64 offset)

@@ -107,7 +107,9 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
         const QString date = file.date.isValid() ? QLocale().toString(file.date, QLocale::ShortFormat) : tr("date unknown");
         return tr("%1 %2 bytes, %3").arg(label, QLocale().toString(file.size), date);
     };
-    const QString changed = "\n\n" + tr("The existing file was written later. Somebody may have changed it, or a copy broke off.");
+    const auto shown = [](const FileState &file) { return std::pair(file.date.date(), file.date.time()); }; // dates of a server have no zone
+    const QString why = shown(existing) > shown(newOne) ? tr("The existing file was written later.") : tr("The existing file isn't as the last copy left it.");
+    const QString changed = "\n\n" + why + u' ' + tr("Somebody may have changed it, or a copy broke off.");
     FileQuestion box(QMessageBox::Question, tr("Overwrite file(s)?"), tr("The file already exists:") + '\n' + name,
         folder + "\n\n" + line(tr("New:"), newOne) + '\n' + line(tr("Existing:"), existing) + (isChanged ? changed : QString()), {}, parent);
     auto overwrite = box.addButton(tr("&Overwrite"), QMessageBox::AcceptRole);

@@ -37,7 +37,7 @@ struct OverwriteAnswer
     TSTOverwriteSet answer = so_Cancel;
     bool forAll = false;
 };
-// Only a file that is shorter than the new one can be resumed. `isChanged`: the existing one was written later, and is no copy of the new one.
+// Only a file that is shorter than the new one can be resumed. `isChanged`: the existing one may hold somebody's changes.
 OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const QString &name, const FileState &existing, const FileState &newOne,
                                   bool isChanged = false);
 

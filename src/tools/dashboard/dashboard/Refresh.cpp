@@ -31,7 +31,7 @@ public:
     }
     bool Refreshes(const TDashboardBlockData &block) const
     {
-        return std::ranges::any_of(m_blocks, [&](const auto &one) { return one->Guid == block.Guid && one->Project == block.Project; });
+        return !m_stopping && std::ranges::any_of(m_blocks, [&](const auto &one) { return one->Guid == block.Guid && one->Project == block.Project; });
     }
 
     void Start(const Ref<core::ITask> &parent);
@@ -98,6 +98,8 @@ void TRefreshJob::Join(const std::shared_ptr<TRefresh> &refresh)
     refresh->m_job = shared_from_this();
     m_listeners += refresh;
     m_blocks += refresh->m_block;
+    if (refresh->m_wantsIt)
+        core::EventManager()->Channel(TRefresh::Channel)->Post({}, m_project);
 }
 
 QList<std::shared_ptr<TRefresh>> TRefreshJob::listeners() const

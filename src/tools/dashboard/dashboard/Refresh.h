@@ -28,7 +28,9 @@ public:
         std::function<void(const TRefreshEnd &)> OnEnd = {};
     };
     static std::shared_ptr<TRefresh> Start(const Block &block, TRescan mode, TEvents events, const Ref<core::ITask> &parent = {});
-    // Only watches the job that somebody else has started for this block; none without one.
+    // Only watches the job that somebody else has started for this block; none without one. Each block that gets a job is told on the
+    // channel, with its project: a scheduled retrieval looks at its blocks one by one, and may begin while a page is open.
+    inline static const QString Channel = QStringLiteral("dashboard::refresh");
     static std::shared_ptr<TRefresh> Follow(const Block &block, TEvents events);
 
     const Block &GetBlock() const { return m_block; }

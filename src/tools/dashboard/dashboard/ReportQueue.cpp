@@ -39,6 +39,12 @@ TReportQueue::TReportQueue(const TDashboardProfile &profile)
         if (window && (event == core::FormBringForward || event == core::FormProjectChanged))
             cameForward(*window->GetForm());
     });
+    m_joined = core::Subscription(TRefresh::Channel, [this](const auto &, int project, const QVariant &) {
+        for (int block = 0; block < m_blocks.size(); ++block) {
+            if (m_blocks[block].Project == project)
+                follow(block);
+        }
+    });
 }
 
 TReportQueue::~TReportQueue()
@@ -71,10 +77,17 @@ void TReportQueue::tellBusy()
 void TReportQueue::RequestAll()
 {
     for (int block = 0; block < m_blocks.size(); ++block) {
-        if (const auto running = TRefresh::Follow(dataOf(block), eventsOf(block)))
-            m_followed[block] = running;
+        follow(block);
         RequestData(block);
     }
+}
+
+void TReportQueue::follow(int block)
+{
+    if (m_refreshes.contains(block) || m_followed.contains(block))
+        return;
+    if (const auto running = TRefresh::Follow(dataOf(block), eventsOf(block)))
+        m_followed[block] = running;
 }
 
 void TReportQueue::scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode)

@@ -43,6 +43,7 @@ public:
 private:
     std::shared_ptr<TDashboardBlockData> dataOf(int block) const;
     TRefresh::TEvents eventsOf(int block);
+    void follow(int block); // what somebody else refreshes, if anybody does
     void scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode);
     void cameForward(const core::IPluginForm &window);
     void startNext(const std::shared_ptr<TDashboardBlockData> &before = {});
@@ -61,7 +62,7 @@ private:
     QMap<int, std::shared_ptr<TRefresh>> m_refreshes, m_followed;
     bool m_isBusy = false;
     std::set<std::pair<Ref<core::IPluginHelper>, int>> m_used; // windows that may have brought something: tool and project
-    core::Subscription m_toolTasks, m_windows;
+    core::Subscription m_toolTasks, m_windows, m_joined;
 };
 
 } // namespace dashboard

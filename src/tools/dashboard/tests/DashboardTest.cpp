@@ -524,6 +524,35 @@ TEST_F(Dashboard, OpenPageShowsWhatAScheduledTaskOfTheToolHasBrought)
     EXPECT_FALSE(block(0).Content.Html.contains("612")) << "another project";
 }
 
+TEST_F(Dashboard, OpenPageShowsWhatItsScheduledRetrievalHasBrought)
+{
+    const Job job = scheduled(shop::profile("Daily", {12}, {"dash_a10", "dash_a10"}));
+    meter->decisions = std::make_unique<platform::Semaphore>(1);
+    m_scheduler->RunNow(job, false);
+    running(1);
+    show(); // one of the reports has yet to ask for the scan
+    const auto scan = [&](int base) {
+        const auto task = running(1).first();
+        EXPECT_TRUE(waitUntil([&] {
+            core::EventManager()->Channel("task::process")->Post(task, 40);
+            return block(0).Progress == 40 && block(1).Progress == 40;
+        }));
+        meter->daysOld = 0;
+        meter->base = base;
+        task->end();
+        const QString figure = QString::number(base + 12);
+        EXPECT_TRUE(waitUntil([&] { return block(0).Content.Html.contains(figure) && block(1).Content.Html.contains(figure); }));
+        EXPECT_EQ(exitCodeOf(job), core::Fine);
+    };
+    meter->decisions->release();
+    scan(600);
+
+    meter->decisions.reset();
+    meter->daysOld = 1; // the next evening, with the page still open
+    m_scheduler->RunNow(job, false);
+    scan(700);
+}
+
 TEST_F(Dashboard, ComingForwardShowsWhatAToolsWindowHasBrought)
 {
     core::Core()->Register("formmgr", std::make_shared<Forms>());

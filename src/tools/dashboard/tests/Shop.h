@@ -23,6 +23,7 @@ struct Measures
     std::atomic<int> fills = 0, daysOld = 1, days = 12, base = 10;
     std::atomic<int> withoutData = 0, notSetUp = 0, broken = 0, slow = 0; // projects
     bool tellsDay = false; // in the report's title
+    std::unique_ptr<platform::Semaphore> decisions; // what reports wait for before they tell what to scan
 };
 inline std::unique_ptr<Measures> meter;
 
@@ -76,6 +77,8 @@ public:
     QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
     {
         requireSetUp(report);
+        if (meter->decisions)
+            platform::waitFor(*meter->decisions, std::chrono::seconds(20));
         return core::toBytes(toys::Settings{.name = param(report, "report::id").toString()});
     }
     bool HasOptions(const Ref<core::InamedValues> &values) override

@@ -418,15 +418,12 @@ TCSSParser THTMLAnaliser::styles(const QMap<QString, QString> &sheets) const
 {
     TCSSParser parser(sheets);
     for (const Node *node : m_styles) {
-        QString text;
-        for (const Node *child = node->FirstChild(); child; child = child->Next())
-            text += child->NodeType == ntPCData || child->NodeType == ntComment ? child->Text.toString() : child->Render();
         // A sheet "for print" with a handler is one that loads late, for the screen.
         const QString media = node->ParamExists(u"onload") ? QString() : attribute(*node, u"media");
         if (node->Is(u"link"))
             parser.Import(Resolve(attribute(*node, u"href")), media);
         else
-            parser.Parse(text, m_base, media);
+            parser.Parse(node->GetPCData(), m_base, media);
     }
     parser.ColorsInDoubt |= meta(u"color-scheme").join(Blank).contains(u"dark");
     return parser;

@@ -379,4 +379,15 @@ bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection)
     return !view.isWhole(); // the full document will tell
 }
 
+QSet<int> QueriesOf(QByteArrayView reducedDay, const TSelection &selection)
+{
+    const zqDataStore::IdStoreView view(reducedDay);
+    QSet<int> queries;
+    for (const Slot &record : view.root()) {
+        if (const int query = record.isChild() ? selection.QueryIndex(record[fEngine].integer(), record[fKeyword].integer()) : -1; query >= 0)
+            queries += query;
+    }
+    return queries;
+}
+
 } // namespace Posicore

@@ -84,5 +84,6 @@ QByteArray SaveDay(int report, int projectId, const TDayResults &results);
 TDayResults LoadDay(int report, QDate day, QByteArrayView document);
 QByteArray SaveReducedDay(int projectId, const TDayResults &results); // only which queries there are
 bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection);
+QSet<int> QueriesOf(QByteArrayView reducedDay, const TSelection &selection); // numbered as there
 
 } // namespace Posicore

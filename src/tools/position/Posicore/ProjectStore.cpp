@@ -177,6 +177,23 @@ QList<QDate> TProjectStore::Days(const TSelection &selection, std::stop_token st
     return days;
 }
 
+QList<QDate> TProjectStore::LastDays(const TSelection &selection, int newest, std::stop_token stop) const
+{
+    Transaction transaction(*m_database);
+    QList<QDate> days;
+    QSet<int> known; // on the oldest of the newest days
+    Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()), u"DT DESC"_qs);
+    while ((days.size() < newest || known.size() < selection.QueryCount()) && !stop.stop_requested() && query.next()) {
+        const QSet<int> found = QueriesOf(query.bytes(1), selection);
+        if (known.contains(found))
+            continue;
+        days.append(JXSECmn::DateOfDay(query.integer(0)));
+        if (days.size() >= newest)
+            known += found;
+    }
+    return days;
+}
+
 TDayResults TProjectStore::Day(int report, QDate day) const
 {
     Transaction transaction(*m_database);

@@ -36,6 +36,8 @@ public:
     // The days with a result for any of the selected queries, newest first. Days after today are left out here and below: what a clock
     // that was ahead has stored would stay the last scan until that day comes.
     QList<QDate> Days(const TSelection &selection, std::stop_token stop = {}, int most = INT_MAX) const;
+    // So many of them, and the older ones that tell what was known of each query when these began.
+    QList<QDate> LastDays(const TSelection &selection, int newest, std::stop_token stop) const;
     TDayResults Day(int report, QDate day) const; // without queries when there is none
     // Oldest first, one in memory at a time. An invalid date sets no limit.
     void ForEachDay(int report, QDate from, QDate to, const std::function<void(const TDayResults &)> &visit, std::stop_token stop = {}) const;

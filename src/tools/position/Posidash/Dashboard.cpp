@@ -16,7 +16,7 @@ using namespace Posicore;
 namespace Posidash {
 namespace {
 
-constexpr int MostDays = 30, EarlierDays = 5; // the latter aren't shown, but have what an engine refused on the first that are
+constexpr int MostDays = 30;
 constexpr int TopLevels[] = {5, 10, 20, 30};
 using TFigures = QMap<QString, qint64>; // by column
 using TFound = QMap<std::tuple<int, int, int>, TFigures>; // by engine, keyword and site
@@ -45,7 +45,6 @@ struct TBlock
     }
 
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
-    QList<QDate> days(int most, std::stop_token stop) const { return store->Days(selection, stop, most); }
 
     bool isMeasured(QDate day) const
     {
@@ -62,7 +61,7 @@ struct TBlock
                 all.append({topColumn(level), tr("top %1").arg(level)});
         }
         for (const TPhrase &site : selection.Competitors)
-            all.append({siteColumn(site.Id), site.Text});
+            all.append({siteColumn(site.Id), site.Caption()});
         return all;
     }
 
@@ -117,7 +116,7 @@ public:
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
         const TBlock block = blockOf(report);
-        const QList<QDate> days = block.days(2, m_cancel.get_token());
+        const QList<QDate> days = block.store->Days(block.selection, m_cancel.get_token(), 2);
         const bool isForMeasuring = block.param(core::AsksForMeasuring).toBool();
         const QDateTime scanned = days.value(isForMeasuring && !days.isEmpty() && !block.isMeasured(days[0]) ? 1 : 0).startOfDay();
         const bool changeCounts = !isForMeasuring && block.changed.isValid() && block.changed <= QDateTime::currentDateTime();
@@ -128,7 +127,7 @@ public:
     {
         const std::stop_token stop = m_cancel.get_token();
         const TBlock block = blockOf(report);
-        QList<QDate> scanned = block.days(MostDays + EarlierDays, stop);
+        QList<QDate> scanned = block.store->LastDays(block.selection, MostDays, stop);
         qsizetype hidden = scanned.size() - MostDays;
         std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;

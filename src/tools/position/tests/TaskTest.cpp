@@ -221,6 +221,9 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
     EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.second) << "a scheduled refresh on the third day asks for it again";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
+    const auto competitors = reportOf("dash_Competitors");
+    feed()->FillReport(competitors);
+    EXPECT_EQ(competitors->GetData()->Table("columns")->FirstRow()->GetValue("title"), "Rival");
     QList<int> engines{TeaShop::Beta};
     const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };
     shop.changeProfile(repScore, exchange);
@@ -272,10 +275,12 @@ TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)
             results.append({.Engine = TeaShop::Alpha, .Keyword = keyword, .Hits = {TeaShop::hit(1, "/")}});
         shop.store.StoreResults(repMySite, shop.today.addDays(-daysAgo), results);
     };
-    store(31, {TeaShop::Green, TeaShop::White});
-    for (int daysAgo = 30; daysAgo > 0; --daysAgo)
+    store(90, {TeaShop::Green, TeaShop::Black}); // refused ever since
+    for (int daysAgo = 60; daysAgo > 0; --daysAgo)
         store(daysAgo, {TeaShop::Green});
-    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "2"));
+    for (const int daysAgo : {50, 5})
+        store(daysAgo, {TeaShop::White});
+    EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "3"));
 }
 
 } // namespace

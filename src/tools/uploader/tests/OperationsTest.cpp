@@ -106,6 +106,43 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedLater)
     }
 }
 
+// A colleague's new price is lost as well when the user changes something else later.
+TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
+{
+    for (const bool uploads : {true, false}) {
+        const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
+        const Files before{{"a", "old"}, {"b", "old"}}, mine{{"a", "my edit"}, {"b", "my edit"}}, theirs{{"b", "their price"}};
+        put(local, before);
+        writtenOn({2005, 1, 1}, local, before.keys());
+        open();
+        EXPECT_TRUE(upload());
+        put(to, theirs);
+        writtenOn(uploads ? QDate::currentDate().addDays(1) : QDate(2005, 2, 1), to, theirs.keys());
+        put(from, mine); // the server lists March 2005
+        RefreshFolder(there());
+        asked.clear();
+        answers = {"Overwrite all", "Skip", "OK"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(contents(to), (Files{{"a", "my edit"}, {"b", "their price"}})) << uploads;
+        EXPECT_TRUE(asked.value(1).contains("isn't as the last copy left it")) << asked.value(1);
+        ftp->Disconnect();
+        for (const QTemporaryDir *side : {&local, &remote})
+            EXPECT_TRUE(QFile::remove(side->filePath("a")) && QFile::remove(side->filePath("b")));
+    }
+}
+
+TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
+{
+    put(local, {{"a", "last week's work"}});
+    open();
+    EXPECT_TRUE(upload());
+    put(local, {{"a", "before that"}});
+    writtenOn({2005, 2, 1}, local, {"a"});
+    answers = {"Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_TRUE(asked.value(0).contains("written later")) << asked.value(0);
+}
+
 TEST_F(Operations, SendNoPageThatIsThereAlready)
 {
     const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
@@ -123,6 +160,20 @@ TEST_F(Operations, SendNoPageThatIsThereAlready)
         EXPECT_EQ(loaded, c.loaded);
         EXPECT_EQ(sent, 0);
         ftp->Disconnect();
+    }
+}
+
+TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
+{
+    put(local, {{"page", "same"}, {"photo", QByteArray(100000, 'x')}});
+    open();
+    EXPECT_TRUE(upload());
+    std::atomic<int> moved = 0;
+    server.intercept([&](Session &s) { return moved += s.verb == "RETR" || s.verb == "STOR", false; });
+    for (const bool uploads : {true, false}) {
+        answers = {"Overwrite all"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(moved, 0) << uploads;
     }
 }
 

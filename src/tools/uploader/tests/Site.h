@@ -73,8 +73,9 @@ protected:
     }
     ~Site() override { EXPECT_EQ(answers, QStringList()) << "were never asked for"; }
 
-    void open()
+    void open() // for somebody who has copied nothing yet
     {
+        QFile::remove(platform::programFile("Cache/Uploader/copies.txt"));
         ASSERT_TRUE(GoNodeFromPath(localRoot, local.path()));
         ASSERT_TRUE(ftp->Connect(true)) << ftp->GetError_string().toStdString();
     }

@@ -1,7 +1,12 @@
 // Uploads and downloads.
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/system/Remember.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqSTFilesCommon/Steps.h"
+#include <QCryptographicHash>
+#include <QDir>
 #include <QLocale>
 #include <QTemporaryFile>
 #include <fcntl.h>
@@ -17,10 +22,59 @@ TRootFTPFiles *serverOf(const TFWVirtualTree &VT, const TPlace &dest)
     return dest.FTPRoot ? dest.FTPRoot : FTPRootOf(VT.GetRoot()->GetFirstChild());
 }
 
+// The dates of a page here and on the server when it was last copied, in seconds since 1970 by the clock of each. Another one tells that
+// somebody has changed the page since. Backups leave this out, as they know nothing of later copies: without it the two dates are compared.
+struct TLastCopy
+{
+    qint64 here, there;
+};
+using TLastCopies = QHash<QByteArray, TLastCopy>;
+
+QString lastCopiesFile()
+{
+    return platform::programFile("Cache/Uploader/copies.txt");
+}
+
+TLastCopies readLastCopies()
+{
+    TLastCopies copies;
+    QFile file(lastCopiesFile());
+    for (const QByteArray &line : file.open(QIODevice::ReadOnly) ? file.readAll().split('\n') : QByteArrayList()) {
+        if (const QByteArrayList parts = line.split(' '); parts.size() == 3)
+            copies[parts[0]] = {parts[1].toLongLong(), parts[2].toLongLong()};
+    }
+    return copies;
+}
+
+void addLastCopies(const TLastCopies &added)
+{
+    static std::mutex guard; // two projects may upload at once
+    const std::lock_guard lock(guard);
+    TLastCopies copies = readLastCopies();
+    copies.insert(added);
+    QByteArray lines;
+    for (const auto &[page, copy] : copies.asKeyValueRange())
+        lines += page + ' ' + QByteArray::number(copy.here) + ' ' + QByteArray::number(copy.there) + '\n';
+    platform::attempt([&] {
+        QDir().mkpath(QFileInfo(lastCopiesFile()).path());
+        platform::writeFile(lastCopiesFile(), lines);
+    });
+}
+
 class TCopier
 {
 public:
-    TCopier(TFWVirtualTree &VT, TFTPThread &server, bool uploads) : m_tree(VT), m_server(server), m_uploads(uploads) {}
+    TCopier(TFWVirtualTree &VT, TRootFTPFiles &server, bool uploads)
+        : m_tree(VT), m_server(server.GetFTPThread()), m_uploads(uploads),
+          m_site(server.FTPSettings.User_Name + u'@' + server.FTPSettings.Host_Name + u':' + server.FTPSettings.Host_Port)
+    {
+    }
+    ~TCopier()
+    {
+        if (!m_copied.isEmpty())
+            addLastCopies(m_copied);
+    }
+    Q_DISABLE_COPY_MOVE(TCopier)
 
     void run(const QString &dest)
     {
@@ -108,20 +162,47 @@ private:
             folder.listing.emplace();
     }
 
-    // What was written later than the new one is the same, or somebody has changed it, or a copy broke off.
+    // The same page, whichever way it goes.
+    QByteArray pageOf(const QString &source, const QString &target) const
+    {
+        const QString names = m_uploads ? target + u'\n' + source : source + u'\n' + target;
+        return QCryptographicHash::hash(BytesOf(m_site + names), QCryptographicHash::Sha1).toHex();
+    }
+
+    void noteCopy(const QString &source, const QString &target)
+    try {
+        const auto here = LocalEntry(m_uploads ? source : target);
+        const auto there = m_server.Modified(m_uploads ? target : source);
+        if (here && there)
+            m_copied[pageOf(source, target)] = {here->FileDate.toSecsSinceEpoch(), *there};
+    } catch (const Abort &) {
+        throw;
+    } catch (const Exception &) { // the file has arrived; the next one will meet the same trouble, and tell
+    }
+
+    // What was written since the last copy, or later than the new one, is the same, or somebody has changed it, or a copy broke off.
     enum TExisting { Older, Same, Changed };
     TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
         constexpr int precision = 60; // servers list no seconds
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
         const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
-        if (!old.FileDate.isValid() || !now.FileDate.isValid() || shown(now.FileDate).secsTo(shown(old.FileDate)) < precision)
+        const bool isLater = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
+        const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
+        const auto last = m_lastCopies.constFind(pageOf(item.Path, target));
+        const auto dateOf = [&](const QString &path, const TFileEntry &file, bool isRemote) {
+            return isRemote ? m_server.Modified(path) : std::optional(file.FileDate.toSecsSinceEpoch());
+        };
+        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt : dateOf(target, old, m_uploads);
+        const bool isTheirs = written && *written != (m_uploads ? last->there : last->here);
+        if (written && !isTheirs && old.FileSize == now.FileSize && dateOf(item.Path, now, !m_uploads) == (m_uploads ? last->here : last->there))
+            return Same;
+        if (!isTheirs && !isLater)
             return Older;
         if (old.FileSize != now.FileSize)
             return Changed;
-        const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
         if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
-            return Older;
+            return isTheirs ? Changed : Older;
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
         return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
@@ -171,6 +252,8 @@ private:
             m_tree.Skipped += target;
         else if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
             return;
+        else
+            noteCopy(item.Path, target);
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
@@ -272,6 +355,9 @@ private:
     TFWVirtualTree &m_tree;
     TFTPThread &m_server;
     const bool m_uploads;
+    const QString m_site;
+    const TLastCopies m_lastCopies = readLastCopies();
+    TLastCopies m_copied;
     const QString m_fileLine = tr("Copied %1 bytes of %2. Completed %3"), m_totalLine = tr("Total: Copied %1 bytes of %2. Completed %3");
 };
 
@@ -313,7 +399,7 @@ void _CopyFiles(TFWVirtualTree &VT, const TPlace &dest, const TFilterScanFiles &
         throw Exception(tr("Files are copied only between this computer and a server."));
     ScanListForCopy(VT, filter, TScan::ThroughLinks);
     if (server)
-        TCopier(VT, server->GetFTPThread(), dest.FTPRoot).run(WithSlash(dest.Path));
+        TCopier(VT, *server, dest.FTPRoot).run(WithSlash(dest.Path));
 }
 
 bool CopyFiles(const TSelection &selection, TVNode *dest, QWidget *form, const TFilterScanFiles &filter)
