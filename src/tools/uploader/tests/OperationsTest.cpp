@@ -198,6 +198,25 @@ TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
     EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
 }
 
+TEST_F(Operations, SendWhatWasSavedDuringTheLastUpload)
+{
+    put(local, {{"price", "17.90"}});
+    writtenOn({2005, 2, 1}, local, {"price"});
+    open();
+    server.intercept([this](Session &s) {
+        if (s.verb == "STOR" && server.heard("STOR") == 1) { // as editors do
+            put(local, {{"new", "19.90"}});
+            EXPECT_FALSE(std::rename(qPrintable(local.filePath("new")), qPrintable(local.filePath("price"))));
+        }
+        return false;
+    });
+    EXPECT_TRUE(upload());
+    RefreshFolder(there());
+    answers = {"Overwrite"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote)["price"], "19.90");
+}
+
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
 {
     put(local, {{".htaccess", "new"}});

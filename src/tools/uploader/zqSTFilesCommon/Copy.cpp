@@ -169,9 +169,9 @@ private:
         return QCryptographicHash::hash(BytesOf(m_site + names), QCryptographicHash::Sha1).toHex();
     }
 
-    void noteCopy(const QString &source, const QString &target)
+    void noteCopy(const QString &source, const QString &target, const std::optional<TFileEntry> &sent)
     try {
-        const auto here = LocalEntry(m_uploads ? source : target);
+        const auto here = m_uploads ? sent : LocalEntry(target);
         const auto there = m_server.Modified(m_uploads ? target : source);
         if (here && there)
             m_copied[pageOf(source, target)] = {here->FileDate.toSecsSinceEpoch(), *there};
@@ -238,6 +238,7 @@ private:
     void copyFile(TBaseFiles &item, TFolder &folder, const QString &name)
     {
         const QString target = folder.path + name;
+        const auto sent = m_uploads ? LocalEntry(item.Path) : std::nullopt; // what the user saves from now on may miss this upload
         std::optional<TFileEntry> old;
         TExisting state = Older;
         const auto look = [&] {
@@ -256,7 +257,7 @@ private:
         else if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
             return;
         else
-            noteCopy(item.Path, target);
+            noteCopy(item.Path, target, sent);
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
