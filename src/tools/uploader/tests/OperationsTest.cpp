@@ -185,6 +185,25 @@ TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
     }
 }
 
+TEST_F(Operations, SendWhatWasSavedWhileTheOldOneWasSent)
+{
+    put(local, {{"price", "17.90"}});
+    writtenOn({2005, 2, 1}, local, {"price"});
+    open();
+    server.intercept([this](Session &s) {
+        return s.verb == "STOR" && s.transfer([&] {
+            put(remote, {{"price", FtpServer::receive(s.data)}});
+            put(local, {{"price", "19.90"}});
+            writtenOn({2005, 2, 2}, local, {"price"});
+        });
+    });
+    EXPECT_TRUE(upload());
+    server.intercept({});
+    answers = {"Overwrite"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote)["price"], "19.90");
+}
+
 TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
 {
     put(local, {{"style.css", "a {}"}});
