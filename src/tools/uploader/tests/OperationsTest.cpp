@@ -185,25 +185,6 @@ TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
     }
 }
 
-TEST_F(Operations, SendWhatWasSavedWhileTheOldOneWasSent)
-{
-    put(local, {{"price", "17.90"}});
-    writtenOn({2005, 2, 1}, local, {"price"});
-    open();
-    server.intercept([this](Session &s) {
-        return s.verb == "STOR" && s.transfer([&] {
-            put(remote, {{"price", FtpServer::receive(s.data)}});
-            put(local, {{"price", "19.90"}});
-            writtenOn({2005, 2, 2}, local, {"price"});
-        });
-    });
-    EXPECT_TRUE(upload());
-    server.intercept({});
-    answers = {"Overwrite"};
-    EXPECT_TRUE(upload());
-    EXPECT_EQ(contents(remote)["price"], "19.90");
-}
-
 TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
 {
     put(local, {{"style.css", "a {}"}});
@@ -215,6 +196,25 @@ TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
     answers = {"Overwrite"};
     EXPECT_TRUE(CopyFiles(*found, there(), &form));
     EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+}
+
+TEST_F(Operations, SendWhatWasSavedDuringTheLastUpload)
+{
+    put(local, {{"price", "17.90"}});
+    writtenOn({2005, 2, 1}, local, {"price"});
+    open();
+    server.intercept([this](Session &s) {
+        if (s.verb == "STOR" && server.heard("STOR") == 1) { // as editors do
+            put(local, {{"new", "19.90"}});
+            EXPECT_FALSE(std::rename(qPrintable(local.filePath("new")), qPrintable(local.filePath("price"))));
+        }
+        return false;
+    });
+    EXPECT_TRUE(upload());
+    RefreshFolder(there());
+    answers = {"Overwrite"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote)["price"], "19.90");
 }
 
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)

@@ -189,23 +189,6 @@ private:
         return m_ahead ? std::optional(now + *m_ahead) : std::nullopt;
     }
 
-    // What is changed while a file is on its way is newer than the copy, so the source's date is taken before.
-    bool copyAndNote(const QString &source, const QString &target, bool isSame, const std::function<bool()> &copy)
-    {
-        const auto &[there, here] = m_uploads ? std::tie(target, source) : std::tie(source, target);
-        const bool sends = m_uploads && !isSame;
-        if (!sends && !m_written)
-            m_written = writtenThere(there);
-        const auto before = LocalEntry(here);
-        if (!isSame && !copy())
-            return false;
-        const auto file = m_uploads ? before : LocalEntry(here);
-        const auto written = sends ? sentAt(there) : m_written;
-        if (file && written)
-            m_copied[pageOf(source, target)] = {file->FileDate.toSecsSinceEpoch(), *written};
-        return true;
-    }
-
     // What holds more than the new one is the same, or somebody has changed it, or a copy broke off. The last copy tells it for sure, each
     // date by its own clock; without one all depends on which of the two was written later.
     enum TExisting { Older, Same, Changed };
@@ -235,6 +218,8 @@ private:
         if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
             return isTheirs ? Changed : Older;
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
+        if (!m_written)
+            m_written = m_server.Modified(there);
         return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
 
@@ -266,6 +251,7 @@ private:
     void copyFile(TBaseFiles &item, TFolder &folder, const QString &name)
     {
         const QString target = folder.path + name;
+        const auto sent = m_uploads ? LocalEntry(item.Path) : std::nullopt;
         std::optional<TFileEntry> old;
         TExisting state = Older;
         m_written.reset();
@@ -280,10 +266,19 @@ private:
         if (!m_tree.Attempt(item.Path, look))
             return;
         const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, state == Changed) : so_Ask;
-        if (answer == so_Skip)
+        if (answer == so_Skip) {
             m_tree.Skipped += target;
-        else if (!copyAndNote(item.Path, target, state == Same, [&] { return transfer(item, target, answer, old ? old->FileSize : 0); }))
-            return;
+        } else {
+            // The source's date is taken before: what somebody saves while it is on its way is newer than the copy.
+            if (!m_uploads && !m_written)
+                m_written = writtenThere(item.Path);
+            if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
+                return;
+            if (m_uploads && state != Same)
+                m_written = sentAt(target);
+            if (const auto here = m_uploads ? sent : LocalEntry(target); here && m_written)
+                m_copied[pageOf(item.Path, target)] = {here->FileDate.toSecsSinceEpoch(), *m_written};
+        }
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
@@ -389,7 +384,7 @@ private:
     const TLastCopies m_lastCopies = readLastCopies();
     TLastCopies m_copied;
     std::optional<qint64> m_written; // when the server's file was, if it has been asked
-    std::optional<qint64> m_ahead;
+    std::optional<qint64> m_ahead;   // the server's clock
     bool m_knowsClock = false;
     const QString m_fileLine = tr("Copied %1 bytes of %2. Completed %3"), m_totalLine = tr("Total: Copied %1 bytes of %2. Completed %3");
 };
