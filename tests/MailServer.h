@@ -127,8 +127,11 @@ private:
                 mail.text = readUntil("\r\n.\r\n").chopped(3).replace("\r\n..", "\r\n.");
                 if (m_options.hangsUpAfter == ".")
                     return;
+                std::unique_lock lock(m_mutex);
+                m_commands << ".";
+                lock.unlock();
                 std::this_thread::sleep_for(m_options.thinks);
-                const std::lock_guard lock(m_mutex);
+                lock.lock();
                 m_mails << mail;
                 say("250 ok");
             } else {

@@ -42,10 +42,10 @@ class EEMailPartlySent : public EEMailSendException // of several mails, or to s
 public:
     using EEMailSendException::EEMailSendException;
 };
-class EEMailUnconfirmed : public EEMailSendException // the server hasn't said whether it took the mail, which may arrive
+class EEMailUnconfirmed : public EEMailPartlySent // the server hasn't said whether it took the mail, which may arrive
 {
 public:
-    using EEMailSendException::EEMailSendException;
+    using EEMailPartlySent::EEMailPartlySent;
 };
 class EEMailMapiException : public EEMailException // of the user's own mail program
 {

@@ -52,6 +52,8 @@ struct Result
     bool asksLogin = false, ignoresLogin = false;
     char error[CURL_ERROR_SIZE] = {};
 
+    bool isSilent() const { return code == CURLE_OPERATION_TIMEDOUT && reply.text().isEmpty(); }
+
     static size_t hear(char *bytes, size_t, size_t size, void *self)
     {
         Result &result = *static_cast<Result *>(self);
@@ -81,8 +83,9 @@ QString reason(const SmtpMail &mail, const Result &result)
         return tr("The mail server answered: %1").arg(refusal) + hint;
     if (result.code == CURLE_SSL_CONNECT_ERROR && error.contains(u"wrong version number"))
         return tr("The mail server doesn't speak SSL at port %1. Please choose StartTls, or the port for SSL, mostly 465. (%2)").arg(mail.port).arg(error);
-    if (result.code == CURLE_OPERATION_TIMEDOUT && mail.port == 465 && mail.security != SmtpMail::Ssl)
-        return tr("The mail server doesn't answer. Port 465 is for SSL: please choose it in the account's settings. (%1)").arg(error);
+    if (result.isSilent()) // as port 25 in most homes, and one for SSL to whoever begins without
+        return tr("The mail server doesn't answer. If it never has, please change port and connection type in the account's settings: mostly 587 with StartTls, "
+                  "or 465 with SSL. (%1)").arg(error);
     return error;
 }
 
@@ -162,7 +165,7 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     if (login) {
         curl_easy_setopt(easy, CURLOPT_LOGIN_OPTIONS, ways);
         text(CURLOPT_USERNAME, login->user);
-        text(CURLOPT_PASSWORD, login->password);
+        text(CURLOPT_PASSWORD, QString(login->password).replace(QChar::Nbsp, u' ')); // in which some providers' pages show it (RFC 4013, 2.1)
     }
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, long(std::max<qint64>(1, mail.timeout.count())));
     setPatience(easy, mail.timeout);
@@ -280,8 +283,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw SmtpConnectionLost(reason(mail, result));
         if (result.code != CURLE_LOGIN_DENIED && !result.refusal.isEmpty())
             throw SmtpRefusal(reason(mail, result));
-        const bool isSilent = result.code == CURLE_OPERATION_TIMEDOUT && result.reply.text().isEmpty();
-        if (isSilent || result.code == CURLE_COULDNT_RESOLVE_HOST || result.code == CURLE_COULDNT_CONNECT)
+        if (result.isSilent() || result.code == CURLE_COULDNT_RESOLVE_HOST || result.code == CURLE_COULDNT_CONNECT)
             throw SmtpUnreached(reason(mail, result));
         if (!isLoginRefused)
             throw Exception(reason(mail, result));

@@ -66,12 +66,14 @@ TRobotsRules::TRobotsRules(QByteArrayView robotsTxt)
     QByteArray text = robotsTxt.sliced(robotsTxt.startsWith("\xEF\xBB\xBF") ? 3 : 0).toByteArray();
     bool takesRobots = false;
     for (const QByteArray &whole : text.replace('\r', '\n').split('\n')) {
-        const QByteArray line = whole.split('#').first().trimmed();
-        // The colon is often forgotten.
+        QByteArray line = whole.split('#').first().trimmed();
+        // Search engines also take "User agent", "Useragent" and a line without its colon.
+        if (qstrnicmp(line.constData(), "user agent", 10) == 0)
+            line[4] = '-';
         const qsizetype end = std::find_if(line.begin(), line.end(), [](char c) { return c == ':' || c == ' ' || c == '\t'; }) - line.begin();
         const QByteArray key = line.first(end).toLower(), rest = line.sliced(end).trimmed();
         const QByteArray value = rest.sliced(rest.startsWith(':')).trimmed();
-        if (key == "user-agent") {
+        if (key == "user-agent" || key == "useragent") {
             if (!std::exchange(takesRobots, true))
                 m_groups.emplaceBack();
             if (const QString name = robotName(QString::fromUtf8(value)); !name.isEmpty()) {

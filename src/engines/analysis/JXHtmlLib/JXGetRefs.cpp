@@ -198,6 +198,16 @@ QStringList ReadRobots(const QString &content)
     return content.toLower().replace(colon, ":").split(separators, Qt::SkipEmptyParts);
 }
 
+QStringList ReadRobotsTags(const QStringList &metas, const QString &robot)
+{
+    QStringList orders;
+    for (const QString &meta : metas) {
+        if (const QString name = meta.section(u'=', 0, 0).toLower(); name == u"robots" || name == robot)
+            orders += ReadRobots(meta.section(u'=', 1));
+    }
+    return orders;
+}
+
 QString RobotsHeader(const platform::HttpHead &head)
 {
     QString values;

@@ -47,6 +47,9 @@ PageRefresh ReadRefresh(const QString &content);
 
 // The orders of a <meta name=robots>, in lower case. "max-image-preview: none" is a single one, not "none".
 QStringList ReadRobots(const QString &content);
+// Those of all of a page's metas, "name=content" as the crawler keeps them, for that robot. WordPress writes a tag for previews on each
+// page, and some plug-ins a further one with their "noindex".
+QStringList ReadRobotsTags(const QStringList &metas, const QString &robot);
 
 // The values of a server's X-Robots-Tag, a line for each, and what they order all robots and the one of that name.
 QString RobotsHeader(const platform::HttpHead &head);

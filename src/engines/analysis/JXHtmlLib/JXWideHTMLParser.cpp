@@ -48,7 +48,6 @@ private:
     bool startsTag(qsizetype sign) const;
     bool endsElement(qsizetype sign, QStringView name) const;
     qsizetype nextTag(qsizetype from) const;
-    qsizetype nextTagInStyle(qsizetype from) const;
     qsizetype nextSignInScript(qsizetype from, bool inTag) const;
     qsizetype endOfStartTag(qsizetype from);
     qsizetype endOfDeclaration(qsizetype from) const;
@@ -175,33 +174,15 @@ bool TjxWideCustomMLParser::Private::endsElement(qsizetype sign, QStringView nam
 
 qsizetype TjxWideCustomMLParser::Private::nextTag(qsizetype from) const
 {
-    if (m_inStyle)
-        return nextTagInStyle(from);
     if (m_inScript && m_dialect == Html)
         return nextSignInScript(from, false);
     qsizetype sign = find(u'<', from);
-    while (sign < m_size && !(m_inScript ? endsElement(sign, m_open.back().node->Name) : startsTag(sign)))
+    while (sign < m_size && !(m_inScript || m_inStyle ? endsElement(sign, m_open.back().node->Name) : startsTag(sign)))
         sign = find(u'<', sign + 1);
     return sign;
 }
 
-// Nothing in a style sheet's comments is markup, except its own end.
-qsizetype TjxWideCustomMLParser::Private::nextTagInStyle(qsizetype from) const
-{
-    bool inComment = false;
-    for (qsizetype i = from; i < m_size; ++i) {
-        const QChar c = m_text[i];
-        if (c == u'<' && (inComment ? endsElement(i, u"style") : startsTag(i)))
-            return i;
-        if (c == (inComment ? u'*' : u'/') && at(i + 1) == (inComment ? u'/' : u'*')) {
-            inComment = !inComment;
-            ++i;
-        }
-    }
-    return m_size;
-}
-
-// Nor in a script's comments and strings, except the script's own end.
+// Nothing in a script's comments and strings is markup, except the script's own end.
 qsizetype TjxWideCustomMLParser::Private::nextSignInScript(qsizetype from, bool inTag) const
 {
     enum { Code, LineComment, BlockComment } state = Code;

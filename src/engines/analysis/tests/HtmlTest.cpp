@@ -63,6 +63,7 @@ TEST(HtmlParser, BuildsTrees)
         {"end tag in a script, of what is around it", u"<p><script>f(`</p>`)</script>e</p>f"_s, u"(p(script(\"f(`\" \"`)\") \"e\") \"f\")"_s},
         {"open string in a script", u"<script>/'/</script >e"_s, u"(script(\"/'/\") \"e\")"_s},
         {"style sheet", u"<style>a>b{} /* <p> */</style>e"_s, u"(style(\"a>b{} /* <p> */\") \"e\")"_s},
+        {"pictures and texts in a style sheet", u"<p><style>a{b:url(\"data:,<svg><p/></svg>\");c:'</p>'}</style>e"_s, u"(p(style(\"a{b:url(\"data:,<svg><p/></svg>\");c:'</p>'}\") \"e\"))"_s},
         {"open comment in a style sheet", u"<style>/* <p> </style>e"_s, u"(style(\"/* <p> \") \"e\")"_s},
         {"comments", u"<!-- a > b --><!----><!--><!x y><?php z?>"_s, u"({a > b} {} {} {x y} {?php z?})"_s},
         {"document type", u"<!DOCTYPE html PUBLIC \"-//W3C//DTD\"><p>"_s, u"(!DOCTYPE{html PUBLIC \"-//W3C//DTD\"} p)"_s},

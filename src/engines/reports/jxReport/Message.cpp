@@ -95,7 +95,7 @@ void TjxReportMessage::Send(const Letter &letter)
                 failures << param(report, "report::fullname") + QStringLiteral(": ") + error.text();
                 const bool isPartly = dynamic_cast<const jxEMail::EEMailPartlySent *>(&error);
                 some |= isPartly;
-                if (isPartly || dynamic_cast<const jxEMail::EEMailRefused *>(&error))
+                if (dynamic_cast<const jxEMail::EEMailRefused *>(&error) || (isPartly && !dynamic_cast<const jxEMail::EEMailUnconfirmed *>(&error)))
                     continue;
                 QStringList others; // a server that doesn't answer would take its time for each
                 for (const auto &other : std::as_const(rendered))

@@ -110,20 +110,29 @@ TEST_F(Delivery, DoesNotKeepTheProgramFromEnding)
 
 TEST_F(Delivery, TellsWhatTheProgramsEndKeepsFromTheClient)
 {
-    const MailServer server({.thinks = std::chrono::seconds(1)});
-    const auto job = mailing(server, HowToSend::Embedded, "RK12,RK13"); // each a mail
-    makeDue(job);
     std::string told;
     const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) {
         told += fromVariant<core::ILogItem>(item)->Record().text.toStdString();
     });
-    EXPECT_EQ(run(job, [&] {
-        taskOf(job)->end();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return server.commands().count("DATA") == 2; }, 60'000));
-        m_scheduler->StopSending();
-    }), "3 2");
-    EXPECT_FALSE(isDue(*job)) << "the first report would come twice";
-    EXPECT_THAT(told, HasSubstr("Not everything could be mailed"));
+    const struct { const char *what, *reports; HowToSend how; int mails; } cases[] = {
+        {"the second mail", "RK12,RK13", HowToSend::Embedded, 2},
+        {"the only one", "RK12", HowToSend::Embedded, 1},
+        {"one with all reports", "RK12,RK13", HowToSend::AttachedCsv, 1},
+    };
+    for (const auto &c : cases) {
+        const MailServer server({.thinks = std::chrono::seconds(1)});
+        restart();
+        const auto job = mailing(server, c.how, c.reports);
+        makeDue(job);
+        told.clear();
+        EXPECT_EQ(run(job, [&] {
+            taskOf(job)->end();
+            EXPECT_TRUE(QTest::qWaitFor([&] { return server.commands().count(".") == c.mails; }, 60'000));
+            m_scheduler->StopSending();
+        }), "3 2") << c.what;
+        EXPECT_FALSE(isDue(*job)) << c.what << ": the client would get it twice";
+        EXPECT_THAT(told, HasSubstr("Not everything could be mailed")) << c.what;
+    }
 }
 
 TEST_F(Delivery, StopsForOneTask)

@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "Coreforms/Plugform.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
@@ -38,6 +39,7 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTabWidget>
@@ -561,6 +563,42 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
     EXPECT_EQ(ReadToolLastProject({}), m_projects[1]->GetId()) << "opened last, and offered at the next start";
+}
+
+// The desktop waits for the answer, and later for nothing.
+TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
+{
+    struct Letter : QDialog
+    {
+        using QDialog::QDialog;
+        bool mayDrop = false;
+        void reject() override { mayDrop ? QDialog::reject() : void(); }
+    } letter(m_form.get());
+    QDialog settings(m_form.get());
+    QPlainTextEdit text(&letter);
+    letter.show();
+    settings.show();
+    int questions = 0;
+    const auto mayAsk = [&] { return ++questions > 0; };
+    EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+    EXPECT_EQ(questions, 0);
+    text.insertPlainText("Dear");
+    EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
+    letter.mayDrop = true;
+    EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+    EXPECT_EQ(questions, 2);
+    EXPECT_TRUE(letter.isHidden() && settings.isVisible());
+}
+
+// A signal, or a log-out while it is in the tray.
+TEST_F(Host, EndsWhenItsToolsHaveSaved)
+{
+    auto *tool = dynamic_cast<Coreforms::TPluginForm *>(open({0})[0]->GetForm()->GetWindow());
+    tool->setProperty("saves", true);
+    bool hasSaved = false;
+    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&] { hasSaved = true; });
+    m_form.reset();
+    EXPECT_TRUE(hasSaved);
 }
 
 TEST_F(Host, ClosesAfterAMailThatIsOnItsWay)

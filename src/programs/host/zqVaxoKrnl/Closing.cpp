@@ -14,6 +14,7 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 
 namespace zqVaxoKrnl {
 
@@ -67,6 +68,26 @@ static QString whatIsAtWork()
             lines += THostForm::tr("Still at work: %1").arg(tool->windowTitle()) + u'\n';
     }
     return lines;
+}
+
+// A letter, a note, a file of the server: it is nowhere else yet, and the dialog asks when it closes.
+static bool holdsTyped(const QDialog &dialog)
+{
+    return dialog.isVisible()
+        && std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), [](const auto *text) { return text->document()->isModified(); });
+}
+
+bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)
+{
+    for (QWidget *window : QApplication::topLevelWidgets()) {
+        if (auto *dialog = qobject_cast<QDialog *>(window); dialog && holdsTyped(*dialog) && mayAsk() && !dialog->close())
+            return false;
+    }
+    const auto windows = core::PluginFormManager()->Helpers();
+    return std::ranges::all_of(windows, [&](const auto &window) {
+        auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+        return !tool || tool->SaveQuery(mayAsk);
+    });
 }
 
 bool THostForm::confirmClosing()

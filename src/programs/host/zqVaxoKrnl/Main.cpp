@@ -154,7 +154,11 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
             ShowFromTray();
         OpenHostLink(link.toString());
     });
-    connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
+    connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager &session) {
+        m_sessionEnds = true;
+        if (!MayLogOut([&] { return session.allowsInteraction(); }))
+            session.cancel();
+    });
     // A desktop that opens again what was open at the log-out would start this program, without due backups and the check after a crash.
     connect(qApp, &QGuiApplication::saveStateRequest, [](QSessionManager &session) { session.setRestartCommand(zqBase::StartCommand()); });
 
@@ -181,8 +185,13 @@ THostForm::~THostForm()
     UnregisterExceptionExtras();
     for (const auto &window : core::PluginFormManager()->Helpers())
         window->GetForm()->CanClose();
-
+    const auto isSaving = [](const auto &window) { // as an audit its scan
+        const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+        return tool && tool->isClosing();
+    };
     using namespace std::chrono_literals;
+    for (int waits = 0; std::ranges::any_of(core::PluginFormManager()->Helpers(), isSaving) && waits < 100; ++waits)
+        platform::waitFor({}, 100ms);
     if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager())) {
         scheduler->SetActive(false);
         scheduler->StopRunningTasks(true);

@@ -149,15 +149,9 @@ private:
         return home.match(platform::splitUrl(page.URL).value_or(platform::UrlParts()).path).hasMatch();
     }
 
-    // WordPress writes a robots tag for previews on each page, and some plug-ins a further one with their "noindex".
     static QStringList ordersOf(const QStringList &metas, const platform::HttpHead &answer)
     {
-        QStringList orders = JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), SearchEngine);
-        for (const QString &meta : metas) {
-            if (const QString robot = meta.section(u'=', 0, 0).toLower(); robot == u"robots" || robot == SearchEngine)
-                orders += JXHtmlLib::ReadRobots(meta.section(u'=', 1));
-        }
-        return orders;
+        return JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(answer), SearchEngine) + JXHtmlLib::ReadRobotsTags(metas, SearchEngine);
     }
 
     bool isAllowed(const Crawlopsintf::TPage &page, const platform::HttpHead &answer) const

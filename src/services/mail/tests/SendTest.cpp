@@ -1,4 +1,5 @@
 #include "MailServer.h"
+#include "WebServer.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
@@ -157,12 +158,15 @@ TEST(Mail, TellsWhyItFailed)
     me.account->Set(careful);
     EXPECT_THAT(failureOf(newMail(me)), HasSubstr("could read"));
     EXPECT_FALSE(server.commands().join().contains("AUTH"));
-    for (const auto &[host, port] : {std::pair("nowhere.invalid", 25), {"127.0.0.1", 1}}) {
+    const WebServer silent; // it waits for a request, and the mail for a greeting
+    careful.Timeout = 1;
+    for (const auto &[host, port] : {std::pair("nowhere.invalid", 25), {"127.0.0.1", 1}, {"127.0.0.1", silent.port()}}) {
         careful.Server = host;
         careful.Port = port;
         me.account->Set(careful);
         EXPECT_THROW(newMail(me)->Send(), EEMailUnreached) << host;
     }
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("587 with StartTls")) << "what the settings begin with is blocked in most homes";
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }
@@ -220,6 +224,16 @@ TEST(Mail, WaitsWhileTheServerLooksForViruses)
     jxEMailAccounts::EmailAccount impatient = me.account->Get();
     impatient.Timeout = 1;
     me.account->Set(impatient);
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
+}
+
+TEST(Mail, TakesAPasswordThatWasCopiedFromAPage)
+{
+    const MailServer server({.password = "abcd efgh"});
+    const Account me(server);
+    jxEMailAccounts::EmailAccount copied = me.account->Get();
+    copied.Password = "abcd\u00A0efgh";
+    me.account->Set(copied);
     EXPECT_EQ(failureOf(newMail(me)), "sent");
 }
 

@@ -229,6 +229,8 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"family", "User-agent: googlebot\nDisallow: /a", "Googlebot-Image", "/a", false},
         {"not in our list", "User-agent: *\nDisallow: /\n\nUser-agent: bingbot\nUser-agent: Own bot\nDisallow: /a", "Own bot", "/b", true},
         {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
+        {"a forgotten colon", "User-agent: *\nDisallow: /a\n\nUser-agent bingbot\nDisallow: /", "Googlebot", "/b", true},
+        {"a blank for the hyphen", "User-agent: *\nDisallow: /a\n\nUser agent: bingbot\nDisallow: /", "Bingbot", "/b", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},
         {"nothing cut at the number sign", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/cx", true},

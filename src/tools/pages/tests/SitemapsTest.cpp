@@ -387,7 +387,7 @@ TEST_F(SitemapTab, AsksBeforeItFillsTheEmptyPlaceOfADisk)
 TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileAlone)
 {
     m_server.set("/new", {.lines = {"Content-Type: text/html"},
-                          .body = "<meta name=robots content=max-image-preview:large><meta name=Robots content='NoIndex, follow'><title>New</title>"});
+                          .body = "<meta name=robots content=max-image-preview:large><meta name=Googlebot content='NoIndex, follow'><title>New</title>"});
     m_server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /$"});
     m_server.set("/test", {.lines = {"Content-Type: text/html", "X-Robots-Tag: noindex, nofollow"}, .body = "<title>Test</title>"});
     m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/busy")}, {m_server.url("/gone")}, {m_server.url("/new")}, {m_server.url("/test")}});

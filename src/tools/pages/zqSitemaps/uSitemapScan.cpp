@@ -34,13 +34,10 @@ struct RobotsHeader : scanner::TBaseAnalyseContextHandler
     }
 };
 
-// WordPress writes several such tags.
 bool isClosed(const Crawlopsintf::TPage &found)
 {
-    return std::ranges::any_of(Crawlcommon::SplitCommaText(found.Meta), [](const QString &meta) {
-        const QStringList orders = JXHtmlLib::ReadRobots(meta.section(u'=', 1));
-        return meta.startsWith(u"robots=", Qt::CaseInsensitive) && (orders.contains(u"noindex") || orders.contains(u"none"));
-    });
+    const QStringList orders = JXHtmlLib::ReadRobotsTags(Crawlcommon::SplitCommaText(found.Meta), "googlebot");
+    return orders.contains(u"noindex") || orders.contains(u"none");
 }
 
 } // namespace

@@ -131,6 +131,26 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
     }
 }
 
+// The server lists March in any case: its clock may show another zone.
+TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
+{
+    const struct { QDate written; bool isBackup; } cases[] = {{{2005, 2, 2}, false}, {{2005, 1, 1}, true}};
+    for (const auto &c : cases) {
+        put(local, {{"a", "last week's work"}});
+        writtenOn({2005, 2, 1}, local, {"a"});
+        std::filesystem::remove(remote.filePath("a").toStdString());
+        open();
+        EXPECT_TRUE(upload());
+        put(local, {{"a", "another version"}});
+        writtenOn(c.written, local, {"a"});
+        asked.clear();
+        answers = {"Overwrite"};
+        EXPECT_TRUE(upload());
+        EXPECT_EQ(asked.value(0).contains("written later"), c.isBackup) << asked.value(0);
+        ftp->Disconnect();
+    }
+}
+
 TEST_F(Operations, SendNoPageThatIsThereAlready)
 {
     const Files site{{"a", "same"}, {"b", "same"}, {"c", "same"}};
@@ -151,6 +171,20 @@ TEST_F(Operations, SendNoPageThatIsThereAlready)
     }
 }
 
+TEST_F(Operations, MoveNothingAgainThatNobodyHasChanged)
+{
+    put(local, {{"page", "same"}, {"photo", QByteArray(100000, 'x')}});
+    open();
+    EXPECT_TRUE(upload());
+    std::atomic<int> moved = 0;
+    server.intercept([&](Session &s) { return moved += s.verb == "RETR" || s.verb == "STOR", false; });
+    for (const bool uploads : {true, false}) {
+        answers = {"Overwrite all"};
+        EXPECT_TRUE(uploads ? upload() : download());
+        EXPECT_EQ(moved, 0) << uploads;
+    }
+}
+
 TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
 {
     put(local, {{"style.css", "a {}"}});
@@ -162,6 +196,25 @@ TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
     answers = {"Overwrite"};
     EXPECT_TRUE(CopyFiles(*found, there(), &form));
     EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+}
+
+TEST_F(Operations, SendWhatWasSavedDuringTheLastUpload)
+{
+    put(local, {{"price", "17.90"}});
+    writtenOn({2005, 2, 1}, local, {"price"});
+    open();
+    server.intercept([this](Session &s) {
+        if (s.verb == "STOR" && server.heard("STOR") == 1) { // as editors do
+            put(local, {{"new", "19.90"}});
+            EXPECT_FALSE(std::rename(qPrintable(local.filePath("new")), qPrintable(local.filePath("price"))));
+        }
+        return false;
+    });
+    EXPECT_TRUE(upload());
+    RefreshFolder(there());
+    answers = {"Overwrite"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote)["price"], "19.90");
 }
 
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
