@@ -188,6 +188,15 @@ bool namesPicture(QStringView address)
     return ending.match(address).hasMatch();
 }
 
+// Whole addresses, as JSON writes them. "IMG_5.jpg" may be a caption, and a script fills in the size of "/a_{width}x.jpg".
+void findQuotedPictures(const QString &text, const char *source, TLinks &links)
+{
+    static const QRegularExpression picture(uR"re("(?:https?:)?\\?/[^"\s{}]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s{}]*)?")re"_qs,
+                                            QRegularExpression::CaseInsensitiveOption);
+    for (const auto &found : picture.globalMatch(text))
+        links.push_back({.URL = QJsonDocument::fromJson('[' + found.captured().toUtf8() + ']')[0].toString(), .Src = source});
+}
+
 // "matomo.php?idsite=1&rec=1" counts those visitors who run no scripts. It shows nothing, and a crawl is no visit.
 bool isCounter(const TjxWideTagNode &node, QStringView address)
 {
@@ -356,6 +365,7 @@ private:
     void readAnchor(const QString &name);
     void readForm(const TjxWideTagNode &form);
     void readLink(const TjxWideTagNode &node, const LinkAttribute &attribute);
+    void readLatePictures(const TjxWideTagNode &node, const LinkTag *tag);
     void readScripts(const TjxWideTagNode &node);
 
     const TParseSettings &m_settings;
@@ -384,10 +394,7 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     } else if (node.Is(u"form")) {
         readForm(node);
     } else if (node.Is(u"script") && hasValue(node, u"type", u"application/ld+json") && !m_settings.onlyPageLinks) { // for search engines
-        static const QRegularExpression picture(uR"re("(?:https?:)?\\?/[^"\s]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s]*)?")re"_qs,
-                                                QRegularExpression::CaseInsensitiveOption);
-        for (const auto &found : picture.globalMatch(node.GetPCData()))
-            m_content.Links.push_back({.URL = QJsonDocument::fromJson('[' + found.captured().toUtf8() + ']')[0].toString(), .Src = "META.IMAGE"});
+        findQuotedPictures(node.GetPCData(), "META.IMAGE", m_content.Links);
     }
     if (m_settings.scanScripts)
         readScripts(node);
@@ -396,8 +403,6 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 
     if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
         findStyleLinks(decoded(style), m_content.Links);
-    if (const QStringView later = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"data-bg"); !later.isEmpty() && namesPicture(later)) // loaded by a script
-        findStyleLinks(later.startsWith(u"url(") ? decoded(later) : QStringLiteral("url(\"%1\")").arg(decoded(later)), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map"))
         readAnchor(value(node, u"name"));
     readAnchor(value(node, u"id"));
@@ -410,6 +415,8 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
         m_content.Canonical = value(node, u"href");
     }
     const LinkTag *tag = findLinkTag(node);
+    if (!m_settings.onlyPageLinks)
+        readLatePictures(node, tag);
     const bool isPageLink = tag && (tag->leadsToPages || !rawValue(node, u"hreflang").isEmpty()); // the latter to the page in another language
     if (!tag || (m_settings.onlyPageLinks && !isPageLink) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
         return;
@@ -494,6 +501,23 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
     if (attribute.use != LinkAttribute::Plain)
         link.HtmlAttr = attributesText(node);
     m_content.Links.push_back(std::move(link));
+}
+
+// Scripts load them, for galleries and backgrounds. Each has its own name for that, and some keep a whole list there.
+void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag)
+{
+    const auto isKnown = [&](const TjxWideParam &param) {
+        return tag && std::ranges::any_of(tag->attributes, [&](const LinkAttribute &known) { return param.Name.compare(known.name, Qt::CaseInsensitive) == 0; });
+    };
+    for (const TjxWideParam &param : node.Params) {
+        if (!param.Name.startsWith(u"data-", Qt::CaseInsensitive) || !namesPicture(param.Value) || isKnown(param))
+            continue;
+        const QString text = decoded(param.Value);
+        if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
+            findStyleLinks(text.startsWith(u"url(") ? text : QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
+        else
+            findQuotedPictures(u'"' + text + u'"', "IMG.SRCSET", m_content.Links);
+    }
 }
 
 void HtmlReader::readScripts(const TjxWideTagNode &node)

@@ -50,6 +50,9 @@ TEST(Content, LinksOfPages)
             "SOURCE.SRCSET a.webp|IMG.SRCSET b c.png|IMG.SRCSET d.png"},
         {"<link rel=preload as=image imagesrcset='a.png 2x'><img data-lazy-src=b.png data-lazy-srcset='c.png 2x'><p data-bg=d.png><p data-bg=\"url('e.png')\"><p data-bg=rgba(0,0,0,.5)>",
             "IMG.SRCSET a.png|IMG.SRCSET b.png|IMG.SRCSET c.png|STYLE.URL d.png|STYLE.URL e.png"},
+        {R"(<img data-original='/a.jpg?x=1&amp;y=2' data-title=IMG_1.jpg data-zoom='/a_{width}x.png'><ul><li data-src=//b.test/b.png></ul>)"
+         R"(<section data-settings="{&quot;slides&quot;:[{&quot;id&quot;:1,&quot;url&quot;:&quot;https:\/\/a.test\/c.webp&quot;}]}">)",
+            "IMG.SRCSET /a.jpg?x=1&y=2|IMG.SRCSET //b.test/b.png|IMG.SRCSET https://a.test/c.webp"},
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},

@@ -12,6 +12,7 @@
 #include "core/Forms.h"
 #include <QPointer>
 #include <QWidget>
+#include <functional>
 
 class QDialog;
 
@@ -33,6 +34,9 @@ public:
     virtual void DeStartUp() {} // before it goes
     // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
+    // Before the desktop's session ends, which soon waits for no answer: asks whether to save what would be lost, if `mayAsk()`. False: the user
+    // stays.
+    virtual bool SaveQuery(const std::function<bool()> &/*mayAsk*/) { return true; }
     virtual bool IsBusy() const { return false; } // its end would cut off work, and CloseQuery() doesn't ask: the host will
     void workDone(); // has ended that may have kept the window open: see closeWhenDone()
     bool isClosing() const { return m_closing; }

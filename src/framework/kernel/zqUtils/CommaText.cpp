@@ -74,7 +74,7 @@ QString CommaTextValue(QStringView text, QStringView name)
 
 QStringList SplitMetaKeywords(const QString &content)
 {
-    static const QRegularExpression between(QStringLiteral("[,;、，；]"));
+    static const QRegularExpression between(QStringLiteral("[,;、，；،؛]"));
     constexpr int longestPhrase = 80;
     QStringList phrases = content.simplified().split(between);
     if (phrases.size() == 1 && phrases[0].size() > longestPhrase)

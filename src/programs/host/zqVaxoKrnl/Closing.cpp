@@ -69,6 +69,15 @@ static QString whatIsAtWork()
     return lines;
 }
 
+bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)
+{
+    const auto windows = core::PluginFormManager()->Helpers();
+    return std::ranges::all_of(windows, [&](const auto &window) {
+        auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+        return !tool || tool->SaveQuery(mayAsk);
+    });
+}
+
 bool THostForm::confirmClosing()
 {
     const QString atWork = m_sessionEnds ? QString() : whatIsAtWork();

@@ -154,7 +154,11 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
             ShowFromTray();
         OpenHostLink(link.toString());
     });
-    connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
+    connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager &session) {
+        m_sessionEnds = true;
+        if (!MayLogOut([&] { return session.allowsInteraction(); }))
+            session.cancel();
+    });
     // A desktop that opens again what was open at the log-out would start this program, without due backups and the check after a crash.
     connect(qApp, &QGuiApplication::saveStateRequest, [](QSessionManager &session) { session.setRestartCommand(zqBase::StartCommand()); });
 

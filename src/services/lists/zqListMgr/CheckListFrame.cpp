@@ -448,7 +448,7 @@ void TCheckLstFrame::importLines(const QString &text)
 
 void TCheckLstFrame::importFile()
 {
-    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv)") + u";;"_s + tr("All files (*)"));
+    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), platform::dialogStart(), tr("Text files (*.txt *.csv *.xml)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
     importLines(zqUTF::TextOfFile(platform::readFile(file)));

@@ -530,7 +530,8 @@ bool TTermhunterForm::CloseQuery()
 {
     if (isIdle() || isClosing())
         return isIdle();
-    if (!ShowMessage(this, QMessageBox::Question, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the request?"))) {
+    if (!core::Host()->sessionEnds()
+        && !ShowMessage(this, QMessageBox::Question, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the request?"))) {
         KeepHostOpen();
         return false;
     }

@@ -4,6 +4,7 @@
 #include "Pagegrader/AnalysisTabs.h"
 #include "Pagegrader/CheckBoxes.h"
 #include "Pagegrader/SetupTab.h"
+#include "framework/contracts/Host.h"
 #include "platform/network/Http.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqEmail/ExportMail.h"
@@ -364,7 +365,7 @@ void TMainForm::mailReport()
 
 bool TMainForm::CloseQuery()
 {
-    if (m_run && !isClosing()
+    if (m_run && !isClosing() && !core::Host()->sessionEnds()
         && QMessageBox::question(this, "Sorvane", tr("The task is running! Are you sure you want to cancel it?")) != QMessageBox::Yes) {
         KeepHostOpen();
         return false;

@@ -65,6 +65,7 @@ public:
     void StartUp() override;
     void SetProject(const Ref<core::ISiteGeneric> &project) override;
     bool CloseQuery() override;
+    bool SaveQuery(const std::function<bool()> &mayAsk) override;
     void DeStartUp() override { m_robots->Finit(); }
 
 protected:
@@ -906,6 +907,14 @@ bool THeadediterForm::mayLeave()
         return false;
     }
     return m_robots->Leave() && leavePage() && leaveMeta();
+}
+
+bool THeadediterForm::SaveQuery(const std::function<bool()> &mayAsk)
+{
+    if (m_working || m_replace->running())
+        return true;
+    takeTyped();
+    return (!isPageChanged() && m_meta->changes().empty()) || !mayAsk() || (leavePage() && leaveMeta());
 }
 
 bool THeadediterForm::CloseQuery()

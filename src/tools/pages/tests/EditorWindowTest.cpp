@@ -418,6 +418,33 @@ TEST_F(EditorWindow, AsksAboutTagsWhileTheirPageIsStillChosen)
     EXPECT_TRUE(page("b.html").contains("<title>Old</title>"));
 }
 
+// The desktop waits for it, and for nothing later.
+TEST_F(EditorWindow, AsksBeforeALogOutWhetherToSave)
+{
+    int questions = 0;
+    QTimer timer;
+    const auto mayLogOut = [&](QMessageBox::StandardButton answer, bool mayAsk = true) {
+        timer.disconnect();
+        timer.callOnTimeout([=, &questions] {
+            if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+                ++questions, box->button(answer)->click();
+        });
+        timer.start(20);
+        return dynamic_cast<Coreforms::TPluginForm &>(*m_window).SaveQuery([=] { return mayAsk; });
+    };
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    EXPECT_TRUE(mayLogOut(QMessageBox::Cancel)) << "nothing is changed";
+    control<QLineEdit>("edTitle").setText("New");
+    EXPECT_TRUE(mayLogOut(QMessageBox::Cancel, false));
+    EXPECT_EQ(questions, 0);
+    EXPECT_FALSE(mayLogOut(QMessageBox::Cancel));
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "New");
+    EXPECT_TRUE(mayLogOut(QMessageBox::Yes));
+    EXPECT_TRUE(page("a.html").contains("<title>New</title>"));
+    EXPECT_TRUE(mayLogOut(QMessageBox::Cancel)) << "asked once";
+    EXPECT_EQ(questions, 2);
+}
+
 // Its OK shows all pages anew.
 TEST_F(EditorWindow, AsksAboutTypedTagsBeforeItManagesTheList)
 {

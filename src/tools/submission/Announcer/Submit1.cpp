@@ -4,6 +4,7 @@
 #include "Announcer/ReportsPage.h"
 #include "Announcer/SetupPages.h"
 #include "Coreforms/DSAMsg.h"
+#include "framework/contracts/Host.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -139,7 +140,8 @@ bool TSubmit::mayChangeProject()
 
 bool TSubmit::CloseQuery()
 {
-    if ((m_session->AutoRunning() || m_session->ManualRunning()) && !isClosing() && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
+    if ((m_session->AutoRunning() || m_session->ManualRunning()) && !isClosing() && !core::Host()->sessionEnds()
+        && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
         KeepHostOpen();
         return false;
     }
