@@ -1,4 +1,5 @@
 #include "WebServer.h"
+#include "modal.h"
 #include "painted.h"
 #include "print.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
@@ -9,6 +10,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QDir>
 #include <QElapsedTimer>
@@ -366,7 +368,7 @@ TEST(HtmlPages, GoOnBesideTheSheetWhenTheyAreTooWide)
 TEST(HtmlPages, FoldLongAddressesOnPaper)
 {
     const QString name(100, 'x'), address = "https://a.test/?" + QString("name=value&").repeated(40) + name;
-    HtmlPage page(WithFolds("<title>" + name + "</title><a title='" + name + "'>" + address.toHtmlEscaped() + "</a>"), {});
+    HtmlPage page("<title>" + name + "</title><style>@media screen { a { display: none } }</style><a title='" + name + "'>" + address.toHtmlEscaped() + "</a>", {.folder = {}, .isPaper = true});
     EXPECT_LE(page.layOut(600).width(), 600);
     QString shown;
     for (const auto &word : page.words())
@@ -442,6 +444,21 @@ TEST(HtmlPages, LongReportsCanBeCancelledWhileTheyAreRead)
     });
     timer.start(120); // not at once
     EXPECT_THROW(TfmPrintPreview(folder.filePath("a.htm")), Abort);
+}
+
+TEST(HtmlPages, ArePreviewedOnThePaperThatThePrintDialogChose)
+{
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "word");
+    TfmPrintPreview preview(folder.filePath("a.htm"));
+    preview.show();
+    inDialog("Print", [&](QDialog &dialog) {
+        static_cast<QPrintDialog &>(dialog).printer()->setPageOrientation(QPageLayout::Landscape); // as its properties do
+        control<QLineEdit>(dialog, "filename").setText(folder.filePath("a.pdf"));
+        dialog.accept();
+    });
+    preview.Print();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return preview.findChild<zqStSkinCtrls::ViewSwitch *>()->current() == 1; }));
 }
 
 TEST(HtmlPages, CanBePreviewedAfterCancel)

@@ -156,6 +156,15 @@ QString withoutTraps(const QString &html)
     return clean.append(QStringView(html).mid(done));
 }
 
+// Behind a sign, if there is one after thirty letters.
+QString withFolds(QString html)
+{
+    const QString letter = QStringLiteral("(?:(?:&(?:#?\\w+;)?|[^\\s<&])\\pM*+)");
+    static const QRegularExpression longWord("(?:<(style|script|title)\\b.*?</\\1>|<[^>]*>)(*SKIP)(*FAIL)|((?:" + letter + "{30,44}?(?<=[-/?=;_.,])|" + letter
+        + "{45})(?=[^\\s<]))", QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return html.replace(longWord, u"\\2<wbr>"_qs);
+}
+
 // The file of an address in a local page or style sheet; empty when it isn't on this machine.
 QString localFile(const QString &address, const QString &folder, const QString &root)
 {
@@ -590,7 +599,7 @@ struct HtmlPage::Document final : litehtml::document_container
     void get_client_rect(litehtml::position &client) const override { client = {0, 0, window.width(), window.height()}; }
     void get_media_features(litehtml::media_features &media) const override
     {
-        media.type = litehtml::media_type_screen;
+        media.type = from.isPaper ? litehtml::media_type_print : litehtml::media_type_screen;
         media.width = media.device_width = window.width();
         media.height = media.device_height = window.height();
         media.color = 8;
@@ -784,15 +793,6 @@ QString WithInterfaceStyle(QString html)
     return html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
 }
 
-// Behind a sign, if there is one after thirty letters.
-QString WithFolds(QString html)
-{
-    const QString letter = QStringLiteral("(?:(?:&(?:#?\\w+;)?|[^\\s<&])\\pM*+)");
-    static const QRegularExpression longWord("(?:<(style|script|title)\\b.*?</\\1>|<[^>]*>)(*SKIP)(*FAIL)|((?:" + letter + "{30,44}?(?<=[-/?=;_.,])|" + letter
-        + "{45})(?=[^\\s<]))", QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    return html.replace(longWord, u"\\2<wbr>"_qs);
-}
-
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources)
 {
     read(html, sources);
@@ -804,7 +804,7 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    const QString shown = sources.isWebPage ? withoutTraps(html) : html;
+    const QString shown = sources.isWebPage ? withoutTraps(html) : sources.isPaper ? withFolds(html) : html;
     m_document->page = litehtml::document::createFromUTF8(boldByName(shown).toUtf8().constData(), m_document.get(), &m_document->context);
     m_document->from.row = [] {};
 }

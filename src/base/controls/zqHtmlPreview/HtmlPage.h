@@ -21,13 +21,13 @@ struct PageSources
     // Gives what it has of a web address, at once. Without it nothing comes from the network.
     std::function<QByteArray(const QString &address)> web = {};
     bool isWebPage = false; // looks as in a browser, not as a part of the suite
+    bool isPaper = false;   // which can't be scrolled: long addresses may go on in the next line, and styles for print hold
     // A report of 100,000 rows takes most of a minute to read, and calls this at each. An Abort at every call ends that.
     std::function<void()> row = {};
 };
 
 QString ReadHtmlFile(const QString &fileName); // throws when it can't be read
 QString WithInterfaceStyle(QString html);      // puts its address in the place that pages keep for it
-QString WithFolds(QString html);               // long addresses may go on in the next line: paper can't be scrolled
 
 class HtmlPage
 {

@@ -35,10 +35,10 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
 {
     constexpr qsizetype Long = 1'000'000, TooLong = 50'000'000;
     FindPrintServer(); // the window's printer comes next
-    const QString html = WithFolds(WithInterfaceStyle(ReadHtmlFile(fileName)));
+    const QString html = WithInterfaceStyle(ReadHtmlFile(fileName));
     if (html.size() > TooLong)
         throw Exception(tr("This report is too long to be printed. Show fewer rows, by a filter for example, or export it."));
-    PageSources sources{QFileInfo(fileName).absolutePath()};
+    PageSources sources{.folder = QFileInfo(fileName).absolutePath(), .isPaper = true};
     if (html.size() < Long)
         return std::make_unique<HtmlPage>(html, sources);
     QProgressDialog notice(tr("Preparing the pages... Please wait."), tr("Cancel"), 0, 0, parent);
@@ -104,9 +104,12 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
         [this](QPrinter *printer) { render(*printer); });
 
     auto orientation = viewSwitch({tr("Portrait"), tr("Landscape")});
-    orientation->setCurrent(m_printer.pageLayout().orientation() == QPageLayout::Landscape);
     connect(orientation, &ViewSwitch::changed, this,
         [this](int landscape) { m_pages->setOrientation(landscape ? QPageLayout::Landscape : QPageLayout::Portrait); });
+    connect(m_pages, &QPrintPreviewWidget::previewChanged, orientation, [this, orientation] { // the dialogs turn the paper, too
+        const QSignalBlocker isShown(orientation);
+        orientation->setCurrent(m_printer.pageLayout().orientation() == QPageLayout::Landscape);
+    });
     auto footer = hinted(tr("Turn headers and footers on or off"), editor(m_footer, tr("Footer")));
     connect(footer, &QCheckBox::toggled, this, rebuild);
 
@@ -198,7 +201,11 @@ void TfmPrintPreview::Print()
     dialog.setMinMax(1, 9999);
     const int shown = GetPageCount(); // none before the preview is
     dialog.setFromTo(1, shown ? shown : CountPages(m_printer, *m_page, {scale(), m_footer, {}, m_header}));
-    const auto forget = qScopeGuard([this] { ForgetPrintChoices(m_printer); });
+    const auto forget = qScopeGuard([this, before = m_printer.pageLayout()] {
+        ForgetPrintChoices(m_printer);
+        if (m_printer.pageLayout() != before)
+            QMetaObject::invokeMethod(m_pages, &QPrintPreviewWidget::updatePreview, Qt::QueuedConnection);
+    });
     if (dialog.exec() == Accepted)
         PrintWhole(m_printer, [this] { return render(m_printer); });
 }

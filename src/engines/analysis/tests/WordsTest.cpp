@@ -87,7 +87,7 @@ TEST(Words, MeasuresATextAndThePartsOfAPage)
     EXPECT_DOUBLE_EQ(CalcProminence(u""_s, u"shoes"_s), 0);
 
     JXHtmlLib::TjxWideHTMLParser page;
-    page.Parse(u"<h1>Shoes</h1><h2>Other</h2><a href=x>shoes shoes</a><img alt='shoes, shoes, shoes'><img><script>1</script>"_s);
+    page.Parse(u"<h1>Shoes</h1><h2>Other</h2><a href=x>shoes shoes</a><img alt='shoes, shoes, shoes'><img><script><h3>1</h3></script>"_s);
     const auto headings = GetAllHeadingParametersCore(page, u"shoes"_s);
     EXPECT_EQ(headings.texts, 2);
     EXPECT_DOUBLE_EQ(headings.share, 50);

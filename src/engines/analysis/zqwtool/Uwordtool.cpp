@@ -1,6 +1,7 @@
 #include "zqwtool/Uwordtool.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqwtool/Grammarengine.h"
+#include "zqwtool/PageText.h"
 #include <QTextBoundaryFinder>
 #include <algorithm>
 
@@ -206,7 +207,7 @@ static QStringList textsOf(const TjxWideHTMLParser &parser, std::initializer_lis
     for (const QStringView name : names)
         for (const TjxWideTagNode *node : parser.Root.GetTags(name))
             if (!node->InScript)
-                texts += node->GetPCData();
+                texts += RawText(*node);
     return texts;
 }
 

@@ -8,6 +8,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "zqwtool/PageText.h"
 #include "zqwtool/Uwordtool.h"
 #include <QRegularExpression>
 #include <QUrl>
@@ -23,70 +24,12 @@ namespace {
 using Node = TjxWideTagNode;
 using Names = std::initializer_list<QStringView>;
 
-// Both are blanks to PrepareText. The second stands where a word can't be said to follow the one before.
-constexpr QChar Blank = u' ', Border = QChar::ParagraphSeparator;
+constexpr QChar Blank = u' ';
 const QString FindingBegin = u"<small>"_s, FindingEnd = u"</small>"_s;
-
-bool isOneOf(const Node &node, Names names)
-{
-    return node.NodeType == ntElement && std::ranges::any_of(names, [&](QStringView name) { return node.Is(name); });
-}
 
 bool isHeading(const Node &node)
 {
-    return node.Name.size() == 2 && isOneOf(node, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"});
-}
-
-bool isLink(const Node &node)
-{
-    return node.NodeType == ntElement && node.Is(u"a");
-}
-
-bool isWithinLine(const Node &node)
-{
-    return isOneOf(node, {u"a", u"span", u"code", u"em", u"strong", u"b", u"i", u"u", u"s", u"font", u"small", u"big", u"sub", u"sup",
-                          u"abbr", u"acronym", u"cite", u"dfn", u"kbd", u"samp", u"var", u"tt", u"q", u"mark", u"time", u"ins", u"del",
-                          u"strike", u"bdi", u"bdo", u"data", u"wbr", u"nobr"});
-}
-
-// Links side by side are a menu; other elements are a brand and its product, or the lines of a heading, though only the style sheet
-// parts them. Single words without a blank between them make up one, as in a logo.
-bool followsLikeBox(const Node &node)
-{
-    const Node *before = node.Previous();
-    const bool isParted = before && before->NodeType == ntPCData && before->Text.trimmed().isEmpty();
-    if (isParted)
-        before = before->Previous();
-    if (!before || before->NodeType != ntElement || node.NodeType != ntElement)
-        return false;
-    const auto isPhrase = [](const Node &box) { return box.FirstChild() && box.FirstChild()->Text.trimmed().contains(Blank); };
-    return isParted || (isLink(node) && isLink(*before)) || (node.Is(u"span") && before->Is(u"span") && (isPhrase(node) || isPhrase(*before)));
-}
-
-// The text as the page writes it, references and all. An element whose end tag is missing ends where `ends` says.
-QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool withCode = true)
-{
-    QString text;
-    const auto separate = [&](const Node &node) {
-        if (node.NodeType == ntElement && !isWithinLine(node))
-            text += Border;
-    };
-    for (const Node *node = root.FirstChild(); node && !(ends && ends(*node));) {
-        const bool isLeftOut = !withCode && isOneOf(*node, {u"pre", u"code", u"kbd", u"samp", u"tt"});
-        if (isLeftOut || followsLikeBox(*node) || (!withCode && isLink(*node)))
-            text += Border;
-        separate(*node);
-        if (node->NodeType == ntPCData)
-            text += node->Text;
-        if (node->FirstChild() && !isLeftOut) {
-            node = node->FirstChild();
-            continue;
-        }
-        while (!node->Next() && node->GetParent() != &root)
-            separate(*(node = node->GetParent()));
-        node = node->Next();
-    }
-    return text;
+    return node.Name.size() == 2 && IsOneOf(node, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"});
 }
 
 // The texts of the outermost elements that are wanted, in the order of the page.
@@ -96,7 +39,7 @@ QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &
     for (const Node *node = root.Following(&root); node; node = node->Following(&root)) {
         if (!wanted(*node))
             continue;
-        texts += rawText(*node);
+        texts += RawText(*node);
         while (node->FirstChild()) // on to its last descendant
             for (node = node->FirstChild(); node->Next();)
                 node = node->Next();
@@ -109,8 +52,8 @@ QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &))
 {
     QStringList texts;
     for (const Node *node = root.Following(&root); node; node = node->Following(&root))
-        if (wanted(*node) && (!isLink(*node) || node->ParamExists(u"href")))
-            texts += rawText(*node, wanted);
+        if (wanted(*node) && (!IsLink(*node) || node->ParamExists(u"href")))
+            texts += RawText(*node, wanted);
     return texts;
 }
 
@@ -254,7 +197,7 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
             for (Node *node = outer->Position > seen ? outer->Following(outer) : nullptr, *next; node; node = next) {
                 seen = node->Position;
                 next = node->Following(outer);
-                if (!isOneOf(*node, names))
+                if (!IsOneOf(*node, names))
                     continue;
                 while (node->FirstChild())
                     node->FirstChild()->Detach();
@@ -292,10 +235,10 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
         } else if (node->Is(u"base") && node->ParamExists(u"href") && !std::exchange(hasBase, true)) {
             m_base = platform::resolveUrl(m_url, attribute(*node, u"href")).value_or(m_url);
         }
-        if (isOneOf(*node, {u"title", u"script", u"style"}))
+        if (IsOneOf(*node, {u"title", u"script", u"style"}))
             noText.push_back(node);
         const bool isCharset = node->ParamExists(u"charset") || attribute(*node, u"http-equiv").toLower() == u"content-type";
-        isFirst = isFirst && (isOneOf(*node, {u"html", u"head", u"script"}) || (node->Is(u"meta") && isCharset));
+        isFirst = isFirst && (IsOneOf(*node, {u"html", u"head", u"script"}) || (node->Is(u"meta") && isCharset));
         if (const Node *title = node; title->Is(u"title")) { // all that it holds is its text
             while (Node *inner = node->Following(title))
                 node = inner;
@@ -329,7 +272,7 @@ QString THTMLAnaliser::GetTitle() const
 
 QString THTMLAnaliser::GetBodyText() const
 {
-    return PrepareText(rawText(m_parser.Root));
+    return PrepareText(RawText(m_parser.Root));
 }
 
 QString THTMLAnaliser::GetHeadingTexts() const
@@ -339,7 +282,7 @@ QString THTMLAnaliser::GetHeadingTexts() const
 
 QString THTMLAnaliser::GetAllLinkTexts() const
 {
-    return joined(unnestedTexts(m_parser.Root, isLink));
+    return joined(unnestedTexts(m_parser.Root, IsLink));
 }
 
 QString THTMLAnaliser::GetLinkTexts() const
@@ -364,7 +307,7 @@ TSEViewResults THTMLAnaliser::GetLinkList() const
     TSEViewResults links;
     for (const Node *link : tags(u"a"))
         if (link->ParamExists(u"href"))
-            links.push_back({attribute(*link, u"href"), PrepareText(rawText(*link, isLink))});
+            links.push_back({attribute(*link, u"href"), PrepareText(RawText(*link, IsLink))});
     return links;
 }
 
@@ -484,18 +427,18 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
     for (const Node *heading : html.tags(u"h1")) { // often, on a home page, only the logo
-        QString &text = m_firstHeadings.emplaceBack(rawText(*heading, isHeading));
+        QString &text = m_firstHeadings.emplaceBack(RawText(*heading, isHeading));
         for (const Node *logo : PrepareText(text).isEmpty() ? heading->GetTags(u"img") : TjxWideTagNodeList())
             text += Blank + logo->GetParam(u"alt").toString();
     }
-    m_links = unnestedTexts(m_root, isLink);
+    m_links = unnestedTexts(m_root, IsLink);
     for (const Node *image : html.tags(u"img"))
         if (const QStringView text = image->GetParam(u"alt").trimmed(); !text.isEmpty())
             m_alts += text.toString();
     for (const Node *comment : m_root.GetTagsByType({}, {ntComment}))
         m_comments += comment->Text.toString();
-    m_bold = rawTexts(m_root, [](const Node &node) { return isOneOf(node, {u"b", u"strong"}); });
-    m_underlined = rawTexts(m_root, [](const Node &node) { return isOneOf(node, {u"u"}); });
+    m_bold = rawTexts(m_root, [](const Node &node) { return IsOneOf(node, {u"b", u"strong"}); });
+    m_underlined = rawTexts(m_root, [](const Node &node) { return IsOneOf(node, {u"u"}); });
     m_coloured = rawTexts(m_root, [](const Node &node) {
         const auto setsColor = [](const TCSSDeclaration &declaration) { return declaration.Name == TCSSDeclaration::Color; };
         return (node.Is(u"font") && node.ParamExists(u"color"))
@@ -695,7 +638,7 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     };
     look(tr("Title"), title.repeated, [&] { return m_title; });
     look(tr("META Description"), description.repeated, [&] { return m_description; });
-    look(tr("Body"), body.repeated, [&] { return rawText(m_root, nullptr, false); });
+    look(tr("Body"), body.repeated, [&] { return RawText(m_root, nullptr, false); });
     look(tr("Headings"), headings.repeated && repeated.contains(tr("Body")), [&] { return m_headings.join(Border); });
     look(tr("Links"), links.repeated && repeated.contains(tr("Body")), [&] { return m_links.join(Border); });
     look(tr("ALT"), alts.repeated, [&] { return m_alts.join(Border); });

@@ -4,6 +4,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/ServerCode.h"
 #include "zqie/PageViewer.h"
+#include "zqwtool/PageText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QColorDialog>
@@ -219,10 +220,10 @@ void ContentEditor::countKeywords()
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(zqUTF::MarkupOf(m_source->text(), u' '));
-    for (const QStringView unseen : {u"title", u"script", u"style", u"template"})
+    for (const QStringView unseen : {u"title", u"script", u"style", u"template", u"noframes"})
         zqwtool::WideDeleteFromTree(parser.Root, unseen);
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body"); // its tag may be left out
-    const QString text = (body ? body : &parser.Root)->GetPCData(u'|'); // no phrase repeats from a heading to its text
+    const QString text = zqwtool::RawText(body ? *body : parser.Root).replace(zqwtool::Border, u'|'); // no phrase repeats from a heading to its text
     m_words->setText(QString::number(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
     m_repeats->setVisible(m_counts->count(m_keywords, text));
 }

@@ -124,6 +124,7 @@ TEST(KeywordCounts, TakeWhatVisitorsRead)
         {"<!doctype html><title>Teas</title><meta charset=utf-8><p>Tea shop", "2", false},
         {"<h1>Green tea</h1><p>Tea is good. Tea is green", "8", false},
         {"<p>Tea, <b>tea</b>", "2", true},
+        {"<p><a href=a>Green tea</a><a href=b>Tea cups</a><script>add(`</p>tea`)</script><noframes>tea</noframes>", "4", false},
     };
     for (const auto &c : cases) {
         editor.source()->setSource(c.page);

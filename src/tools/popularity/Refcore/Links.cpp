@@ -278,20 +278,21 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         QDate &compared = Queries[key].Compared = days.Mode == rcNone ? QDate() : days.Compared;
         read.push_back(answerOf(key, compared));
     }
-    // Another engine may have been asked since. Then its days tell what pages have lost meanwhile.
+    // Whether a page still links there another engine may have found out since.
+    const auto areAlike = [&](TQueryKey a, TQueryKey b) {
+        return record.ReportCode == scanLinkTexts && a != b && a.PhraseId == b.PhraseId && readsPages(a.SeId) && readsPages(b.SeId);
+    };
     std::vector<size_t> others; // the places in `read` of the answers before
-    for (size_t place = 1; record.ReportCode == scanLinkTexts && place < 2 * size_t(keys.size()); place += 2) {
+    for (size_t place = 1; place < 2 * size_t(keys.size()); place += 2) {
         const TQueryKey key = keys[qsizetype(place / 2)];
-        const QDate from = Queries[key].Compared, to = read[place - 1] ? days.Compared : days.Last;
-        for (const TQueryKey other : read[place] && from < to && readsPages(key.SeId) ? keys : QList<TQueryKey>()) {
-            if (other.PhraseId != key.PhraseId || other == key || !readsPages(other.SeId))
+        for (const TQueryKey other : read[place] && Queries[key].Compared < days.Compared ? keys : QList<TQueryKey>()) {
+            TDayLinks links = areAlike(key, other) ? readDay(rows, other, days.Compared, stop) : TDayLinks();
+            if (!links)
                 continue;
-            if (TDayLinks links = dayOf(other, to)) {
-                QDate before = from;
-                others.push_back(place);
-                read.push_back(std::move(links));
-                read.push_back(answerOf(other, before));
-            }
+            QDate before = Queries[key].Compared;
+            others.push_back(place);
+            read.push_back(std::move(links));
+            read.push_back(answerOf(other, before));
         }
     }
 
@@ -325,11 +326,19 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
         followMovedPages(*to, *from, Urls);
         takeLosses(*read[place], CompareLinks(std::move(to), std::move(from)));
     }
-    for (auto day = read.begin(); const TQueryKey key : keys) {
-        TDayLinks &last = *day++, &before = *day++;
-        if (last && before)
-            followMovedPages(*last, *before, Urls);
-        Queries[key] = {bool(last), last && before ? Queries[key].Compared : QDate(), CompareLinks(std::move(last), std::move(before))};
+    for (const bool isScanned : {true, false}) { // first what tells of those that weren't
+        for (auto day = read.begin(); const TQueryKey key : keys) {
+            TDayLinks &last = *day++, &before = *day++;
+            if (bool(last) != isScanned)
+                continue;
+            if (last && before)
+                followMovedPages(*last, *before, Urls);
+            for (const TQueryKey other : before && !last ? keys : QList<TQueryKey>()) {
+                if (areAlike(key, other))
+                    takeLosses(*before, Queries[other].Links);
+            }
+            Queries[key] = {isScanned, isScanned && before ? Queries[key].Compared : QDate(), CompareLinks(std::move(last), std::move(before))};
+        }
     }
 }
 

@@ -303,6 +303,8 @@ TEST_F(LinkScan, TellsEachChangeOfAPageOnce)
         {"another text", "ABT AxC AxC ABC", "+1-1 +0-0 +0-0"},
         {"lost and back", "ABT Ax0 ABT ABT", "+0-1 +1-0 +0-0"},
         {"only the one that refuses knew it", "aBT ax0 aB0 aB0", "+0-0 +0-1 +0-0"},
+        {"one refuses for good, and only it knew the page before", "AbT xBT xBT xB0 xB0", "+0-0 +0-0 +0-1 +0-0"},
+        {"it does while a link is lost and back", "ABT xBT xB0 xBT xBT", "+0-0 +0-1 +1-0 +0-0"},
         {"one refuses for weeks", "ABT AxT ax0 ax0 AB0", "+0-0 +0-1 +0-0 +0-0"}};
     const auto database = JXSECmn::ToolDatabase("SEDATA");
     const TDezariScanRecord record = shop.record(scanLinkTexts);

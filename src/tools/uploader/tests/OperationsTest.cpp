@@ -131,16 +131,24 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
     }
 }
 
+// The server lists March in any case: its clock may show another zone.
 TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
 {
-    put(local, {{"a", "last week's work"}});
-    open();
-    EXPECT_TRUE(upload());
-    put(local, {{"a", "before that"}});
-    writtenOn({2005, 2, 1}, local, {"a"});
-    answers = {"Skip", "OK"};
-    EXPECT_TRUE(upload());
-    EXPECT_TRUE(asked.value(0).contains("written later")) << asked.value(0);
+    const struct { QDate written; bool isBackup; } cases[] = {{{2005, 2, 2}, false}, {{2005, 1, 1}, true}};
+    for (const auto &c : cases) {
+        put(local, {{"a", "last week's work"}});
+        writtenOn({2005, 2, 1}, local, {"a"});
+        std::filesystem::remove(remote.filePath("a").toStdString());
+        open();
+        EXPECT_TRUE(upload());
+        put(local, {{"a", "another version"}});
+        writtenOn(c.written, local, {"a"});
+        asked.clear();
+        answers = {"Overwrite"};
+        EXPECT_TRUE(upload());
+        EXPECT_EQ(asked.value(0).contains("written later"), c.isBackup) << asked.value(0);
+        ftp->Disconnect();
+    }
 }
 
 TEST_F(Operations, SendNoPageThatIsThereAlready)
@@ -188,6 +196,25 @@ TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
     answers = {"Overwrite"};
     EXPECT_TRUE(CopyFiles(*found, there(), &form));
     EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+}
+
+TEST_F(Operations, SendWhatWasSavedDuringTheLastUpload)
+{
+    put(local, {{"price", "17.90"}});
+    writtenOn({2005, 2, 1}, local, {"price"});
+    open();
+    server.intercept([this](Session &s) {
+        if (s.verb == "STOR" && server.heard("STOR") == 1) { // as editors do
+            put(local, {{"new", "19.90"}});
+            EXPECT_FALSE(std::rename(qPrintable(local.filePath("new")), qPrintable(local.filePath("price"))));
+        }
+        return false;
+    });
+    EXPECT_TRUE(upload());
+    RefreshFolder(there());
+    answers = {"Overwrite"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote)["price"], "19.90");
 }
 
 TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)

@@ -169,9 +169,9 @@ private:
         return QCryptographicHash::hash(BytesOf(m_site + names), QCryptographicHash::Sha1).toHex();
     }
 
-    void noteCopy(const QString &source, const QString &target)
+    void noteCopy(const QString &source, const QString &target, const std::optional<TFileEntry> &sent)
     try {
-        const auto here = LocalEntry(m_uploads ? source : target);
+        const auto here = m_uploads ? sent : LocalEntry(target);
         const auto there = m_server.Modified(m_uploads ? target : source);
         if (here && there)
             m_copied[pageOf(source, target)] = {here->FileDate.toSecsSinceEpoch(), *there};
@@ -180,24 +180,27 @@ private:
     } catch (const Exception &) { // the file has arrived; the next one will meet the same trouble, and tell
     }
 
-    // What was written since the last copy, or later than the new one, is the same, or somebody has changed it, or a copy broke off.
+    // What holds more than the new one is the same, or somebody has changed it, or a copy broke off. The last copy tells it for sure, each
+    // date by its own clock; without one all depends on which of the two was written later.
     enum TExisting { Older, Same, Changed };
     TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
         constexpr int precision = 60; // servers list no seconds
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
         const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
-        const bool isLater = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
+        bool isNewer = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
+        bool isTheirs = false;
         const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
-        const auto last = m_lastCopies.constFind(pageOf(item.Path, target));
-        const auto dateOf = [&](const QString &path, const TFileEntry &file, bool isRemote) {
-            return isRemote ? m_server.Modified(path) : std::optional(file.FileDate.toSecsSinceEpoch());
-        };
-        const auto written = skipsAll || last == m_lastCopies.cend() ? std::nullopt : dateOf(target, old, m_uploads);
-        const bool isTheirs = written && *written != (m_uploads ? last->there : last->here);
-        if (written && !isTheirs && old.FileSize == now.FileSize && dateOf(item.Path, now, !m_uploads) == (m_uploads ? last->here : last->there))
-            return Same;
-        if (!isTheirs && !isLater)
+        if (const auto last = m_lastCopies.constFind(pageOf(item.Path, target)); last != m_lastCopies.cend() && !skipsAll) {
+            const qint64 here = (m_uploads ? now : old).FileDate.toSecsSinceEpoch();
+            if (const auto there = m_server.Modified(m_uploads ? target : item.Path)) {
+                if (here == last->here && there == last->there && old.FileSize == now.FileSize)
+                    return Same;
+                isTheirs = m_uploads ? there != last->there : here != last->here;
+                isNewer = isTheirs || (m_uploads ? here < last->here : there < last->there); // the new one may come out of an old backup
+            }
+        }
+        if (!isNewer)
             return Older;
         if (old.FileSize != now.FileSize)
             return Changed;
@@ -235,6 +238,7 @@ private:
     void copyFile(TBaseFiles &item, TFolder &folder, const QString &name)
     {
         const QString target = folder.path + name;
+        const auto sent = m_uploads ? LocalEntry(item.Path) : std::nullopt; // what the user saves from now on may miss this upload
         std::optional<TFileEntry> old;
         TExisting state = Older;
         const auto look = [&] {
@@ -253,7 +257,7 @@ private:
         else if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
             return;
         else
-            noteCopy(item.Path, target);
+            noteCopy(item.Path, target, sent);
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
