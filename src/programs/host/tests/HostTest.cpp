@@ -597,7 +597,8 @@ TEST_F(Host, EndsWhenItsToolsHaveSaved)
     auto *tool = dynamic_cast<Coreforms::TPluginForm *>(open({0})[0]->GetForm()->GetWindow());
     tool->setProperty("saves", true);
     bool hasSaved = false;
-    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&] { hasSaved = true; });
+    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&, form = m_form.get()] { hasSaved = form->IsClosing(); });
+    core::Host()->toolRefused(); // another one, whose question got no answer any more
     m_form.reset();
     EXPECT_TRUE(hasSaved);
 }
