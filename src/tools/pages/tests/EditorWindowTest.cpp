@@ -463,13 +463,14 @@ TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
             ++questions, box->button(QMessageBox::No)->click();
     });
     timer.start(20);
-    auto &window = dynamic_cast<Coreforms::TPluginForm &>(*m_window);
-    EXPECT_TRUE(window.CloseQuery());
+    EXPECT_TRUE(dynamic_cast<Coreforms::TPluginForm &>(*m_window).CloseQuery());
     EXPECT_EQ(questions, 1);
     core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
-    EXPECT_TRUE(window.CloseQuery());
-    EXPECT_EQ(questions, 1);
+    EXPECT_TRUE(m_window->parentWidget()->close());
     core::Core()->Register("host", {});
+    EXPECT_EQ(questions, 1);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    openWindow();
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(0);
 }
 
