@@ -122,7 +122,7 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
+    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna", .refusal = "534 App password required"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
@@ -139,6 +139,7 @@ TEST(LoginDialog, AsksForWhatIsMissing)
         EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) {
             return label->text() == "http://www.shop.test" && label->width() >= label->fontMetrics().horizontalAdvance(label->text());
         })) << "in one line";
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text() == "534 App password required"; }));
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();
