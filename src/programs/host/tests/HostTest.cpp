@@ -122,7 +122,7 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
+    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna", .refusal = "534 App password required"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
@@ -139,6 +139,7 @@ TEST(LoginDialog, AsksForWhatIsMissing)
         EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) {
             return label->text() == "http://www.shop.test" && label->width() >= label->fontMetrics().horizontalAdvance(label->text());
         })) << "in one line";
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text() == "534 App password required"; }));
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();
@@ -596,7 +597,8 @@ TEST_F(Host, EndsWhenItsToolsHaveSaved)
     auto *tool = dynamic_cast<Coreforms::TPluginForm *>(open({0})[0]->GetForm()->GetWindow());
     tool->setProperty("saves", true);
     bool hasSaved = false;
-    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&] { hasSaved = true; });
+    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&, form = m_form.get()] { hasSaved = form->IsClosing(); });
+    core::Host()->toolRefused(); // another one, whose question got no answer any more
     m_form.reset();
     EXPECT_TRUE(hasSaved);
 }

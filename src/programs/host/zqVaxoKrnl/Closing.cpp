@@ -154,6 +154,8 @@ void THostForm::continueClosing()
 
 void THostForm::abortClosing()
 {
+    if (m_closeStage == ReadyToClose) // nothing calls that off: the program has been told to end
+        return;
     const bool hasToolRefused = m_closeStage.exchange(NotClosing) == ToolDeferred;
     m_mailIsSlow.stop();
     m_mailing.reset();
