@@ -51,9 +51,21 @@ WordForms::WordForms(QStringView word) : m_word(word)
             m_stems.push_back({i, stem(i, word)});
 }
 
+// Searchers leave out accents: "malaga". Dots and rings make other letters, as German "küchen" aren't "kuchen".
+static bool isTypedFor(QChar typed, QChar written)
+{
+    while (written != typed && written > u'\x7f' && written.script() == QChar::Script_Latin) {
+        const QString parts = written == u'ł' ? QStringLiteral("l") : written.decomposition();
+        if (parts.isEmpty() || parts.endsWith(u'\u0308') || parts.endsWith(u'\u030a'))
+            return false;
+        written = parts[0];
+    }
+    return written == typed;
+}
+
 bool WordForms::operator==(QStringView other) const
 {
-    if (m_word == other)
+    if (std::ranges::equal(m_word, other, isTypedFor))
         return true;
     // Forms differ at their ends: most words of a page need no stemming.
     return m_word.front() == other.front()
