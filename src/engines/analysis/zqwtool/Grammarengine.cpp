@@ -51,16 +51,23 @@ WordForms::WordForms(QStringView word) : m_word(word)
             m_stems.push_back({i, stem(i, word)});
 }
 
-// Searchers leave out accents: "malaga". Dots and rings make other letters, as German "küchen" aren't "kuchen".
+// Dots and rings make other letters: German "küchen" aren't "kuchen".
+static QChar withoutAccent(QChar letter)
+{
+    const bool isGreek = letter.script() == QChar::Script_Greek;
+    if (!isGreek && (letter <= u'\x7f' || letter.script() != QChar::Script_Latin))
+        return letter;
+    const QString parts = letter == u'ł' ? QStringLiteral("l") : letter.decomposition();
+    return parts.isEmpty() || (!isGreek && (parts.endsWith(u'\u0308') || parts.endsWith(u'\u030a'))) ? letter : withoutAccent(parts[0]);
+}
+
+// Searchers leave out accents: "malaga". In Greek, so do capitals.
 static bool isTypedFor(QChar typed, QChar written)
 {
-    while (written != typed && written > u'\x7f' && written.script() == QChar::Script_Latin) {
-        const QString parts = written == u'ł' ? QStringLiteral("l") : written.decomposition();
-        if (parts.isEmpty() || parts.endsWith(u'\u0308') || parts.endsWith(u'\u030a'))
-            return false;
-        written = parts[0];
-    }
-    return written == typed;
+    if (typed == written)
+        return true;
+    const QChar plain = withoutAccent(written);
+    return typed == plain || (typed.script() == QChar::Script_Greek && withoutAccent(typed) == plain);
 }
 
 bool WordForms::operator==(QStringView other) const
