@@ -235,7 +235,7 @@ TEST_F(SubmissionWindow, WhoComesBackSeesWhatIsReadyByNow)
     shop.setEngines({shop.plainEngine("A")});
     shop.fillIn({"A"});
     EXPECT_EQ(shop.run().exitCode, core::Fine);
-    shop.letDaysPass(30 - 15.0 / (24 * 60) - 3.0 / 86400); // due in three seconds
+    shop.letDaysPass(30 - 0.25 - 3.0 / 86400); // due in three seconds
     open();
     showTab(1, 1);
     QTest::qWait(3100);

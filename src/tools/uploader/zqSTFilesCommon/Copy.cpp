@@ -178,13 +178,13 @@ private:
         return {};
     }
 
-    // To ask after each short file would take its time: the first one tells how far the server's clock is ahead.
-    std::optional<qint64> sentAt(const QString &target)
+    // To ask after each short file would take its time: the first one, and each long one, tells how far the server's clock is ahead.
+    std::optional<qint64> sentAt(const QString &target, qint64 began)
     {
         const qint64 now = QDateTime::currentSecsSinceEpoch();
-        if (!std::exchange(m_knowsClock, true)) {
-            if (const auto there = writtenThere(target))
-                m_ahead = *there - now;
+        if (!std::exchange(m_knowsClock, true) || now - began > 1) {
+            const auto there = writtenThere(target);
+            m_ahead = there ? std::optional(*there - now) : std::nullopt;
         }
         return m_ahead ? std::optional(now + *m_ahead) : std::nullopt;
     }
@@ -194,7 +194,7 @@ private:
     enum TExisting { Older, Same, Changed };
     TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
-        constexpr int precision = 60; // servers list no seconds, and tell of an upload's end a little later
+        constexpr int precision = 60, delay = 5; // servers list no seconds, and tell of an upload's end a little later
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
         const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
         bool isNewer = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
@@ -204,11 +204,11 @@ private:
             const qint64 here = (m_uploads ? now : old).FileDate.toSecsSinceEpoch();
             if ((m_written = m_server.Modified(m_uploads ? target : item.Path))) {
                 const qint64 since = *m_written - last->there;
-                const bool isSameThere = std::abs(since) < precision;
+                const bool isSameThere = std::abs(since) <= delay;
                 if (here == last->here && isSameThere && old.FileSize == now.FileSize)
                     return Same;
                 isTheirs = m_uploads ? !isSameThere : here != last->here;
-                isNewer = isTheirs || (m_uploads ? here < last->here : since <= -precision); // the new one may come out of an old backup
+                isNewer = isTheirs || (m_uploads ? here < last->here : since < -delay); // the new one may come out of an old backup
             }
         }
         if (!isNewer)
@@ -272,10 +272,11 @@ private:
             // The source's date is taken before: what somebody saves while it is on its way is newer than the copy.
             if (!m_uploads && !m_written)
                 m_written = writtenThere(item.Path);
+            const qint64 began = QDateTime::currentSecsSinceEpoch();
             if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
                 return;
             if (m_uploads && state != Same)
-                m_written = sentAt(target);
+                m_written = sentAt(target, began);
             if (const auto here = m_uploads ? sent : LocalEntry(target); here && m_written)
                 m_copied[pageOf(item.Path, target)] = {here->FileDate.toSecsSinceEpoch(), *m_written};
         }
