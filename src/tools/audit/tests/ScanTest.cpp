@@ -821,7 +821,7 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
 TEST(Scan, BothKindsOfScriptMasksFindAddresses)
 {
     WebServer server;
-    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1')</script>"}));
+    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
     server.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "open(\"hidden.html\")"});
     for (const bool advanced : {false, true}) {
         Audit audit(server.url());
@@ -833,6 +833,8 @@ TEST(Scan, BothKindsOfScriptMasksFindAddresses)
         audit.scan();
         EXPECT_TRUE(audit.page("/hidden.html").QP & qpBroken) << advanced;
         EXPECT_TRUE(audit.page("/run.dll?x=1").QP & qpBroken) << advanced;
+        const auto isSale = [](const TPage &page) { return page.URL == "https://127.0.0.1:1/sale"; };
+        EXPECT_EQ(audit->Storage().GetCount({.condition = isSale}), advanced) << "which has no ending";
     }
 }
 

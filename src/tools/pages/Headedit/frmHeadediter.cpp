@@ -1,5 +1,6 @@
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
+#include "Gradecommon/AnData.h"
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
 #include "Headedit/FindReplace.h"
@@ -159,6 +160,7 @@ private:
 
 void THeadediterForm::StartUp()
 {
+    Gradecommon::SubscribeGrammar();
     m_downloads = new Downloads(platform::handleOf(this));
     m_downloads->setParent(this);
     connect(m_downloads, &Downloads::finished, this, [this](const QString &address) {

@@ -1,5 +1,6 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
+#include "Gradecommon/AnData.h"
 #include "Headedit/DataModule.h"
 #include "Headedit/DetailsPage.h"
 #include "SilentShare.h"
@@ -17,6 +18,7 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqie/Browser.h"
+#include "zqwtool/Grammarengine.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QCheckBox>
@@ -289,6 +291,18 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     QApplication::sendEvent(m_window, &back);
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
+}
+
+TEST_F(EditorWindow, CountsWordFormsAsTheSettingsSay)
+{
+    const auto restore = qScopeGuard([] {
+        Gradecommon::WriteSettingsToDB({});
+        Gradecommon::SubscribeGrammar();
+    });
+    Gradecommon::WriteSettingsToDB({.UseMorpho = false});
+    m_window->parentWidget()->close();
+    openWindow(); // the first tool since the program's start
+    EXPECT_FALSE(zqwtool::gUseMorpho());
 }
 
 TEST_F(EditorWindow, CountsNoKeywordsInAPageThatIsGone)
