@@ -70,6 +70,9 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
     EXPECT_EQ(sent.queryItemValue("url", QUrl::FullyDecoded), shop.site.url("/"));
     EXPECT_EQ(sent.queryItemValue("key"), "tea-key-123");
     EXPECT_EQ(sent.queryItemValue("keyLocation", QUrl::FullyDecoded), shop.site.url("/indexnow.txt"));
+
+    shop.letDaysPass(28);
+    EXPECT_EQ(shop.run().exitCode, core::Fine) << "its report is due on each month's first Monday";
 }
 
 TEST(Submission, ReadsEachLivePageOnce)
