@@ -33,6 +33,7 @@ struct SavedLogin
 {
     bool proxy = false;
     QString server{}, realm{}, user{}, password{}, domain{}; // a domain: NTLM
+    QString refusal{}; // what the server said to the last one; shown, but not kept
 };
 QList<SavedLogin> savedLogins();
 void saveLogin(const SavedLogin &login);

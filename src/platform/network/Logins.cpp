@@ -190,7 +190,7 @@ std::optional<HttpLogin> usualLogin(bool proxy, const QString &server)
 
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk)
 {
-    SavedLogin login{.proxy = question.proxy, .server = question.server, .realm = question.realm};
+    SavedLogin login{.proxy = question.proxy, .server = question.server, .realm = question.realm, .refusal = question.refusal};
     login.user = refused ? QString::fromUtf8(refused->user) : QString();
     Logins &all = logins();
     std::unique_lock lock(all.mutex);

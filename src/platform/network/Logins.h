@@ -8,7 +8,7 @@ namespace platform {
 struct LoginQuestion
 {
     bool proxy = false;
-    QString server{}, realm{};
+    QString server{}, realm{}, refusal{};
     HttpLogin::Scheme scheme = HttpLogin::Any; // the one that was asked for
     std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection
 };

@@ -83,6 +83,8 @@ QString reason(const SmtpMail &mail, const Result &result)
         return tr("The mail server answered: %1").arg(refusal) + hint;
     if (result.code == CURLE_SSL_CONNECT_ERROR && error.contains(u"wrong version number"))
         return tr("The mail server doesn't speak SSL at port %1. Please choose StartTls, or the port for SSL, mostly 465. (%2)").arg(mail.port).arg(error);
+    if (result.code == CURLE_PEER_FAILED_VERIFICATION && error.contains(u"subject name")) // a customer's "mail.a.test" is mostly the provider's server
+        return tr("The certificate of %1 is for another name. Please enter the server's own name, which your mail provider tells. (%2)").arg(mail.server, error);
     if (result.isSilent()) // as port 25 in most homes, and one for SSL to whoever begins without
         return tr("The mail server doesn't answer. If it never has, please change port and connection type in the account's settings: mostly 587 with StartTls, "
                   "or 465 with SSL. (%1)").arg(error);
@@ -289,7 +291,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw Exception(reason(mail, result));
         const SmtpLogin sent = login.value_or(SmtpLogin());
         const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
-        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox};
+        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox, .refusal = QString::fromUtf8(result.refusal)};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)
             throw loginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(mail, result)));

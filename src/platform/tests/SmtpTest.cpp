@@ -34,4 +34,10 @@ TEST(Smtp, HidesPasswordsInEncryptedConnectionsOnlyIfItMust)
                                .recipients = {"you@b.test"}, .message = "Subject: x\r\n\r\n"}), SmtpLoginRefused) << c.offered.toStdString();
         EXPECT_EQ(tried, c.tried);
     }
+    try {
+        sendMail({.server = "127.0.0.1", .port = port, .security = SmtpMail::Ssl, .sender = "me@a.test", .recipients = {"you@b.test"}});
+        ADD_FAILURE();
+    } catch (const Exception &error) {
+        EXPECT_TRUE(error.text().contains("server's own name")) << error.text().toStdString();
+    }
 }

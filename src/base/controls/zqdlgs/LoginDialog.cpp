@@ -29,6 +29,8 @@ public:
         QList<FormLine> lines{{login.proxy ? tr("Firewall:") : tr("Site:"), quoted(login.server)}};
         if (!login.realm.isEmpty())
             lines.append({tr("Realm:"), quoted(login.realm)});
+        if (!login.refusal.isEmpty()) // many mail services want an "app password" here, and say so
+            lines.append({tr("Answer:"), quoted(login.refusal)});
         lines.append({{tr("&User Name:"), user}, {tr("&Password:"), password}});
         if (login.realm.isEmpty()) // servers with domains tell no realm
             lines.append({tr("&Domain:"), editor(login.domain)});

@@ -263,7 +263,8 @@ void TjxWideCustomMLParser::Private::readStartTag()
         return;
     m_at = end + 1;
     QStringView tag = text(start, end);
-    const bool keepsSlash = m_dialect == Links || (m_dialect == Html && tag.size() > 1 && lower(tag[0]) == u'a' && isBlank(tag[1]));
+    const auto isOf = [tag](QStringView name) { return tag.size() > name.size() && sameName(tag.first(name.size()), name) && isBlank(tag[name.size()]); };
+    const bool keepsSlash = m_dialect == Links || (m_dialect == Html && (isOf(u"a") || isOf(u"base") || isOf(u"link")));
     const bool closed = tag.endsWith(u'/') && !(keepsSlash && endsInAddress(tag));
     tag.chop(closed);
 

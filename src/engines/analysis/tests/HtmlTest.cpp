@@ -53,6 +53,7 @@ TEST(HtmlParser, BuildsTrees)
          u"(a[href=1>2][id=7](\"t\") \"u\")"_s},
         {"odd quotes", u"<a \"b\" c=d\"e>"_s, u"(a[b][c=de])"_s},
         {"link without quotes", u"<a href=/x/>t</a>"_s, u"(a[href=/x/](\"t\"))"_s},
+        {"folders without quotes", u"<base href=/><link rel=canonical href=http://a.test/b/>"_s, u"(base[href=/]/ link[rel=canonical][href=http://a.test/b/]/)"_s},
         {"address without quotes", u"<img src=a.gif/>"_s, u"(img[src=a.gif]/)"_s},
         {"strings and comments of a script", u"<script>a='</p>'; // it's <b>\nb=\"\\\"<i>\" /* <u> */</script>c"_s,
          u"(script(\"a='</p>'; // it's <b>\nb=\"\\\"<i>\" /* <u> */\") \"c\")"_s},

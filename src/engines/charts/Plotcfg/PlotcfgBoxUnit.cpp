@@ -278,8 +278,12 @@ QWidget *TChartsCfgBox::picturePage()
         const QImage picture(name);
         if (picture.isNull())
             throw Exception(tr("%1 holds no picture that can be read.").arg(name));
-        image.picture = picture;
-        show();
+        // Wider than any chart. A photo as it comes from the camera would hold up each saving for many seconds.
+        constexpr int most = 1600;
+        image.picture = std::max(picture.width(), picture.height()) > most
+            ? picture.scaled(most, most, Qt::KeepAspectRatio, Qt::SmoothTransformation) : picture;
+        image.active = true;
+        showAll();
         refresh();
     });
     connect(remove, &QPushButton::clicked, this, [=, this, &image] {
@@ -338,7 +342,7 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
     {
         QWidget *single = check("cbOneByOne", tr("One-by-one animation"), s.animateOneByOne);
         QWidget *speed = number("edSpeed", 1, 100, 5, s.animationSteps);
-        speed->setAccessibleName(tr("Speed"));
+        speed->setAccessibleName(tr("Duration"));
         m_animate = named("btnAnimate", new QPushButton(tr("&Preview")));
         QWidget *text = check("cbAntiAliasText", tr("Anti-alias text"), s.antiAliasText);
         addPage(tr("General"), Bars,
@@ -347,7 +351,7 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
                               {{}, check("cbBorders", tr("Show shape borders"), s.shapeBorders)}}),
                         form({{{}, check("cbAnimation", tr("Use animation"), s.animation, {single, speed, m_animate})},
                               {{}, single},
-                              {tr("Speed:"), inRow({speed, m_animate}, Qt::AlignVCenter)}})})});
+                              {tr("Duration:"), inRow({speed, m_animate}, Qt::AlignVCenter)}})})});
     }
     addPage(tr("Colors"), Bars, {colorsPage()});
     QWidget *alignment = choice("cbLegendAlignment", {tr("Bottom"), tr("Left"), tr("Right"), tr("Top")}, s.legendAlignment);

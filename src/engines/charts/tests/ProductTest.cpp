@@ -6,9 +6,13 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
+#include <QTemporaryDir>
+#include <QTimer>
 #include <QToolButton>
 #include <gmock/gmock.h>
 
@@ -184,4 +188,25 @@ TEST(SettingsPage, StoresWhatIsChosen)
     QTest::keyClicks(colors, "12"); // by way of 1
     colors->interpretText();
     EXPECT_EQ(find<TXVisualChart>(page, "PreviewChart")->Chart().palette, saved.palette.first(12));
+}
+
+TEST(SettingsPage, ShowsALoadedPhotoAtOnceAndKeepsNoMoreOfItThanChartsNeed)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("photo.png");
+    QImage photo(4000, 3000, QImage::Format_RGB32);
+    photo.fill(Qt::red);
+    ASSERT_TRUE(photo.save(file));
+    Plotcfg::TChartsCfgBox page;
+    page.LoadFromSettings();
+    QTimer::singleShot(0, &page, [&] {
+        auto *dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->findChild<QLineEdit *>()->setText(file);
+        QMetaObject::invokeMethod(dialog, "accept");
+    });
+    find<QPushButton>(page, "btnLoadImage")->click();
+    const auto &shown = find<TXVisualChart>(page, "PreviewChart")->Chart().backImage;
+    EXPECT_TRUE(shown.active);
+    EXPECT_EQ(shown.picture.size(), QSize(1600, 1200));
 }

@@ -143,6 +143,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
     const QByteArray chart = chartPicture();
     if (!chart.isEmpty())
         platform::writeFile(m_folder.filePath("chart.png"), chart);
+    tellMissingBranding();
     const QString logo = logoImage(), header = zqExport::BrandingText("Header"), changes = summary(true);
 
     Gradecommon::TWideTemplateParser parser;

@@ -74,7 +74,9 @@ void TReportView::ChartCreate()
     m_splitter->addWidget(m_chart);
     m_chart->setContextMenuPolicy(Qt::ActionsContextMenu);
     m_chart->addAction(tr("Copy to clipboard"), this, [this] { m_chart->GraphicExporter("PNG").CopyToClipboard(); });
-    connect(m_chart, &XSvxPack::TXSvxVisualChart::SwitchClicked, this, [this] { JXSECmn::ChartSaveCfg(*m_chart, m_chartSettings); });
+    connect(m_chart, &XSvxPack::TXSvxVisualChart::SwitchClicked, this,
+            [this](int which) { JXSECmn::ChartSaveCfg(*m_chart, m_chartSettings, which); });
+    m_chart->OnAfterApplying = [this] { JXSECmn::ChartLoadCfg(*m_chart, m_chartSettings); };
     m_switches->show();
     SetState(State());
 }

@@ -64,12 +64,11 @@ TStatusPanel *TTBXStatusBar::AddPanel(int stretch, QWidget *control)
     return m_panels.last();
 }
 
-void ChartSaveCfg(const IXSvxChart &chart, const QString &name)
+void ChartSaveCfg(const IXSvxChart &chart, const QString &name, int clicked)
 {
-    QVariantMap values;
     for (const auto &[which, key] : keptSwitches)
-        values[name + QLatin1String(key)] = chart.GetSwitch(which);
-    core::writeValues(u"Core\\UI"_qs, values);
+        if (which == clicked)
+            core::writeValues(u"Core\\UI"_qs, {{name + QLatin1String(key), chart.GetSwitch(which)}});
 }
 
 void ChartLoadCfg(IXSvxChart &chart, const QString &name)

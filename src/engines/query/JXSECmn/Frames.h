@@ -54,8 +54,9 @@ private:
     QList<TStatusPanel *> m_panels;
 };
 
-// The switches at the chart's corner (3D, grid, labels), kept for "report" and "subreport".
-void ChartSaveCfg(const XSvxPack::IXSvxChart &chart, const QString &name);
+// The switches at the chart's corner (3D, grid, labels) that the user has clicked, kept for "report" and "subreport". The others
+// follow the settings.
+void ChartSaveCfg(const XSvxPack::IXSvxChart &chart, const QString &name, int clicked);
 void ChartLoadCfg(XSvxPack::IXSvxChart &chart, const QString &name);
 
 } // namespace JXSECmn

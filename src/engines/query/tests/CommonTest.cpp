@@ -283,11 +283,13 @@ TEST(Common, KeepsTheSwitchesOfCharts)
 {
     XSvxPack::TXSvxChart chart;
     chart.SetSwitch(XSvxPack::IXSvxChart::B3D, true);
-    ChartSaveCfg(chart, "report");
+    ChartSaveCfg(chart, "report", XSvxPack::IXSvxChart::B3D);
     XSvxPack::TXSvxChart report, other;
+    report.SetSwitch(XSvxPack::IXSvxChart::BLabels, true);
     ChartLoadCfg(report, "report");
     ChartLoadCfg(other, "subreport");
     EXPECT_TRUE(report.GetSwitch(XSvxPack::IXSvxChart::B3D));
+    EXPECT_TRUE(report.GetSwitch(XSvxPack::IXSvxChart::BLabels)) << "which nobody has clicked: the settings decide";
     EXPECT_FALSE(other.GetSwitch(XSvxPack::IXSvxChart::B3D));
 }
 

@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "Coreforms/Plugform.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
@@ -38,6 +39,8 @@
 #include <QMdiSubWindow>
 #include <QMenuBar>
 #include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QTextEdit>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTabWidget>
@@ -120,7 +123,7 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
+    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna", .refusal = "534 App password required"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
@@ -137,6 +140,7 @@ TEST(LoginDialog, AsksForWhatIsMissing)
         EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) {
             return label->text() == "http://www.shop.test" && label->width() >= label->fontMetrics().horizontalAdvance(label->text());
         })) << "in one line";
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text() == "534 App password required"; }));
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();
@@ -561,6 +565,48 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
     EXPECT_EQ(ReadToolLastProject({}), m_projects[1]->GetId()) << "opened last, and offered at the next start";
+}
+
+// The desktop waits for the answer, and later for nothing.
+TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
+{
+    struct Letter : QDialog
+    {
+        using QDialog::QDialog;
+        bool mayDrop = false;
+        void reject() override { mayDrop ? QDialog::reject() : void(); }
+    };
+    const auto test = [this](auto text) {
+        Letter letter(m_form.get());
+        QDialog settings(m_form.get());
+        text->setParent(&letter);
+        letter.show();
+        settings.show();
+        int questions = 0;
+        const auto mayAsk = [&] { return ++questions > 0; };
+        EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+        EXPECT_EQ(questions, 0);
+        text->insertPlainText("Dear");
+        EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
+        letter.mayDrop = true;
+        EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+        EXPECT_EQ(questions, 2);
+        EXPECT_TRUE(letter.isHidden() && settings.isVisible());
+    };
+    test(new QPlainTextEdit);
+    test(new QTextEdit); // a partner's letter may have bold text and links
+}
+
+// A signal, or a log-out while it is in the tray.
+TEST_F(Host, EndsWhenItsToolsHaveSaved)
+{
+    auto *tool = dynamic_cast<Coreforms::TPluginForm *>(open({0})[0]->GetForm()->GetWindow());
+    tool->setProperty("saves", true);
+    bool hasSaved = false;
+    QObject::connect(tool, &Coreforms::TPluginForm::OnPluginFormTerminate, [&, form = m_form.get()] { hasSaved = form->IsClosing(); });
+    core::Host()->toolRefused(); // another one, whose question got no answer any more
+    m_form.reset();
+    EXPECT_TRUE(hasSaved);
 }
 
 TEST_F(Host, ClosesAfterAMailThatIsOnItsWay)

@@ -14,6 +14,8 @@
 #include <QApplication>
 #include <QCloseEvent>
 #include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QTextEdit>
 
 namespace zqVaxoKrnl {
 
@@ -69,8 +71,20 @@ static QString whatIsAtWork()
     return lines;
 }
 
+// A letter, a note, a file of the server: it is nowhere else yet, and the dialog asks when it closes.
+static bool holdsTyped(const QDialog &dialog)
+{
+    const auto isTyped = [](const auto *text) { return text->document()->isModified(); };
+    return dialog.isVisible()
+        && (std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), isTyped) || std::ranges::any_of(dialog.findChildren<QTextEdit *>(), isTyped));
+}
+
 bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)
 {
+    for (QWidget *window : QApplication::topLevelWidgets()) {
+        if (auto *dialog = qobject_cast<QDialog *>(window); dialog && holdsTyped(*dialog) && mayAsk() && !dialog->close())
+            return false;
+    }
     const auto windows = core::PluginFormManager()->Helpers();
     return std::ranges::all_of(windows, [&](const auto &window) {
         auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
@@ -142,6 +156,8 @@ void THostForm::continueClosing()
 
 void THostForm::abortClosing()
 {
+    if (m_closeStage == ReadyToClose) // nothing calls that off: the program has been told to end
+        return;
     const bool hasToolRefused = m_closeStage.exchange(NotClosing) == ToolDeferred;
     m_mailIsSlow.stop();
     m_mailing.reset();

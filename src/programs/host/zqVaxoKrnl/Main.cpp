@@ -185,8 +185,13 @@ THostForm::~THostForm()
     UnregisterExceptionExtras();
     for (const auto &window : core::PluginFormManager()->Helpers())
         window->GetForm()->CanClose();
-
+    const auto isSaving = [](const auto &window) { // as an audit its scan
+        const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+        return tool && tool->isClosing();
+    };
     using namespace std::chrono_literals;
+    for (int waits = 0; std::ranges::any_of(core::PluginFormManager()->Helpers(), isSaving) && waits < 100; ++waits)
+        platform::waitFor({}, 100ms);
     if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager())) {
         scheduler->SetActive(false);
         scheduler->StopRunningTasks(true);

@@ -47,7 +47,7 @@ struct TClientViewer
     QMap<int, TSitesClient> sites{}; // by local project id
 
     bool IsActive() const { return state == Active; }
-    bool HasPermission(int project, const QString &service) const { return sites.value(project).IsServiceActive(service); }
+    bool HasPermission(int project, const QString &service) const { return IsActive() && sites.value(project).IsServiceActive(service); }
     bool operator==(const TClientViewer &) const = default;
 };
 

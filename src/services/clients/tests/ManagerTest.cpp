@@ -181,6 +181,7 @@ TEST_F(Clients, AreMadeChangedSuspendedAndDeleted)
     EXPECT_EQ(remote->clients[id].sites.size(), 1);
     EXPECT_EQ(remote->clients[id].fields["state"], "inactive");
     EXPECT_FALSE(stored(id).IsActive());
+    EXPECT_FALSE(manager()->GetClient(0)->HasPermission(local->GetId(), "Zarazi")) << "who is suspended sees no report";
     EXPECT_EQ(stored(id).stamp, QString::number(remote->clients[id].stamp));
 
     manager()->SendClientChanges(changeOf(id, [](TClientViewer &) {}, TEditState::Delete));

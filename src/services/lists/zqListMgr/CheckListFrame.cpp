@@ -384,11 +384,18 @@ void TCheckLstFrame::addManually()
     addLines(*typed);
 }
 
+// Letters and chats name several addresses on one line.
+static QStringList linesOf(const QString &text)
+{
+    static const QRegularExpression end(u"\n|[,;]?\\s+(?=https?://)"_s);
+    return text.split(end);
+}
+
 void TCheckLstFrame::addLines(const QStringList &typed)
 {
     QSet<QString> lines;
     QStringList refused;
-    for (const QString &line : typed) {
+    for (const QString &line : linesOf(typed.join(u'\n'))) {
         if (const auto entry = m_entries.NormalizeEntry(line))
             lines += *entry;
         else if (!line.trimmed().isEmpty())
@@ -430,7 +437,7 @@ void TCheckLstFrame::importLines(const QString &text)
 {
     QStringList found, others;
     constexpr auto wanted = zqUtils::Texts::Addresses;
-    for (QString line : zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted).split(u'\n')) {
+    for (QString line : linesOf(zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted))) {
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);

@@ -274,8 +274,8 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
         mail.login = platform::SmtpLogin{own.UserName, own.Password};
     for (const char *name : {"to", "cc", "bcc"})
         for (const MailAddress &recipient : ReadAddresses(param(params, name)))
-            mail.recipients << recipient.address;
-    mail.recipients.removeDuplicates();
+            if (!mail.recipients.contains(recipient.address, Qt::CaseInsensitive))
+                mail.recipients << recipient.address;
 
     QStringList refused;
     mail.onRefused = [&](const QString &why) { refused << why; };

@@ -36,7 +36,7 @@ struct TAuditGenReg
     bool AllowScanScript = false, ScriptAdvanced = false;
     QStringList ScriptSearchSimple{".htm", ".html", ".css", ".gif", ".jpeg", ".jpg", ".asp", ".jsp", ".php", ".swf", ".cgi", ".dll?", ".exe?"};
     QStringList ScriptSearchAdv{
-        R"(([^'"]*(\.html?|\.css|\.gif|\.jpe?g|\.asp|\.jsp|\.php|\.swf|\.cgi|\.dll\?|\.exe\?)[^'"]*)|((http://|mailto:|ftp://)[^'"]*))"};
+        R"(([^'"]*(\.html?|\.css|\.gif|\.jpe?g|\.asp|\.jsp|\.php|\.swf|\.cgi|\.dll\?|\.exe\?)[^'"]*)|((https?://|mailto:|ftp://)[^'"]*))"};
     QStringList WebPagesExt{".html", ".htm", ".shtml", ".shtm", ".phtml", ".phtm", ".asp", ".jsp", ".php", ".cfm", ".swf", ".pl"};
     bool ScanBadAfter = true, IgnoreCookies = false;
 

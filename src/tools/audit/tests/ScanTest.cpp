@@ -725,6 +725,29 @@ TEST(Scan, MendedPagesAreScannedAgain)
     EXPECT_EQ(audit->Storage().GetOutLinks(audit.page("/images.html").ID).size(), 1);
 }
 
+// Most dead links lead to the missing page by way of "https:" or "www".
+TEST(Scan, ADeadLinkBehindARedirectIsMendedInThePageThatHoldsIt)
+{
+    WebServer server;
+    const auto page = [](const QByteArray &body) { return WebAnswer{.lines = {"Content-Type: text/html"}, .body = body}; };
+    server.set("/", page("<a href=/a>a</a>"));
+    server.set("/a", page("<a href=/old>old</a>"));
+    server.set("/old", {.status = 301, .lines = {"Location: /older"}});
+    server.set("/older", {.status = 302, .lines = {"Location: /gone"}});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenLinks, 1);
+    EXPECT_THAT(audit->Storage().GetSources(audit.page("/gone").ID),
+                ElementsAre(audit.page("/older").ID, audit.page("/old").ID, audit.page("/a").ID));
+    EXPECT_THAT(problemsOf(audit, "/a"), testing::Contains("/gone Broken internal link"));
+
+    server.set("/a", page("no link"));
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Counts().redirects, 0);
+    EXPECT_EQ(audit->Counts().objects, 2);
+}
+
 TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
 {
     SampleSite sample;
@@ -821,7 +844,7 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
 TEST(Scan, BothKindsOfScriptMasksFindAddresses)
 {
     WebServer server;
-    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1')</script>"}));
+    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
     server.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "open(\"hidden.html\")"});
     for (const bool advanced : {false, true}) {
         Audit audit(server.url());
@@ -833,6 +856,8 @@ TEST(Scan, BothKindsOfScriptMasksFindAddresses)
         audit.scan();
         EXPECT_TRUE(audit.page("/hidden.html").QP & qpBroken) << advanced;
         EXPECT_TRUE(audit.page("/run.dll?x=1").QP & qpBroken) << advanced;
+        const auto isSale = [](const TPage &page) { return page.URL == "https://127.0.0.1:1/sale"; };
+        EXPECT_EQ(audit->Storage().GetCount({.condition = isSale}), advanced) << "which has no ending";
     }
 }
 

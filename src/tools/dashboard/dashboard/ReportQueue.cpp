@@ -187,6 +187,7 @@ TRefresh::TEvents TReportQueue::eventsOf(int block)
         if (!m_refreshes.remove(block) && !m_followed.remove(block))
             return; // it was cancelled here
         m_blocks[block].LastRefresh = end;
+        follow(block); // it may have had nothing to do, while the scheduler's goes on
         RequestData(block);
     };
     return {changed, toolIsBusy, ended};
@@ -218,6 +219,7 @@ void TReportQueue::CancelAll()
             OnContent(block);
         }
         setState(block, TBlockReport::Cancelled);
+        follow(block); // the scheduler may still want it
     }
     tellBusy();
 }

@@ -531,26 +531,39 @@ TEST_F(Dashboard, OpenPageShowsWhatItsScheduledRetrievalHasBrought)
     m_scheduler->RunNow(job, false);
     running(1);
     show(); // one of the reports has yet to ask for the scan
-    const auto scan = [&](int base) {
+    const auto scan = [&](int base, const std::function<void()> &meanwhile) {
         const auto task = running(1).first();
-        EXPECT_TRUE(waitUntil([&] {
-            core::EventManager()->Channel("task::process")->Post(task, 40);
-            return block(0).Progress == 40 && block(1).Progress == 40;
-        }));
+        const auto isFollowed = [&] {
+            core::EventManager()->Channel("task::process")->Post(task, ++base);
+            return block(0).Progress == base && block(1).Progress == base;
+        };
+        EXPECT_TRUE(waitUntil(isFollowed));
+        meanwhile();
+        EXPECT_TRUE(waitUntil(isFollowed));
         meter->daysOld = 0;
         meter->base = base;
         task->end();
         const QString figure = QString::number(base + 12);
         EXPECT_TRUE(waitUntil([&] { return block(0).Content.Html.contains(figure) && block(1).Content.Html.contains(figure); }));
         EXPECT_EQ(exitCodeOf(job), core::Fine);
+        meter->daysOld = 1; // the next evening, with the page still open
     };
     meter->decisions->release();
-    scan(600);
+    scan(100, [] {});
 
     meter->decisions.reset();
-    meter->daysOld = 1; // the next evening, with the page still open
     m_scheduler->RunNow(job, false);
-    scan(700);
+    scan(200, [&] {
+        button().click(); // all is recent
+        settle();
+    });
+    m_scheduler->RunNow(job, false);
+    scan(300, [&] {
+        rescanRow(0);
+        ASSERT_TRUE(waitUntil([] { return core::manager<core::IJobManager>("jobqueue")->Counts(0).total == 0; }));
+        events();
+        button().click(); // the scheduler still wants it
+    });
 }
 
 TEST_F(Dashboard, ComingForwardShowsWhatAToolsWindowHasBrought)

@@ -128,6 +128,12 @@ QString NormalizeSpaces(const QString &text)
     return normal.trimmed();
 }
 
+QString LowerCase(const QString &text)
+{
+    static const QRegularExpression lastSigma("(?<=\\pL)σ(?!\\pL)"); // which Greek writes otherwise, and Qt doesn't
+    return text.toLower().replace(lastSigma, "ς");
+}
+
 // The writing within one transaction. It notes the values, so that memory can follow after the commit.
 class TDat::Change
 {
@@ -477,7 +483,7 @@ int TDat::AddPhrases(const QStringList &phrases)
 {
     QList<TNewKeyword> keywords;
     for (const QString &phrase : phrases)
-        keywords.append({{.Phrase = NormalizeSpaces(phrase).toLower()}});
+        keywords.append({{.Phrase = LowerCase(NormalizeSpaces(phrase))}});
     return Add(keywords);
 }
 

@@ -88,7 +88,7 @@ QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, cons
         const auto lastOther = std::find_if(list.rbegin(), list.rend(), [](const TNewKeyword &row) { return !row.Keyword.Exact; });
         if (list.size() == answer.Limit && lastOther != list.rend())
             list.erase(std::next(lastOther).base());
-        list.append({{.Phrase = phrase.toLower(), .Exact = true}});
+        list.append({{.Phrase = LowerCase(phrase), .Exact = true}});
     }
     return list;
 }

@@ -112,6 +112,7 @@ TEST(Texts, BecomeKeywords)
     EXPECT_EQ(ParseKeywordText("tea, green\t12\r\noolong\t3\r\n"), (QStringList{"tea, green", "oolong"})) << "commas in a table";
     EXPECT_EQ(ParseKeywordText("\"tea, \"\"green\"\"\",\"oolong\", 5\" pot, \"a, b\r\n\"c, d\""),
         (QStringList{"tea, \"green\"", "\"oolong\"", "5\" pot", "\"a", "b", "c, d"})) << "commas in quotes";
+    EXPECT_EQ(ParseKeywordText("green tea; oolong;\"tea; red\"\r\nLeeds;York"), (QStringList{"green tea", "oolong", "tea; red", "Leeds", "York"})) << "semicolons";
     EXPECT_EQ(SearchKey(vwSpy, "b,  a  c ,B", 1), SearchKey(vwSpy, "a c,b", 2));
     EXPECT_NE(SearchKey(vwSpy, "a", 1), SearchKey(vwSuggestions, "a", 1));
     EXPECT_NE(SearchKey(vwSpy, "緑", 1), SearchKey(vwSpy, "茶", 1));

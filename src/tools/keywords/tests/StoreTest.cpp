@@ -95,6 +95,9 @@ TEST_F(Baskets, KeepAKeywordThatComesAgain)
     EXPECT_EQ(id("Green Tea"), green);
     EXPECT_EQ(dat.AddPhrases({"İSTANBUL", "istanbul"}), 1) << "Turkish capitals";
 
+    dat.AddPhrases({"ΑΝΔΡΙΚΟΣ ΣΑΚΟΣ"});
+    EXPECT_TRUE(id("ανδρικος σακος")) << "Greek capitals";
+
     TDat again;
     again.OpenProject(project, {});
     EXPECT_EQ(phrases(again.CheckedKeywords(vwSummary)), QStringList("Green Tea"));

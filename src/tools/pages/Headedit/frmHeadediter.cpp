@@ -1,5 +1,6 @@
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
+#include "Gradecommon/AnData.h"
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
 #include "Headedit/FindReplace.h"
@@ -12,6 +13,7 @@
 #include "core/Coreinst.h"
 #include "core/Events.h"
 #include "core/Jobs.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
@@ -158,6 +160,7 @@ private:
 
 void THeadediterForm::StartUp()
 {
+    Gradecommon::SubscribeGrammar();
     m_downloads = new Downloads(platform::handleOf(this));
     m_downloads->setParent(this);
     connect(m_downloads, &Downloads::finished, this, [this](const QString &address) {
@@ -906,7 +909,8 @@ bool THeadediterForm::mayLeave()
             tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
         return false;
     }
-    return m_robots->Leave() && leavePage() && leaveMeta();
+    const bool keepsRules = core::Host()->sessionEnds(); // its button "Save" waits for the next time
+    return (keepsRules || m_robots->Leave()) && leavePage() && leaveMeta();
 }
 
 bool THeadediterForm::SaveQuery(const std::function<bool()> &mayAsk)

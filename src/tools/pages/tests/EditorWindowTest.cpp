@@ -1,12 +1,15 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
+#include "Gradecommon/AnData.h"
 #include "Headedit/DataModule.h"
 #include "Headedit/DetailsPage.h"
 #include "SilentShare.h"
 #include "WebServer.h"
+#include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "core/Sites.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
@@ -15,6 +18,7 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqie/Browser.h"
+#include "zqwtool/Grammarengine.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QCheckBox>
@@ -289,6 +293,18 @@ TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
     EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
 }
 
+TEST_F(EditorWindow, CountsWordFormsAsTheSettingsSay)
+{
+    const auto restore = qScopeGuard([] {
+        Gradecommon::WriteSettingsToDB({});
+        Gradecommon::SubscribeGrammar();
+    });
+    Gradecommon::WriteSettingsToDB({.UseMorpho = false});
+    m_window->parentWidget()->close();
+    openWindow(); // the first tool since the program's start
+    EXPECT_FALSE(zqwtool::gUseMorpho());
+}
+
 TEST_F(EditorWindow, CountsNoKeywordsInAPageThatIsGone)
 {
     control<QLineEdit>("dbedKeyword1").setFocus();
@@ -443,6 +459,33 @@ TEST_F(EditorWindow, AsksBeforeALogOutWhetherToSave)
     EXPECT_TRUE(page("a.html").contains("<title>New</title>"));
     EXPECT_TRUE(mayLogOut(QMessageBox::Cancel)) << "asked once";
     EXPECT_EQ(questions, 2);
+}
+
+// Its rules are stored, and a question would keep the other tools from saving until the desktop kills them all.
+TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
+{
+    struct LoggingOut : Object<core::IHost>
+    {
+        bool sessionEnds() override { return true; }
+    };
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
+    control<QAbstractButton>("cbWholeSite").click();
+    int questions = 0;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            ++questions, box->button(QMessageBox::No)->click();
+    });
+    timer.start(20);
+    EXPECT_TRUE(dynamic_cast<Coreforms::TPluginForm &>(*m_window).CloseQuery());
+    EXPECT_EQ(questions, 1);
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_TRUE(m_window->parentWidget()->close());
+    core::Core()->Register("host", {});
+    EXPECT_EQ(questions, 1);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    openWindow();
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(0);
 }
 
 // Its OK shows all pages anew.

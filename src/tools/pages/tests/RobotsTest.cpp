@@ -153,7 +153,7 @@ TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
     EXPECT_EQ(BuildRobotsTxt(again, again.Shown()).text.section("/disk/", -1), text().section("/disk/", -1));
 
     const QList<Rule> rules = m_data.Rules();
-    EXPECT_EQ(ImportRobotsTxt(m_data, "<html>"), "Syntax errors:\r\nLine 0: \"<html>\"\r\n\r\n");
+    EXPECT_EQ(ImportRobotsTxt(m_data, "<html>\nSitemap of our shop"), "Syntax errors:\r\nLine 0: \"<html>\"\r\nLine 1: \"Sitemap of our shop\"\r\n\r\n");
     m_data.params.root = "/nowhere";
     text();
     EXPECT_EQ(m_data.Rules(), rules);
@@ -230,6 +230,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"not in our list", "User-agent: *\nDisallow: /\n\nUser-agent: bingbot\nUser-agent: Own bot\nDisallow: /a", "Own bot", "/b", true},
         {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
         {"a forgotten colon", "User-agent: *\nDisallow: /a\n\nUser-agent bingbot\nDisallow: /", "Googlebot", "/b", true},
+        {"forgotten in a rule", "User-agent: *\nDisallow /a", "Googlebot", "/a", false},
         {"a blank for the hyphen", "User-agent: *\nDisallow: /a\n\nUser agent: bingbot\nDisallow: /", "Bingbot", "/b", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},

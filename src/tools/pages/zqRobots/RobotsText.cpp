@@ -106,11 +106,12 @@ private:
 void Importer::read(const QString &text)
 {
     static const QRegularExpression lineEnd(QStringLiteral("\r\n?|\n"));
-    // Search engines take it without its colon or hyphen, too. Passed over, it would leave a "Disallow: /" to the spiders named before.
-    static const QRegularExpression agent(QStringLiteral("^user[ -]?agent\\b\\s*:?"), QRegularExpression::CaseInsensitiveOption);
+    // Search engines take them without colon or hyphen, too. An agent passed over would leave its "Disallow: /" to the spiders named before.
+    static const QRegularExpression agent(QStringLiteral("^user[ -]?agent\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption),
+        rule(QStringLiteral("^(disallow|allow|sitemap)\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption);
     int number = 0;
     for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
-        readLine(number++, line.section(u'#', 0, 0).trimmed().replace(agent, QStringLiteral("User-agent:")));
+        readLine(number++, line.section(u'#', 0, 0).trimmed().replace(agent, QStringLiteral("User-agent:")).replace(rule, QStringLiteral("\\1:")));
     endOthers();
     for (const int spider : params.selected) {
         if (!rules.isEmpty() && !hasRules(rules, spider)) // its record frees it

@@ -1,4 +1,5 @@
 // What all report pages share, shown by two small pages of the test's own.
+#include "Crawlcfg/uConfObjIntf.h"
 #include "JXSEBaseDlg/HistoryBaseForm.h"
 #include "JXSEBaseDlg/ReportOutput.h"
 #include "JXSECmn/Common.h"
@@ -522,6 +523,21 @@ TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
 
     files.WriteCsv(fileName + ".csv");
     EXPECT_EQ(platform::readFile(fileName + ".csv"), "\xEF\xBB\xBF\"Site\",\"Pages\",\r\n\"'=1+1 <b> Var_ReportDescription\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
+}
+
+TEST(Pages, TellThatTheUsersLogoIsGone)
+{
+    const TeaShop shop;
+    const ToolWindow tool(shop.url, pages);
+    openCounts(tool);
+    QString log;
+    const core::Subscription logged{"log::messages", [&](const auto &, int, const QVariant &item) { log += fromVariant<core::ILogItem>(item)->Record().text; }};
+    const auto settings = Crawlcfg::ConfigManager()->GetRoot();
+    settings->SetValue("Rpt_Logo_Enabled", true);
+    settings->SetValue("Rpt_Logo", "/gone/logo.png");
+    TReportFiles(*tool.window, tool.window->GetMainReportData()).WritePage();
+    settings->SetValue("Rpt_Logo_Enabled", false);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return log.contains("/gone/logo.png"); })) << log.toStdString();
 }
 
 TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)

@@ -8,12 +8,17 @@ static int modeOf(const QString &path)
     return int(std::filesystem::status(path.toStdString()).permissions());
 }
 
-static void writtenOn(const QDate &day, const QTemporaryDir &folder, const QStringList &names)
+static void writtenAt(const QDateTime &time, const QTemporaryDir &folder, const QStringList &names)
 {
     for (const QString &name : names) {
         QFile file(folder.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(day.startOfDay(), QFile::FileModificationTime));
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.setFileTime(time, QFile::FileModificationTime));
     }
+}
+
+static void writtenOn(const QDate &day, const QTemporaryDir &folder, const QStringList &names)
+{
+    writtenAt(day.startOfDay(), folder, names);
 }
 
 TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
@@ -117,7 +122,7 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
         open();
         EXPECT_TRUE(upload());
         put(to, theirs);
-        writtenOn(uploads ? QDate::currentDate().addDays(1) : QDate(2005, 2, 1), to, theirs.keys());
+        writtenAt(uploads ? QDateTime::currentDateTime().addSecs(20) : QDate(2005, 2, 1).startOfDay(), to, theirs.keys());
         put(from, mine); // the server lists March 2005
         RefreshFolder(there());
         asked.clear();

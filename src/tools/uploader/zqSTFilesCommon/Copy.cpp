@@ -169,15 +169,24 @@ private:
         return QCryptographicHash::hash(BytesOf(m_site + names), QCryptographicHash::Sha1).toHex();
     }
 
-    void noteCopy(const QString &source, const QString &target, const std::optional<TFileEntry> &sent)
+    std::optional<qint64> writtenThere(const QString &file)
     try {
-        const auto here = m_uploads ? sent : LocalEntry(target);
-        const auto there = m_server.Modified(m_uploads ? target : source);
-        if (here && there)
-            m_copied[pageOf(source, target)] = {here->FileDate.toSecsSinceEpoch(), *there};
+        return m_server.Modified(file);
     } catch (const Abort &) {
         throw;
-    } catch (const Exception &) { // the file has arrived; the next one will meet the same trouble, and tell
+    } catch (const Exception &) { // the next step will meet the same trouble, and tell
+        return {};
+    }
+
+    // To ask after each short file would take its time: the first one, and each long one, tells how far the server's clock is ahead.
+    std::optional<qint64> sentAt(const QString &target, qint64 began)
+    {
+        const qint64 now = QDateTime::currentSecsSinceEpoch();
+        if (!std::exchange(m_knowsClock, true) || now - began > 1) {
+            const auto there = writtenThere(target);
+            m_ahead = there ? std::optional(*there - now) : std::nullopt;
+        }
+        return m_ahead ? std::optional(now + *m_ahead) : std::nullopt;
     }
 
     // What holds more than the new one is the same, or somebody has changed it, or a copy broke off. The last copy tells it for sure, each
@@ -185,7 +194,7 @@ private:
     enum TExisting { Older, Same, Changed };
     TExisting compare(const TBaseFiles &item, const QString &target, const TFileEntry &old)
     {
-        constexpr int precision = 60; // servers list no seconds
+        constexpr int precision = 60, delay = 5; // servers list no seconds, and tell of an upload's end a little later
         const auto shown = [](const QDateTime &date) { return QDateTime(date.date(), date.time(), Qt::UTC); };
         const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
         bool isNewer = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
@@ -193,11 +202,13 @@ private:
         const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
         if (const auto last = m_lastCopies.constFind(pageOf(item.Path, target)); last != m_lastCopies.cend() && !skipsAll) {
             const qint64 here = (m_uploads ? now : old).FileDate.toSecsSinceEpoch();
-            if (const auto there = m_server.Modified(m_uploads ? target : item.Path)) {
-                if (here == last->here && there == last->there && old.FileSize == now.FileSize)
+            if ((m_written = m_server.Modified(m_uploads ? target : item.Path))) {
+                const qint64 since = *m_written - last->there;
+                const bool isSameThere = std::abs(since) <= delay;
+                if (here == last->here && isSameThere && old.FileSize == now.FileSize)
                     return Same;
-                isTheirs = m_uploads ? there != last->there : here != last->here;
-                isNewer = isTheirs || (m_uploads ? here < last->here : there < last->there); // the new one may come out of an old backup
+                isTheirs = m_uploads ? !isSameThere : here != last->here;
+                isNewer = isTheirs || (m_uploads ? here < last->here : since < -delay); // the new one may come out of an old backup
             }
         }
         if (!isNewer)
@@ -207,6 +218,8 @@ private:
         if (skipsAll || old.FileSize > comparedEnd) // another price has as many digits, but only pages are as short
             return isTheirs ? Changed : Older;
         const auto &[there, here] = m_uploads ? std::tie(target, item.Path) : std::tie(item.Path, target);
+        if (!m_written)
+            m_written = m_server.Modified(there);
         return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
 
@@ -238,9 +251,10 @@ private:
     void copyFile(TBaseFiles &item, TFolder &folder, const QString &name)
     {
         const QString target = folder.path + name;
-        const auto sent = m_uploads ? LocalEntry(item.Path) : std::nullopt; // what the user saves from now on may miss this upload
+        const auto sent = m_uploads ? LocalEntry(item.Path) : std::nullopt;
         std::optional<TFileEntry> old;
         TExisting state = Older;
+        m_written.reset();
         const auto look = [&] {
             old = existing(folder, name);
             if (old && old->Attributes & faDirectory)
@@ -252,12 +266,20 @@ private:
         if (!m_tree.Attempt(item.Path, look))
             return;
         const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, state == Changed) : so_Ask;
-        if (answer == so_Skip)
+        if (answer == so_Skip) {
             m_tree.Skipped += target;
-        else if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
-            return;
-        else
-            noteCopy(item.Path, target, sent);
+        } else {
+            // The source's date is taken before: what somebody saves while it is on its way is newer than the copy.
+            if (!m_uploads && !m_written)
+                m_written = writtenThere(item.Path);
+            const qint64 began = QDateTime::currentSecsSinceEpoch();
+            if (state != Same && !transfer(item, target, answer, old ? old->FileSize : 0))
+                return;
+            if (m_uploads && state != Same)
+                m_written = sentAt(target, began);
+            if (const auto here = m_uploads ? sent : LocalEntry(target); here && m_written)
+                m_copied[pageOf(item.Path, target)] = {here->FileDate.toSecsSinceEpoch(), *m_written};
+        }
         item.tmpSize = item.FileSize;
         if (m_uploads && answer != so_Skip) // two names may have become one
             folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
@@ -362,6 +384,9 @@ private:
     const QString m_site;
     const TLastCopies m_lastCopies = readLastCopies();
     TLastCopies m_copied;
+    std::optional<qint64> m_written; // when the server's file was, if it has been asked
+    std::optional<qint64> m_ahead;   // the server's clock
+    bool m_knowsClock = false;
     const QString m_fileLine = tr("Copied %1 bytes of %2. Completed %3"), m_totalLine = tr("Total: Copied %1 bytes of %2. Completed %3");
 };
 

@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QLineEdit>
 #include <QTabWidget>
+#include <QTimer>
 #include <QVBoxLayout>
 
 namespace Testtool {
@@ -37,7 +38,14 @@ public:
         if (property("fails").toBool())
             throw Exception("It can't read the project.");
     }
-    bool CloseQuery() override { return !property("refuses").toBool(); }
+    bool CloseQuery() override
+    {
+        if (property("saves").toBool() && !isClosing()) {
+            closeWhenDone();
+            QTimer::singleShot(300, this, [this] { setProperty("saves", false), workDone(); });
+        }
+        return !property("refuses").toBool() && !property("saves").toBool();
+    }
     bool IsBusy() const override { return property("busy").toBool(); }
 };
 
