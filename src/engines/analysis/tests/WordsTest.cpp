@@ -34,6 +34,10 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"after an article", u"h\u00f4tel"_s, u"L'h\u00f4tel, l\u2019H\u00f4tel"_s, 2, 0},
         {"apostrophes", u"don't"_s, u"Don\u2019t"_s, 1, 0},
         {"Russian without dots", u"зеленый чай"_s, u"Зелёный чай, ЗЕЛЕНЫЙ ЧАЙ"_s, 2, 1},
+        {"typed without accents", u"fontanero malaga"_s, u"Fontanero Málaga, FONTANERO MÁLAGA"_s, 2, 1},
+        {"in Polish", u"lodz"_s, u"Łódź"_s, 1, 0},
+        {"with accents, where others are written", u"pêche"_s, u"Péché, peche"_s, 0, 0},
+        {"umlauts are no accents", u"kuchen"_s, u"Küchen"_s, 0, 0},
         {"Greek without accents", u"γυναικεια παπούτσια"_s, u"Γυναικεία παπούτσια, ΓΥΝΑΙΚΕΙΑ ΠΑΠΟΥΤΣΙΑ"_s, 2, 1},
         {"Turkish capitals", u"istanbul ışık"_s, u"İstanbul Işık, İSTANBUL IŞIK"_s, 2, 1},
     };

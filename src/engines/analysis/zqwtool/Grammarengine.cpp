@@ -51,9 +51,28 @@ WordForms::WordForms(QStringView word) : m_word(word)
             m_stems.push_back({i, stem(i, word)});
 }
 
+// Dots and rings make other letters: German "küchen" aren't "kuchen".
+static QChar withoutAccent(QChar letter)
+{
+    const bool isGreek = letter.script() == QChar::Script_Greek;
+    if (!isGreek && (letter <= u'\x7f' || letter.script() != QChar::Script_Latin))
+        return letter;
+    const QString parts = letter == u'ł' ? QStringLiteral("l") : letter.decomposition();
+    return parts.isEmpty() || (!isGreek && (parts.endsWith(u'\u0308') || parts.endsWith(u'\u030a'))) ? letter : withoutAccent(parts[0]);
+}
+
+// Searchers leave out accents: "malaga". In Greek, so do capitals.
+static bool isTypedFor(QChar typed, QChar written)
+{
+    if (typed == written)
+        return true;
+    const QChar plain = withoutAccent(written);
+    return typed == plain || (typed.script() == QChar::Script_Greek && withoutAccent(typed) == plain);
+}
+
 bool WordForms::operator==(QStringView other) const
 {
-    if (m_word == other)
+    if (std::ranges::equal(m_word, other, isTypedFor))
         return true;
     // Forms differ at their ends: most words of a page need no stemming.
     return m_word.front() == other.front()

@@ -59,11 +59,7 @@ QString Folded(const QString &text)
 {
     // Both apostrophes are in use, and few Russians type the dots of "ё". In capitals Turkish has "I" for "ı" and "İ" for "i", other
     // languages "I" for "i".
-    QString folded = text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'İ', u'i').replace(u'ı', u'i');
-    constexpr QStringView accented = u"άέήίϊΐόύϋΰώ", plain = u"αεηιιιουυυω"; // Greek capitals have none, and few searchers type them
-    for (qsizetype i = 0; i < accented.size(); ++i)
-        folded.replace(accented[i], plain[i]);
-    return folded;
+    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 namespace {

@@ -224,6 +224,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"of Google Trends, in two parts", "Category: All categories\n\nTOP\ngreen tea,100\noolong,40\n\nRISING\nmatcha,Breakout\nsencha,+300%\n", "green tea\noolong\nmatcha\nsencha"},
         {"behind what they are made of", "Modifier Type,Modifier,Suggestion,Language\nQuestions,are,are teas healthy,en\nQuestions,can,can tea expire,en\n", "are teas healthy\ncan tea expire"},
         {"of Yandex Direct, behind campaigns", "Кампания;Фраза;Клики\nЧай;зелёный чай;3\nЧай;улун;1", "зелёный чай\nулун"},
+        {"in Greek, beside their groups alone", "Κατηγορία;Λέξη-κλειδί\nΠαπούτσια;γυναικεία παπούτσια\nΤσάντες;δερμάτινη τσάντα", "γυναικεία παπούτσια\nδερμάτινη τσάντα"},
         {"hidden by the engines", "Search term,Sessions\n(not provided),400\ngreen tea (loose),12\n(not set),3", "green tea (loose)"},
         {"a line of nothing at the end", "Query,Clicks\r\ngreen tea,12\r\noolong,3\r\n\r\n", "green tea\noolong"},
         {"below a caption with a space behind it", "Campaign;Keyword ;Clicks\r\nTeas;green tea;12\r\nTeas;oolong;3\r\n", "green tea\noolong"},

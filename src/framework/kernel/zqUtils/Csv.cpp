@@ -201,10 +201,12 @@ QString TextColumn(const QString &copied, Texts wanted)
 static qsizetype captionOfKeywords(const QStringList &row)
 {
     static const QRegularExpression phrase(QStringLiteral(" *(?:(?:(?:target|focus|main|primary|ziel|fokus|haupt)[ -]?)?key[ -]?(?:words?|phrases?)"
-                                                          "|(?:customer )?search (?:terms?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|questions?|phrases?|(?:such)?begriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag|stich)w(?:ort|örter)"
+                                                          "|(?:customer )?search (?:terms?|phrases?|quer(?:y|ies))|(?:top )?quer(?:y|ies)|suggestions?|questions?|phrases?|(?:such)?begriffe?|(?:häufigste )?suchanfragen?|(?:such|schlüssel|schlag|stich)w(?:ort|örter)"
                                                           "|mots?[ -]clés?|termes? de recherche|requête|palabras? clave|parol[ae] chiave|słow[oa] kluczowe"
                                                           "|(検索)?キーワード"
                                                           "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
+                                                          "|λ[έε]ξ(?:η|εις)[ -]κλειδι?[άαίι]|[όο]ρο[ςι] αναζ[ήη]τησης|(?:κορυφα[ίι]α )?ερ[ώω]τ[ήη]μα(?:τα)?"
+                                                          "|avainsana(?:t)?|kulcssz(?:ó|avak)|cuv(?:ânt|inte)[ -]cheie|ключов(?:е слово|і слова|а дума|и думи)"
                                                           "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?:?\\s*"), QRegularExpression::CaseInsensitiveOption);
     return row.indexOf(phrase);
 }

@@ -40,6 +40,7 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QTextEdit>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTabWidget>
@@ -574,21 +575,26 @@ TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
         using QDialog::QDialog;
         bool mayDrop = false;
         void reject() override { mayDrop ? QDialog::reject() : void(); }
-    } letter(m_form.get());
-    QDialog settings(m_form.get());
-    QPlainTextEdit text(&letter);
-    letter.show();
-    settings.show();
-    int questions = 0;
-    const auto mayAsk = [&] { return ++questions > 0; };
-    EXPECT_TRUE(m_form->MayLogOut(mayAsk));
-    EXPECT_EQ(questions, 0);
-    text.insertPlainText("Dear");
-    EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
-    letter.mayDrop = true;
-    EXPECT_TRUE(m_form->MayLogOut(mayAsk));
-    EXPECT_EQ(questions, 2);
-    EXPECT_TRUE(letter.isHidden() && settings.isVisible());
+    };
+    const auto test = [this](auto text) {
+        Letter letter(m_form.get());
+        QDialog settings(m_form.get());
+        text->setParent(&letter);
+        letter.show();
+        settings.show();
+        int questions = 0;
+        const auto mayAsk = [&] { return ++questions > 0; };
+        EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+        EXPECT_EQ(questions, 0);
+        text->insertPlainText("Dear");
+        EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
+        letter.mayDrop = true;
+        EXPECT_TRUE(m_form->MayLogOut(mayAsk));
+        EXPECT_EQ(questions, 2);
+        EXPECT_TRUE(letter.isHidden() && settings.isVisible());
+    };
+    test(new QPlainTextEdit);
+    test(new QTextEdit); // a partner's letter may have bold text and links
 }
 
 // A signal, or a log-out while it is in the tray.

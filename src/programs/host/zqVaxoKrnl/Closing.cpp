@@ -15,6 +15,7 @@
 #include <QCloseEvent>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QTextEdit>
 
 namespace zqVaxoKrnl {
 
@@ -73,8 +74,9 @@ static QString whatIsAtWork()
 // A letter, a note, a file of the server: it is nowhere else yet, and the dialog asks when it closes.
 static bool holdsTyped(const QDialog &dialog)
 {
+    const auto isTyped = [](const auto *text) { return text->document()->isModified(); };
     return dialog.isVisible()
-        && std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), [](const auto *text) { return text->document()->isModified(); });
+        && (std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), isTyped) || std::ranges::any_of(dialog.findChildren<QTextEdit *>(), isTyped));
 }
 
 bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)

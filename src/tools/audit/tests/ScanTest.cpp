@@ -725,6 +725,28 @@ TEST(Scan, MendedPagesAreScannedAgain)
     EXPECT_EQ(audit->Storage().GetOutLinks(audit.page("/images.html").ID).size(), 1);
 }
 
+// Most dead links lead to the missing page by way of "https:" or "www".
+TEST(Scan, ADeadLinkBehindARedirectIsMendedInThePageThatHoldsIt)
+{
+    WebServer server;
+    const auto page = [](const QByteArray &body) { return WebAnswer{.lines = {"Content-Type: text/html"}, .body = body}; };
+    server.set("/", page("<a href=/a>a</a>"));
+    server.set("/a", page("<a href=/old>old</a>"));
+    server.set("/old", {.status = 301, .lines = {"Location: /older"}});
+    server.set("/older", {.status = 302, .lines = {"Location: /gone"}});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenLinks, 1);
+    EXPECT_THAT(audit->Storage().GetSources(audit.page("/gone").ID),
+                ElementsAre(audit.page("/older").ID, audit.page("/old").ID, audit.page("/a").ID));
+
+    server.set("/a", page("no link"));
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Counts().redirects, 0);
+    EXPECT_EQ(audit->Counts().objects, 2);
+}
+
 TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
 {
     SampleSite sample;

@@ -13,6 +13,7 @@
 #include "core/Coreinst.h"
 #include "core/Events.h"
 #include "core/Jobs.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
@@ -908,7 +909,8 @@ bool THeadediterForm::mayLeave()
             tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
         return false;
     }
-    return m_robots->Leave() && leavePage() && leaveMeta();
+    const bool keepsRules = core::Host()->sessionEnds(); // its button "Save" waits for the next time
+    return (keepsRules || m_robots->Leave()) && leavePage() && leaveMeta();
 }
 
 bool THeadediterForm::SaveQuery(const std::function<bool()> &mayAsk)

@@ -5,9 +5,11 @@
 #include "Headedit/DetailsPage.h"
 #include "SilentShare.h"
 #include "WebServer.h"
+#include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "core/Sites.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
@@ -457,6 +459,33 @@ TEST_F(EditorWindow, AsksBeforeALogOutWhetherToSave)
     EXPECT_TRUE(page("a.html").contains("<title>New</title>"));
     EXPECT_TRUE(mayLogOut(QMessageBox::Cancel)) << "asked once";
     EXPECT_EQ(questions, 2);
+}
+
+// Its rules are stored, and a question would keep the other tools from saving until the desktop kills them all.
+TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
+{
+    struct LoggingOut : Object<core::IHost>
+    {
+        bool sessionEnds() override { return true; }
+    };
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
+    control<QAbstractButton>("cbWholeSite").click();
+    int questions = 0;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            ++questions, box->button(QMessageBox::No)->click();
+    });
+    timer.start(20);
+    EXPECT_TRUE(dynamic_cast<Coreforms::TPluginForm &>(*m_window).CloseQuery());
+    EXPECT_EQ(questions, 1);
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_TRUE(m_window->parentWidget()->close());
+    core::Core()->Register("host", {});
+    EXPECT_EQ(questions, 1);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    openWindow();
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(0);
 }
 
 // Its OK shows all pages anew.

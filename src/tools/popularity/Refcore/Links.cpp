@@ -13,7 +13,6 @@ namespace Refcore {
 namespace {
 
 constexpr int StoredNoLink = 0, StoredNoText = -1; // LINKTEXT_ID
-constexpr int MostDaysBack = 31;
 
 struct TResultTable
 {
@@ -258,18 +257,17 @@ TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::
     Query rows(transaction, QString(tableOf(record.ReportCode).links) + " WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT = :DT");
     const QList<TQueryKey> keys = queriesOf(record);
     const auto dayOf = [&](TQueryKey key, QDate day) { return readDay(rows, key, day == days.Last && pending && pending(key) ? QDate() : day, stop); };
-    std::optional<QList<QDate>> all;
-    // What an engine refused on that day, or a stopped scan never asked, is held against its last answer.
+    // What an engine refused on that day, or a stopped scan never asked, is held against its last answer, however old.
     const auto answerOf = [&](TQueryKey key, QDate &day) {
         TDayLinks links = readDay(rows, key, day, stop);
         if (links || days.Mode != rcPrev)
             return links;
-        for (const QDate earlier : all ? *all : all.emplace(ScanDays(record, stop).mid(0, MostDaysBack))) {
-            if (earlier < day && (links = readDay(rows, key, earlier, stop))) {
-                day = earlier;
-                break;
-            }
-        }
+        TDezariScanRecord alone = record;
+        alone.SeIds = {key.SeId};
+        alone.PhraseIds = {key.PhraseId};
+        const QList<QDate> answered = ScanDays(alone, stop);
+        if (const auto last = std::ranges::find_if(answered, [day](QDate each) { return each < day; }); last != answered.end())
+            links = readDay(rows, key, day = *last, stop);
         return links;
     };
     std::vector<TDayLinks> read; // two for each key, then two for each of `others`

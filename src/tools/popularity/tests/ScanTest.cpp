@@ -337,6 +337,20 @@ TEST_F(LinkScan, TellsEachChangeOfAPageOnce)
     EXPECT_EQ(history, "1<-1 1<1 0<1 0<0 0<0 ");
 }
 
+TEST_F(LinkScan, ComparesWithALastAnswerOfMonthsAgo)
+{
+    const auto store = [this](int daysAgo, int engine, const TStoredLink &link) {
+        TLinkStore(QDate::currentDate().addDays(-daysAgo)).StoreLinks({engine, shop.home}, {link});
+    };
+    store(90, Beta, {"http://b.test/", ltText, "Tea"}); // refused ever since
+    for (int daysAgo = 60; daysAgo >= 0; --daysAgo)
+        store(daysAgo, Alpha, {"http://a.test/", ltText, "Tea"});
+    store(0, Beta, {"http://b.test/", ltNoLink});
+    const TDezariScanRecord record = shop.record(scanLinkTexts);
+    const auto read = std::make_shared<TLinks>(record, JXSECmn::DatesCheck(ScanDays(record), {}));
+    EXPECT_EQ(TLinkView(read, rtByReferrer, {}).Summary.Removed, 1);
+}
+
 TEST_F(LinkScan, RemembersTheLinksOfPagesThatCouldNotBeRead)
 {
     const QString dropped = web.page("a", "/dropped", "<a href=/>No more</a>"), kept = linking("a", "/kept", "Tea"), changed = linking("a", "/changed", "Cup");

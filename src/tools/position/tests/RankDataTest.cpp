@@ -61,6 +61,20 @@ TEST(RankData, ComparesWithTheLastAnswerOfAnEngineThatHadRefused)
     EXPECT_EQ(shown(loaded(shop, repMySite, {rcDate, 0, shop.third}).Top()), "-<3 -<12 -<7 -<0 -<1 14<-");
 }
 
+TEST(RankData, ComparesWithALastAnswerOfMonthsAgo)
+{
+    const TeaShop shop;
+    const auto store = [&](int daysAgo, int engine, int position) {
+        shop.store.StoreResults(repMySite, shop.today.addDays(-daysAgo), {{engine, TeaShop::Green, 0, {}, {TeaShop::hit(position, "/green")}}});
+    };
+    store(90, TeaShop::Beta, 5); // refused ever since
+    for (int daysAgo = 60; daysAgo >= 0; --daysAgo)
+        store(daysAgo, TeaShop::Alpha, 3);
+    EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "3<3 -<- -<- -<5 -<- -<-");
+    store(0, TeaShop::Beta, 7);
+    EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "3<3 -<- -<- 7<5 -<- -<-");
+}
+
 TEST(RankData, LeavesOutWhatAClockThatWasAheadHasStored)
 {
     const TeaShop shop;

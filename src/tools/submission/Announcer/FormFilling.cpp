@@ -16,8 +16,10 @@ TFormFiller::TFormFiller(const TProjectData &project, const QString &submissionP
     : m_host(hostOf(submissionPage)), m_siteUrl(project.HomeUrl)
 {
     TPageDetails home = project.Settings().Home;
-    if (const TPage *listed = project.ListedHomePage())
+    if (const TPage *listed = project.ListedHomePage()) {
         home.TakeFilled(listed->Details);
+        m_siteUrl = listed->Address; // where the site has moved to
+    }
     for (size_t i = 0; i < PageDetailTexts.size(); ++i)
         m_values[PageDetailNames[qsizetype(i)].toLower()] = home.*PageDetailTexts[i];
     for (const QString &name : GeneralInfoNames)

@@ -1,4 +1,5 @@
 #include "Announcer/SetupPages.h"
+#include "framework/contracts/Host.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqdlgs/Dialogs.h"
 #include <QKeyEvent>
@@ -45,7 +46,7 @@ bool TSetupPage::Accepts(const TFindings &findings)
     for (const TFinding &finding : findings)
         reasons += "\r\n" + finding.Line;
     const QString question = tr("Registration of this page(s) may fail for the following reasons:\r\n%1\r\n\r\nDo you want to accept page details anyway?");
-    if (findings.isEmpty() || Confirm(this, question.arg(reasons)))
+    if (findings.isEmpty() || core::Host()->sessionEnds() || Confirm(this, question.arg(reasons)))
         return true;
     for (QWidget *field : findChildren<QWidget *>()) {
         if (!field->objectName().compare("ed" + findings.first().Field, Qt::CaseInsensitive))

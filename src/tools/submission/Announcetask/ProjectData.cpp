@@ -11,8 +11,8 @@ namespace Announcetask {
 namespace {
 
 constexpr int longestPath = 1700; // with the site's address it has to fit into the history
-// A daily task starts a little less than a day after its last pages went out, and would have nothing to do every other time.
-constexpr TDateTime leeway = 15.0 / (24 * 60);
+// A daily or weekly task finds its time over, though the last run began late or took hours.
+constexpr TDateTime leeway = 6.0 / 24;
 
 QString columnOf(const QString &name)
 {

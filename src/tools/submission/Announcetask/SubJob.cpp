@@ -195,15 +195,17 @@ void TSubJob::record(const std::vector<Sent> &ended)
         ++m_done;
         if (!outcome->Success)
             fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
-        lane->hasAnswered |= outcome->Success || outcome->Status || m_site.IsDemo;
-        // Only 400 is about this page. What else refuses it, from a wrong key to an overloaded server, awaits all others as well.
-        const bool isShut = !lane->hasAnswered || outcome->Status > 400;
+        if (outcome->Status || m_site.IsDemo)
+            lane->answered = Clock::now();
+        // Only 400 is about this page. What else refuses it, from a wrong key to an overloaded server, awaits all others as well; so does a
+        // network that stays silent.
+        const bool isShut = Clock::now() - lane->answered > m_connection.timeout || outcome->Status > 400;
         lane->failures = isShut ? lane->failures + 1 : 0;
         if (lane->failures == mostFailures && !lane->waiting.empty()) {
             const QString text = tr("%1: no page gets through at present, so the others were left for later: %2").arg(name).arg(lane->waiting.size())
                 + u'\n' + outcome->Answer.Summary;
             post(NoticeMessage, text);
-            fail(lane->hasAnswered ? core::WithRemarks : core::FailedOrCancelled, text);
+            fail(lane->answered == Clock::time_point() ? core::FailedOrCancelled : core::WithRemarks, text);
             m_done += int(std::exchange(lane->waiting, {}).size());
         }
     }

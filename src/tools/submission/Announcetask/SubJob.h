@@ -53,8 +53,7 @@ private:
         const TSubData *engine;
         std::deque<Item> waiting{};
         int sending = 0, failures = 0; // the latter in a row, of pages that the engine didn't look at
-        bool hasAnswered = false;
-        Clock::time_point next{};
+        Clock::time_point next{}, answered{};
     };
     struct Sent
     {

@@ -61,6 +61,7 @@ TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
     data.WritePageDetails(pages);
     const Announcer::TFormFiller fill(data, "https://dir.test/", nullptr);
     EXPECT_EQ(fill({"https://dir.test/", "title", "", "text", ""}), "Home");
+    EXPECT_EQ(fill({"https://dir.test/", "url", "", "text", ""}), pages[0].Address) << "and not where it was before";
 }
 
 TEST(Details, AreQuestioned)

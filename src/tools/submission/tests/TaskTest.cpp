@@ -1,6 +1,8 @@
 #include "MailServer.h"
 #include "Scheduling.h"
 #include "SubmittedShop.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 #include <QTest>
 #include <QUrlQuery>
 
@@ -68,6 +70,9 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
     EXPECT_EQ(sent.queryItemValue("url", QUrl::FullyDecoded), shop.site.url("/"));
     EXPECT_EQ(sent.queryItemValue("key"), "tea-key-123");
     EXPECT_EQ(sent.queryItemValue("keyLocation", QUrl::FullyDecoded), shop.site.url("/indexnow.txt"));
+
+    shop.letDaysPass(28);
+    EXPECT_EQ(shop.run().exitCode, core::Fine) << "its report is due on each month's first Monday";
 }
 
 TEST(Submission, ReadsEachLivePageOnce)
@@ -92,7 +97,7 @@ TEST(Submission, KeepsToTheRules)
     const TEngineData engines;
     const auto ready = [&](const char *name) { return shop.data().GetEngineSubmitState(*engines.Find(name)).Ready.size(); };
     EXPECT_EQ(ready("Free"), 5);
-    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.499, 2}, {0.999, 3}}) { // as a daily task finds them
+    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.499, 2}, {0.999, 3}, {0.8, 2}}) { // as a daily task finds them, also after a late start
         shop.letDaysPass(days);
         shop.engines.forgetRequests();
         EXPECT_EQ(ready("A"), expected) << days;
@@ -104,7 +109,7 @@ TEST(Submission, KeepsToTheRules)
     shop.letDaysPass(400);
     shop.data().WriteEngineSetting({"A"}, {.MaxVal = 9});
     shop.letDaysPass(1);
-    EXPECT_EQ(ready("A"), 2);
+    EXPECT_EQ(ready("A"), 3);
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.OnlyMain = true; });
     EXPECT_EQ(ready("A"), 1);
 }
@@ -133,6 +138,18 @@ TEST(Submission, EndsWhereTheNetworkLetsNobodyOut)
     const auto history = shop.data().History().All();
     EXPECT_LT(history["A"].size(), 10) << "each may take a minute";
     EXPECT_EQ(history["B"].size(), 20);
+}
+
+TEST(Submission, EndsWhenTheNetworkFallsSilentMeanwhile)
+{
+    SubmittedShop shop;
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"}, 30);
+    shop.engines.serve("/A", [&](const WebRequest &) { return WebAnswer{.body = "Thank", .delay = shop.engines.requests().size() > 5 ? 30s : 0s}; });
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Timeout", 1);
+    EXPECT_EQ(shop.run().exitCode, core::WithRemarks);
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Timeout");
+    EXPECT_LT(shop.engines.requests().size(), 20) << "each takes its time-out";
 }
 
 TEST(Submission, EndsWhereTheEngineTakesNoMore)

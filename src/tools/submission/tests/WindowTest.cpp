@@ -1,6 +1,8 @@
 #include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
 #include "SubmittedShop.h"
+#include "core/Corebase.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "modal.h"
@@ -21,6 +23,7 @@
 #include <QPlainTextEdit>
 #include <QTabWidget>
 #include <QTest>
+#include <QTimer>
 #include <QToolButton>
 
 using namespace Announcer;
@@ -188,6 +191,28 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
+TEST_F(SubmissionWindow, KeepsWhatIsTypedWhenTheSessionEnds)
+{
+    struct LoggingOut : Object<core::IHost>
+    {
+        bool sessionEnds() override { return true; }
+    };
+    shop.setEngines({});
+    open();
+    showTab(0);
+    the<QLineEdit>("edContact").setText("Anna"); // else asked for her last name
+    QTimer nobody;
+    nobody.callOnTimeout([] {
+        if (QWidget *question = QApplication::activeModalWidget())
+            question->close();
+    });
+    nobody.start(20);
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_TRUE(window->CloseQuery());
+    core::Core()->Register("host", {});
+    EXPECT_EQ(shop.data().Settings().Info["Contact"], "Anna");
+}
+
 TEST_F(SubmissionWindow, ListsNoPagesThatAreClosedToSearchEngines)
 {
     open();
@@ -235,7 +260,7 @@ TEST_F(SubmissionWindow, WhoComesBackSeesWhatIsReadyByNow)
     shop.setEngines({shop.plainEngine("A")});
     shop.fillIn({"A"});
     EXPECT_EQ(shop.run().exitCode, core::Fine);
-    shop.letDaysPass(30 - 15.0 / (24 * 60) - 3.0 / 86400); // due in three seconds
+    shop.letDaysPass(30 - 0.25 - 3.0 / 86400); // due in three seconds
     open();
     showTab(1, 1);
     QTest::qWait(3100);

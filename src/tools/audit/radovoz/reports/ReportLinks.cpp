@@ -130,7 +130,7 @@ void TAuditReporter::addBrokenLinks(const QList<int> &ids, const QString &captio
 
 void TAuditReporter::addParents(TReportTable &table, const TPage &page)
 {
-    for (const TPage &parent : m_storage.Pages(m_storage.GetParents(page.ID))) {
+    for (const TPage &parent : m_storage.Pages(m_storage.GetSources(page.ID))) {
         if (parent.ID != page.ID)
             table.AddRow(TReportValues{{"ParentID", page.ID}} + addressOf(parent.URL));
     }

@@ -177,8 +177,11 @@ void TScanRun::OnContinue(IScanner &)
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
     if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
-        for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
-            m_chosen += page;
+        const QList<int> broken = m_storage.GetBrokenPages();
+        QList<int> pages = broken + m_storage.Select({.condition = isUnknown});
+        for (const int page : broken)
+            pages += m_storage.GetSources(page);
+        m_chosen = {pages.begin(), pages.end()};
     }
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
@@ -511,7 +514,9 @@ void TScanRun::judge(bool isStopped)
     m_storage.DeleteLinksOfUncheckedPages();
     if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended
         const auto isUnlinked = [this](const TPage &page) { return m_storage.GetInLinks(page.ID).isEmpty(); };
-        m_storage.DeletePages(m_storage.Select({.any = qpBroken | qpAnchor, .condition = isUnlinked}));
+        const TPageFilter gone{.any = qpBroken | qpAnchor | qpRedirect, .condition = isUnlinked};
+        for (QList<int> pages = m_storage.Select(gone); !pages.isEmpty(); pages = m_storage.Select(gone)) // one may have led to the next
+            m_storage.DeletePages(pages);
     }
     m_rules.Recount(m_storage);
 }

@@ -103,11 +103,12 @@ void TComparedScans::readResults(std::stop_token stop)
         const TDayResults day = isPrevious ? previousDay(stop) : m_store.Day(report, m_compared.Compared);
         m_compared.Compared = day.Day;
         compareDay(day);
-        // What an engine refused on that day is held against its last answer.
-        for (const QDate date : m_days.mid(m_days.indexOf(day.Day) + 1, isPrevious ? mostDays : 0)) {
+        // What an engine refused on that day is held against its last answer, however old.
+        for (const QDate date : isPrevious && isCompared.contains(false) ? m_store.LastDays(m_selection, mostDays, stop) : QList<QDate>()) {
             if (!isCompared.contains(false) || stop.stop_requested())
                 break;
-            compareDay(m_store.Day(report, date));
+            if (date < day.Day)
+                compareDay(m_store.Day(report, date));
         }
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
