@@ -739,6 +739,7 @@ TEST(Scan, ADeadLinkBehindARedirectIsMendedInThePageThatHoldsIt)
     EXPECT_EQ(audit->Counts().brokenLinks, 1);
     EXPECT_THAT(audit->Storage().GetSources(audit.page("/gone").ID),
                 ElementsAre(audit.page("/older").ID, audit.page("/old").ID, audit.page("/a").ID));
+    EXPECT_THAT(problemsOf(audit, "/a"), testing::Contains("/gone Broken internal link"));
 
     server.set("/a", page("no link"));
     audit.scan(TScanMode::Bad);
