@@ -774,6 +774,9 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     audit.change([](TAuditOptions &o) { o.Timeout = 30; });
     EXPECT_EQ(audit.recounts, 0);
     EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
+    audit.change([](TAuditOptions &o) { o.repIncludeHelp = false; });
+    EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date)) << "they have the help topics in them";
+    audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
 
     sample.server.forgetRequests();
     audit.change([](TAuditOptions &o) {
@@ -791,7 +794,7 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     expected["ext:/fine.html"] = qpSitePage | qpNoTitle;
     expected["ext:/fine.html#nowhere"] |= qpInternal;
     expectVerdicts(sample, audit, expected);
-    EXPECT_EQ(audit.recounts, 1);
+    EXPECT_EQ(audit.recounts, 2);
     EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date));
     audit.open();
     expectVerdicts(sample, audit, expected);

@@ -47,7 +47,7 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     }
     for (const auto meta : parser.Root.GetTags(u"meta")) {
         const QString name = meta->GetParam(meta->ParamExists(u"name") ? u"name" : u"http-equiv").toString().toLower();
-        if (meta->ParamExists(u"content") && (name == u"description" || name == u"keywords"))
+        if (!meta->GetParam(u"content").isEmpty() && (name == u"description" || name == u"keywords"))
             (name == u"keywords" ? tags.KeyWords : tags.Description) = plain(meta->GetParam(u"content").toString());
     }
     return tags;
