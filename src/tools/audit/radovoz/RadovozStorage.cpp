@@ -79,6 +79,22 @@ QList<int> IRadovozStorage::GetParents(int page) const
     return distinct(GetInLinks(page), &TLinkInfo::Parent);
 }
 
+QList<int> IRadovozStorage::GetSources(int page) const
+{
+    const auto lock = Store().Lock();
+    QList<int> sources = GetParents(page);
+    QSet<int> met(sources.begin(), sources.end());
+    for (qsizetype i = 0; i < sources.size(); ++i) {
+        const TPage *source = Store().Find(sources[i]);
+        for (const int parent : source && IsRedirected(*source) ? GetParents(source->ID) : QList<int>()) {
+            if (!met.contains(parent))
+                sources += parent;
+            met += parent;
+        }
+    }
+    return sources;
+}
+
 const TPage *IRadovozStorage::BehindRedirects(const TPage *page) const
 {
     constexpr int most = 20;

@@ -45,6 +45,7 @@ public:
     // Each page once, the page itself too if it links to itself.
     QList<int> GetChildren(int page) const;
     QList<int> GetParents(int page) const;
+    QList<int> GetSources(int page) const; // the parents, and where one only redirects there, also its own
     // What a browser gets in place of the page, or the last redirect when they have no end. Null: unknown. The caller holds the store's lock.
     const Crawlopsintf::TPage *BehindRedirects(const Crawlopsintf::TPage *page) const;
     QList<int> GetComponents(int page) const; // the page and all that is loaded with it, also behind redirects and from its styles

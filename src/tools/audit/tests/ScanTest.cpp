@@ -725,6 +725,29 @@ TEST(Scan, MendedPagesAreScannedAgain)
     EXPECT_EQ(audit->Storage().GetOutLinks(audit.page("/images.html").ID).size(), 1);
 }
 
+// Most dead links lead to the missing page by way of "https:" or "www".
+TEST(Scan, ADeadLinkBehindARedirectIsMendedInThePageThatHoldsIt)
+{
+    WebServer server;
+    const auto page = [](const QByteArray &body) { return WebAnswer{.lines = {"Content-Type: text/html"}, .body = body}; };
+    server.set("/", page("<a href=/a>a</a>"));
+    server.set("/a", page("<a href=/old>old</a>"));
+    server.set("/old", {.status = 301, .lines = {"Location: /older"}});
+    server.set("/older", {.status = 302, .lines = {"Location: /gone"}});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenLinks, 1);
+    EXPECT_THAT(audit->Storage().GetSources(audit.page("/gone").ID),
+                ElementsAre(audit.page("/older").ID, audit.page("/old").ID, audit.page("/a").ID));
+    EXPECT_THAT(problemsOf(audit, "/a"), testing::Contains("/gone Broken internal link"));
+
+    server.set("/a", page("no link"));
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Counts().redirects, 0);
+    EXPECT_EQ(audit->Counts().objects, 2);
+}
+
 TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
 {
     SampleSite sample;
@@ -751,6 +774,9 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     audit.change([](TAuditOptions &o) { o.Timeout = 30; });
     EXPECT_EQ(audit.recounts, 0);
     EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
+    audit.change([](TAuditOptions &o) { o.repIncludeHelp = false; });
+    EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date)) << "they have the help topics in them";
+    audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
 
     sample.server.forgetRequests();
     audit.change([](TAuditOptions &o) {
@@ -768,7 +794,7 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     expected["ext:/fine.html"] = qpSitePage | qpNoTitle;
     expected["ext:/fine.html#nowhere"] |= qpInternal;
     expectVerdicts(sample, audit, expected);
-    EXPECT_EQ(audit.recounts, 1);
+    EXPECT_EQ(audit.recounts, 2);
     EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date));
     audit.open();
     expectVerdicts(sample, audit, expected);

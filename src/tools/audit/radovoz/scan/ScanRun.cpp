@@ -511,7 +511,9 @@ void TScanRun::judge(bool isStopped)
     m_storage.DeleteLinksOfUncheckedPages();
     if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended
         const auto isUnlinked = [this](const TPage &page) { return m_storage.GetInLinks(page.ID).isEmpty(); };
-        m_storage.DeletePages(m_storage.Select({.any = qpBroken | qpAnchor, .condition = isUnlinked}));
+        const TPageFilter gone{.any = qpBroken | qpAnchor | qpRedirect, .condition = isUnlinked};
+        for (QList<int> pages = m_storage.Select(gone); !pages.isEmpty(); pages = m_storage.Select(gone)) // one may have led to the next
+            m_storage.DeletePages(pages);
     }
     m_rules.Recount(m_storage);
 }
