@@ -172,16 +172,21 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     const int checkWidth = cell.check ? pictureSize + space : 0;
     const int count = int(cell.pictures.size()), gap = count && cell.text.isEmpty() ? space : 0;
     const int picturesWidth = count * (pictureSize + space) - gap;
-    const int changeWidth = cell.change.kind == TChange::None ? 0
+    int changeWidth = cell.change.kind == TChange::None ? 0
         : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
     const int endWidth = cell.end.text.isEmpty() ? 0 : metrics.horizontalAdvance(cell.end.text) + 2 * space;
-    const int others = checkWidth + picturesWidth + changeWidth + endWidth;
+    int others = checkWidth + picturesWidth + changeWidth + endWidth;
     // Numbers stand below each other, with or without a change beside them.
     const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && isFigure(cell);
-    const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
+    int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
     width = others + wanted + 2 * margin;
 
     QRect inner = draw.cellRect(rect, index).adjusted(margin, 0, -margin, 0);
+    if (changeWidth && textWidth && others + textWidth > inner.width()) { // "12…": the figure matters more than its change
+        line.setText(cell.text + u'…');
+        wanted = textWidth = qCeil(shape(line));
+        others -= std::exchange(changeWidth, 0);
+    }
     if (!draw.m_tree.uniformRowHeights() && !cell.slices)
         inner.setHeight(qMin(rowHeight, inner.height()));
     const int room = qMax(0, inner.width() - others), given = cell.slices ? room : qMin(wanted, room);
@@ -376,7 +381,9 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
     const Parts parts(*this, option.rect, index);
-    QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const bool hidesChange = parts.cell.change.kind && parts.change.isEmpty();
+    QString whole = hidesChange ? parts.cell.text + u' ' + TextOfChange(parts.cell.change)
+        : parts.textWidth > parts.text.width() ? parts.cell.text : QString();
     // A stranger's title stays text, and a picture's address that holds the whole picture doesn't cover the screen.
     if (Qt::mightBeRichText(whole) || parts.textWidth > 640)
         whole = zqStSkinCtrls::plain(whole);
