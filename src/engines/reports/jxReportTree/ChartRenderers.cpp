@@ -45,6 +45,8 @@ private:
     {
         TXChart chart;
         fill(definition, chart, nullptr, false);
+        XSvxPack::SvxChartSettings().ApplyProps(chart);
+        XSvxPack::SvxChartSettings().PrepareForPrinting(chart);
         chart.legend.visible = true;
         TXGraphicExporter picture(chart, "PNG");
         picture.SetSize(m_size.width(), m_size.height());

@@ -141,8 +141,14 @@ TEST(ReportChart, BecomesAPictureThatGoesWithItsResult)
     auto files = query<IrenderedReportFiles>(renderer->Render("p"));
     const QString fileName = files->GetFiles().value(0);
     EXPECT_EQ(QImage(fileName).size(), QSize(1000, 500)) << "twice as many, for paper";
+    EXPECT_FALSE(QImage(fileName).allGray());
     files.reset();
     EXPECT_FALSE(QFile::exists(fileName));
+
+    const auto restore = qScopeGuard([] { XSvxPack::SaveChartSettings({}); });
+    XSvxPack::SaveChartSettings({.printMonochrome = true});
+    files = query<IrenderedReportFiles>(renderer->Render("p"));
+    EXPECT_TRUE(QImage(files->GetFiles().value(0)).allGray()) << "as the settings want all charts";
 }
 
 TEST(ReportChart, IsKeptInTheReportsData)

@@ -429,8 +429,10 @@ void TfrmSendEMail::save(AttachmentList &files)
             zqUtils::AddRecentString(list, text);
         return CommaText(list);
     };
+    const auto standard = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->GetDefault();
+    const int account = m_account->currentData().toInt(), chosen = standard && standard->ID() == account ? -1 : account;
     const std::pair<const char *, QVariant> fields[] = {
-        {"AccountID", m_account->currentData()}, {"ReceiverEMail", CommaText(m_receivers)}, {"ReceiverName", CommaText(m_names)},
+        {"AccountID", chosen}, {"ReceiverEMail", CommaText(m_receivers)}, {"ReceiverName", CommaText(m_names)},
         {"CC", recent("CC", cc)}, {"SubjectList", recent("SubjectList", subject)}, {"LastReceiverEMail", to}, {"LastCC", cc},
         {"Body", body}, {"Subject", subject}};
     for (const auto &[name, value] : fields)

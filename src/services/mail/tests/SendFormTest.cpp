@@ -78,6 +78,28 @@ struct SendForm : testing::Test
 
 } // namespace
 
+TEST_F(SendForm, FollowsTheDefaultAccountUntilAnotherIsChosen)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const auto other = accounts->NewAccount();
+    const auto restore = qScopeGuard([&] { other->Delete(); });
+    const auto send = [&](const Ref<jxEMailAccounts::IjxEmailAccount> &offered, const Ref<jxEMailAccounts::IjxEmailAccount> &chosen) {
+        EXPECT_TRUE(show(newMail(), [&](QDialog *form) {
+            waitUntilRendered(form);
+            const auto list = form->findChild<QComboBox *>("cbAccounts");
+            EXPECT_EQ(list->currentData(), offered->ID());
+            list->setCurrentIndex(list->findData(chosen->ID()));
+            form->findChild<QComboBox *>("cbTo")->setEditText("bob@c.test");
+            form->findChild<QAbstractButton *>("btnSend")->click();
+        }));
+    };
+    accounts->SetDefault(account);
+    send(account, account);
+    accounts->SetDefault(other);
+    send(other, account);
+    send(account, account);
+}
+
 TEST_F(SendForm, KeepsWhatWasTyped)
 {
     const auto mail = newMail();

@@ -47,7 +47,7 @@ TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then)
     const auto rules = [](auto &o) {
         return std::tie(o.WebPagesExt, o.Domains, o.DeepPage, o.SmallPage, o.NewPage, o.OldPage, o.SlowPageSize, o.SlowPageSpeed,
                         o.SlowPageTime, o.MaxLenTitle, o.LenTitleInChar, o.ScanCheckTitle, o.MaxLenKW, o.LenKWInChar, o.ScanCheckKW,
-                        o.MaxLenDesc, o.LenDescInChar, o.ScanCheckDesc, o.frmRealInput);
+                        o.MaxLenDesc, o.LenDescInChar, o.ScanCheckDesc, o.frmRealInput, o.repIncludeHelp);
     };
     rules(then) = rules(now);
     return then;

@@ -739,6 +739,7 @@ TEST(Scan, ADeadLinkBehindARedirectIsMendedInThePageThatHoldsIt)
     EXPECT_EQ(audit->Counts().brokenLinks, 1);
     EXPECT_THAT(audit->Storage().GetSources(audit.page("/gone").ID),
                 ElementsAre(audit.page("/older").ID, audit.page("/old").ID, audit.page("/a").ID));
+    EXPECT_THAT(problemsOf(audit, "/a"), testing::Contains("/gone Broken internal link"));
 
     server.set("/a", page("no link"));
     audit.scan(TScanMode::Bad);
@@ -773,6 +774,9 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     audit.change([](TAuditOptions &o) { o.Timeout = 30; });
     EXPECT_EQ(audit.recounts, 0);
     EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
+    audit.change([](TAuditOptions &o) { o.repIncludeHelp = false; });
+    EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date)) << "they have the help topics in them";
+    audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
 
     sample.server.forgetRequests();
     audit.change([](TAuditOptions &o) {
@@ -790,7 +794,7 @@ TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
     expected["ext:/fine.html"] = qpSitePage | qpNoTitle;
     expected["ext:/fine.html#nowhere"] |= qpInternal;
     expectVerdicts(sample, audit, expected);
-    EXPECT_EQ(audit.recounts, 1);
+    EXPECT_EQ(audit.recounts, 2);
     EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date));
     audit.open();
     expectVerdicts(sample, audit, expected);

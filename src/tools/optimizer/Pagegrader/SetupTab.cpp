@@ -75,7 +75,8 @@ void SetupTab::load()
         return m_preview->tell(platform::noAnswer(address));
     }
     const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
-    if (isHidden() || (address == m_previewed && changed == m_changed))
+    // After reload() on another tab, an empty name doesn't mean an empty preview.
+    if (isHidden() || (!address.isEmpty() && address == m_previewed && changed == m_changed))
         return;
     m_previewed = address;
     m_changed = changed;

@@ -235,6 +235,12 @@ TEST_F(AnalyserWindow, ShowsPagesAsABrowserDoes)
     start();
     go(Setup);
     EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "Mugs"; }, 20000)) << "what was read is shown";
+
+    go(SEView);
+    start();
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Project>(m_project + 1, "http://other.test"));
+    go(Setup);
+    EXPECT_TRUE(get<QWidget>("PreviewWB").findChild<zqie::BrowserView *>()->isHidden()) << "no page of the project before";
 }
 
 TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPagesLists)

@@ -2,6 +2,7 @@
 #include "Allycore/AutoMailEngine.h"
 #include "AllyscoutProfile/LetterEditor.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
@@ -262,8 +263,8 @@ void TLetterWindow::reject()
     if (isBusy())
         return m_worker->Stop();
     if (draft() != m_saved) {
-        const auto answer = QMessageBox::question(this, tr("Draft"), tr("Save the letter as a draft?"),
-                                                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+        const auto answer = platform::isEnding() ? QMessageBox::Save : QMessageBox::question(this, tr("Draft"), tr("Save the letter as a draft?"),
+                                                                           QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
         if (answer == QMessageBox::Save)
             return saveDraft();
         if (answer == QMessageBox::Cancel)

@@ -1,4 +1,5 @@
 #include "Allyscout/ContactTab.h"
+#include "Allyscout/LetterWindow.h"
 #include "Allyscout/SiteList.h"
 #include "AllyscoutProfile/ContactProfile.h"
 #include "AllyscoutProfile/LetterEditor.h"
@@ -6,14 +7,17 @@
 #include "PostOffice.h"
 #include "StandIn.h"
 #include "WebServer.h"
+#include "child.h"
 #include "framework/contracts/Host.h"
 #include "modal.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QListWidget>
 #include <QMessageBox>
 #include <QTextEdit>
+#include <csignal>
 #include <gmock/gmock.h>
 
 using namespace Allycore;
@@ -206,6 +210,28 @@ TEST_F(Contact, ATrialToOneselfIsNoLetterToTheSite)
     });
     EXPECT_EQ(GetEmailsForSite("a.test"), "ann@a.test");
     EXPECT_EQ(GetSentHistoryReport(project.Id, "a.test").value(0).TemplateName, "First letter");
+}
+
+TEST(Child, DISABLED_IsToldToEndWhileSomebodyWrites)
+{
+    const PartnerProject project;
+    project.add("a.test", ssPersonal);
+    const TMailingRow site = GetPersonalMailingReport(project.Id, false).first();
+    QTimer::singleShot(0, [&] {
+        inDialog("Letter to", [](QDialog &letter) {
+            control<QTextEdit>(letter, "edBody").insertPlainText("Dear Ann");
+            std::raise(SIGTERM);
+            QTest::qWait(500);
+        });
+        Allyscout::WriteLetter(project.Id, site);
+    });
+    platform::Application::run();
+    EXPECT_EQ(GetEmailDraft(project.Id, site.SiteId).Body, "Dear Ann");
+}
+
+TEST(LetterWindow, LeavesADraftWhenTheProgramHasToEnd)
+{
+    EXPECT_TRUE(succeeded(startChild("IsToldToEndWhileSomebodyWrites")));
 }
 
 TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)

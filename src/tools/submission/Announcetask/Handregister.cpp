@@ -82,7 +82,7 @@ THandRegister::THandRegister(const platform::Connection &connection, bool allowA
 {
 }
 
-HttpAnswer THandRegister::Request(const QString &url, const QString &referrer, std::optional<QByteArray> body)
+HttpAnswer THandRegister::load(const QString &url, const QString &referrer, std::optional<QByteArray> body)
 {
     if (m_request.stopped())
         throw Abort();
@@ -100,7 +100,7 @@ HttpAnswer THandRegister::Request(const QString &url, const QString &referrer, s
 void THandRegister::readFormPage(const TSubData &engine, const QString &address, TValues &values)
 {
     const qsizetype body = address.indexOf(u"?@");
-    const HttpAnswer answer = body < 0 ? Request(address, engine.MainURL) : Request(address.first(body), engine.MainURL, address.mid(body + 2).toUtf8());
+    const HttpAnswer answer = body < 0 ? load(address, engine.MainURL) : load(address.first(body), engine.MainURL, address.mid(body + 2).toUtf8());
     if (const QString failure = FailureOf(answer); !failure.isEmpty())
         throw Exception(tr("Nothing was sent, since %1 could not be read. %2").arg(address.left(body), failure));
     const QString page = zqScanUtils::TextOfPage(answer);
@@ -116,7 +116,7 @@ TOutcome THandRegister::Start(const TSubData &engine, TValues values)
 {
     try {
         if (VisitHomePage && !engine.MainURL.isEmpty())
-            Request(engine.MainURL, {});
+            load(engine.MainURL, {});
         QString formPage, address, request;
         if (!engine.RegSkript.isEmpty())
             readFormPage(engine, formPage = InsertKeyWords(engine.SubmDescrScr.isEmpty() ? engine.RegURL : engine.SubmDescrScr, values), values);
@@ -130,8 +130,8 @@ TOutcome THandRegister::Start(const TSubData &engine, TValues values)
             formPage = engine.SubmDescrScr.isEmpty() ? address : InsertKeyWords(engine.SubmDescrScr, values);
         const QString referrer = formPage.section("?@", 0, 0);
         const HttpAnswer answer = request.startsWith(u"TMPOST", Qt::CaseInsensitive)
-            ? Request(address, referrer, request.mid(6).toUtf8())
-            : Request(address + request.mid(request.startsWith(u"TMGET", Qt::CaseInsensitive) ? 5 : 0), referrer);
+            ? load(address, referrer, request.mid(6).toUtf8())
+            : load(address + request.mid(request.startsWith(u"TMGET", Qt::CaseInsensitive) ? 5 : 0), referrer);
 
         const QString html = zqScanUtils::TextOfPage(answer);
         QString failure = FailureOf(answer);

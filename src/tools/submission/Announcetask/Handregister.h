@@ -39,9 +39,8 @@ public:
     bool VisitHomePage = false;
     TOutcome Start(const TSubData &engine, TValues values);
 
-    platform::HttpAnswer Request(const QString &url, const QString &referrer, std::optional<QByteArray> body = {});
-
 private:
+    platform::HttpAnswer load(const QString &url, const QString &referrer, std::optional<QByteArray> body = {});
     void readFormPage(const TSubData &engine, const QString &address, TValues &values);
 
     platform::HttpRequest m_request;

@@ -27,8 +27,15 @@ void TPageDetails::TakeFilled(const TPageDetails &tags)
 
 TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection)
 {
-    const platform::HttpAnswer answer = THandRegister(connection, interactive, stop).Request(url, url);
-    if (const QString failure = FailureOf(answer); !failure.isEmpty())
+    // As other tools load it: who asks for English gets the translation of some sites.
+    const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = connection, .total = 2 * connection.timeout, .maxBody = 4 << 20,
+                                                         .askLogin = interactive, .stopped = [stop] { return stop.stop_requested(); }});
+    if (stop.stop_requested())
+        throw Abort();
+    QString failure = FailureOf(answer);
+    if (failure.isEmpty())
+        failure = zqScanUtils::WhatIsAskedFirst({.Url = url, .FinalUrl = answer.url});
+    if (!failure.isEmpty())
         throw Exception(tr("Connection error while requesting ") + url + ": " + failure);
     JXHtmlLib::TjxWideHTMLParserForLinks parser;
     parser.Parse(zqScanUtils::TextOfPage(answer));
@@ -40,7 +47,7 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     }
     for (const auto meta : parser.Root.GetTags(u"meta")) {
         const QString name = meta->GetParam(meta->ParamExists(u"name") ? u"name" : u"http-equiv").toString().toLower();
-        if (meta->ParamExists(u"content") && (name == u"description" || name == u"keywords"))
+        if (!meta->GetParam(u"content").isEmpty() && (name == u"description" || name == u"keywords"))
             (name == u"keywords" ? tags.KeyWords : tags.Description) = plain(meta->GetParam(u"content").toString());
     }
     return tags;

@@ -64,6 +64,19 @@ TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
     EXPECT_EQ(fill({"https://dir.test/", "url", "", "text", ""}), pages[0].Address) << "and not where it was before";
 }
 
+TEST(Details, AreThoseOfThePageItself)
+{
+    WebServer site;
+    site.serve("/", [](const WebRequest &request) {
+        return request.value("Accept-Language").startsWith("en") ? WebAnswer{.status = 302, .lines = {"Location: /en/"}} : WebAnswer{.body = "<title>Tee"};
+    });
+    site.set("/en/", {.body = "<title>Tea"});
+    site.set("/shop", {.status = 302, .lines = {"Location: /consent?next=%2Fshop"}});
+    site.set("/consent", {.body = "<title>Before you continue"});
+    EXPECT_EQ(PopulateUrlTags({}, false, site.url("/"), {}).Title, "Tee");
+    EXPECT_THROW(PopulateUrlTags({}, false, site.url("/shop"), {}), Exception);
+}
+
 TEST(Details, AreQuestioned)
 {
     const auto fields = [](const Announcer::TFindings &findings) {

@@ -70,6 +70,9 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
     EXPECT_EQ(sent.queryItemValue("url", QUrl::FullyDecoded), shop.site.url("/"));
     EXPECT_EQ(sent.queryItemValue("key"), "tea-key-123");
     EXPECT_EQ(sent.queryItemValue("keyLocation", QUrl::FullyDecoded), shop.site.url("/indexnow.txt"));
+
+    shop.letDaysPass(28);
+    EXPECT_EQ(shop.run().exitCode, core::Fine) << "its report is due on each month's first Monday";
 }
 
 TEST(Submission, ReadsEachLivePageOnce)
@@ -79,7 +82,8 @@ TEST(Submission, ReadsEachLivePageOnce)
     first["RegMask"] = second["RegMask"] = R"(?t="Title"&d="Description")";
     shop.setEngines({first, second});
     shop.fillIn({"A", "B", "Gone"}, 1);
-    shop.site.set("/p0", {.lines = {"Content-Type: text/html; charset=windows-1251"}, .body = "<title>\xD7&amp;</title><meta content='x > y' name=Description>"});
+    shop.site.set("/p0", {.lines = {"Content-Type: text/html; charset=windows-1251"},
+                          .body = "<title>\xD7&amp;</title><meta content='x > y' name=Description><meta name=description content=''>"});
     EXPECT_EQ(shop.run().exitCode, core::WithRemarks); // for the third
     EXPECT_EQ(shop.site.requests().size(), 1);
     ASSERT_EQ(shop.engines.requests().size(), 2);

@@ -112,7 +112,7 @@ void markLinkProblemPages(const IRadovozStorage &storage, QHash<int, quint64> &f
         if (!(own & (qpBroken | qpBrokenAnchor)))
             return;
         const quint64 kind = own & qpBrokenAnchor ? qpHoldsBrokenAnchor : own & qpInternal ? qpHoldsBrokenInternal : qpHoldsBrokenExternal;
-        for (const int parent : storage.GetParents(page.ID))
+        for (const int parent : storage.GetSources(page.ID))
             flags[parent] |= qpHoldsBroken | kind;
     });
 }

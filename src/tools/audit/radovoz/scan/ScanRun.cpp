@@ -177,11 +177,8 @@ void TScanRun::OnContinue(IScanner &)
     }
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
     if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
-        const QList<int> broken = m_storage.GetBrokenPages();
-        QList<int> pages = broken + m_storage.Select({.condition = isUnknown});
-        for (const int page : broken)
-            pages += m_storage.GetSources(page);
-        m_chosen = {pages.begin(), pages.end()};
+        for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
+            m_chosen += page;
     }
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page

@@ -65,13 +65,13 @@ QStringList textsOf(quint64 flags, std::span<const TFlagText> table)
     return texts;
 }
 
-// The broken pages that it links to, each once.
+// The broken pages that it links to, also by way of redirects, each once.
 QList<const TPage *> brokenChildren(const IRadovozStorage &storage, const TPage &page)
 {
     QList<const TPage *> broken;
     for (const int id : page.QP & qpHoldsBroken ? storage.GetChildren(page.ID) : QList<int>()) {
-        const TPage *child = storage.Store().Find(id);
-        if (child && id != page.ID && child->QP & (qpBroken | qpBrokenAnchor))
+        const TPage *child = storage.BehindRedirects(storage.Store().Find(id));
+        if (child && child->ID != page.ID && child->QP & (qpBroken | qpBrokenAnchor) && !broken.contains(child))
             broken += child;
     }
     return broken;
