@@ -547,7 +547,7 @@ TEST_F(Tree, ANarrowColumnShowsTheFigureRatherThanItsChange)
 {
     tree.resize(400, 300);
     tree.add({"green tea", TCell{.value = 12, .change = {TChange::Down, 8}}});
-    tree.add({"black tea", "12…"});
+    tree.add({"black tea", 12});
     tree.show();
     const auto cell = [this](int row) { return tree.visualRect(tree.Items().index(tree.Root()->children()[size_t(row)], 1)); };
     const auto tip = [&] {
@@ -561,12 +561,13 @@ TEST_F(Tree, ANarrowColumnShowsTheFigureRatherThanItsChange)
     EXPECT_NE(picture(cell(0)), picture(cell(1)));
     tree.resizeColumnToContents(1);
     const int whole = tree.columnWidth(1);
-    tree.setColumnWidth(1, 45);
-    EXPECT_EQ(tip(), "12 (▼8)");
-    EXPECT_EQ(picture(cell(0)), picture(cell(1)));
-    tree.setColumnWidth(1, 25);
-    const QRect beside(cell(0).topRight() + QPoint(1, 0), QSize(50, cell(0).height()));
-    EXPECT_EQ(picture(beside), picture(beside.translated(0, cell(0).height()))) << "the change runs into the next column";
+    for (const int width : {54, 36, 25}) {
+        tree.setColumnWidth(1, width);
+        EXPECT_EQ(tip(), "12 (▼8)");
+        EXPECT_EQ(picture(cell(0)) == picture(cell(1)), width < 54) << "the mark stays as long as it can";
+        const QRect beside(cell(0).topRight() + QPoint(1, 0), QSize(50, cell(0).height()));
+        EXPECT_EQ(picture(beside), picture(beside.translated(0, cell(0).height()))) << "the change runs into the next column";
+    }
     tree.resizeColumnToContents(1);
     EXPECT_EQ(tree.columnWidth(1), whole);
     QToolTip::hideText();
