@@ -51,14 +51,14 @@ WordForms::WordForms(QStringView word) : m_word(word)
             m_stems.push_back({i, stem(i, word)});
 }
 
-// Dots and rings make other letters: German "küchen" aren't "kuchen".
+// These are letters of their own: German "küchen" aren't "kuchen". French "noël" and Czech "dům" only have accents.
 static QChar withoutAccent(QChar letter)
 {
-    const bool isGreek = letter.script() == QChar::Script_Greek;
-    if (!isGreek && (letter <= u'\x7f' || letter.script() != QChar::Script_Latin))
+    const bool mayHaveOne = letter > u'\x7f' && (letter.script() == QChar::Script_Latin || letter.script() == QChar::Script_Greek);
+    if (!mayHaveOne || QStringView(u"äöüå").contains(letter))
         return letter;
     const QString parts = letter == u'ł' ? QStringLiteral("l") : letter.decomposition();
-    return parts.isEmpty() || (!isGreek && (parts.endsWith(u'\u0308') || parts.endsWith(u'\u030a'))) ? letter : withoutAccent(parts[0]);
+    return parts.isEmpty() ? letter : withoutAccent(parts[0]);
 }
 
 // Searchers leave out accents: "malaga". In Greek, so do capitals.

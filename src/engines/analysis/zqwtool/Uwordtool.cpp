@@ -57,9 +57,10 @@ static Words split(const QString &text)
 
 QString Folded(const QString &text)
 {
-    // Both apostrophes are in use, and few Russians type the dots of "ё". In capitals Turkish has "I" for "ı" and "İ" for "i", other
-    // languages "I" for "i".
-    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'İ', u'i').replace(u'ı', u'i');
+    // Both apostrophes are in use. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones no "ß". In capitals
+    // Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
+    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s).replace(u'ß', u"ss"_s)
+        .replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 namespace {

@@ -574,7 +574,12 @@ TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
     {
         using QDialog::QDialog;
         bool mayDrop = false;
-        void reject() override { mayDrop ? QDialog::reject() : void(); }
+        std::vector<std::unique_ptr<QWidget>> notices{}; // they go while it asks
+        void reject() override
+        {
+            notices.clear();
+            mayDrop ? QDialog::reject() : void();
+        }
     };
     const auto test = [this](auto text) {
         Letter letter(m_form.get());
@@ -589,6 +594,8 @@ TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
         text->insertPlainText("Dear");
         EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
         letter.mayDrop = true;
+        for (int i = 0; i < 20; ++i)
+            letter.notices.push_back(std::make_unique<QWidget>());
         EXPECT_TRUE(m_form->MayLogOut(mayAsk));
         EXPECT_EQ(questions, 2);
         EXPECT_TRUE(letter.isHidden() && settings.isVisible());

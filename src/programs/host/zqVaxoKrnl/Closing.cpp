@@ -15,6 +15,7 @@
 #include <QCloseEvent>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QTextEdit>
 
 namespace zqVaxoKrnl {
@@ -81,7 +82,8 @@ static bool holdsTyped(const QDialog &dialog)
 
 bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)
 {
-    for (QWidget *window : QApplication::topLevelWidgets()) {
+    const QWidgetList all = QApplication::topLevelWidgets();
+    for (const QPointer<QWidget> &window : QList<QPointer<QWidget>>(all.begin(), all.end())) { // some go while another one asks
         if (auto *dialog = qobject_cast<QDialog *>(window); dialog && holdsTyped(*dialog) && mayAsk() && !dialog->close())
             return false;
     }

@@ -37,8 +37,8 @@ public:
         auto *buttons = okCancel(this);
         auto *testButton = named("btnTest", button(tr("T&est account settings..."), [this] { test(); }));
         auto *name = named("edName", editor(m_edited.Name));
-        setLayout(dialogLayout(banner(tr("E-mail account settings"), tr("Enter your e-mail account settings")),
-                               column({field(tr("Account &Name:"), name), userGroup(), serverGroup()}),
+        QScrollArea *fields = scrolling(column({field(tr("Account &Name:"), name), userGroup(), serverGroup()}), {16, 16, 16, 16}); // on a low screen
+        setLayout(dialogLayout(banner(tr("E-mail account settings"), tr("Enter your e-mail account settings")), fields,
                                {testButton, stretch, buttons}));
         const auto check = [this, testButton, ok = buttons->button(QDialogButtonBox::Ok)] {
             ok->setEnabled(!m_edited.SenderName.trimmed().isEmpty() && !m_edited.Address.trimmed().isEmpty()
@@ -48,7 +48,7 @@ public:
         for (const QLineEdit *edit : findChildren<QLineEdit *>())
             connect(edit, &QLineEdit::textChanged, this, check);
         check();
-        resize(448, sizeHint().height());
+        resize(448, sizeHint().height() + fields->widget()->sizeHint().height() - fields->sizeHint().height());
     }
 
     void accept() override

@@ -255,7 +255,10 @@ TEST_F(GeneralPage, EditsMailAccounts)
         dialog.findChild<QLineEdit *>("edServer")->setText("mail.test");
         dialog.findChild<QLineEdit *>("edAddress")->setText(address);
     };
-    inDialog("btnAdd", [](QDialog &dialog) { dialog.reject(); });
+    inDialog("btnAdd", [](QDialog &dialog) {
+        EXPECT_LT(dialog.minimumSizeHint().height(), 500) << "on a notebook its buttons lie below the screen";
+        dialog.reject();
+    });
     EXPECT_EQ(accounts->Count(), before);
     inDialog("btnAdd", [&](QDialog &dialog) {
         fill(dialog, "", "nonsense");

@@ -234,6 +234,17 @@ TEST(AuditReports, CountEachObjectOnce)
     EXPECT_THAT(rowsOf(fileOf(audit, 30)), IsSupersetOf({QString("HTML|1|-|1|33.3"), QString("Images|2|-|2|66.7"), QString("Total:|3|-|3|100.0")}));
 }
 
+TEST(AuditReports, NameThePageWhoseLinkLeadsOnToAMissingOne)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"old"})}));
+    server.set("/old", SampleSite::redirect(301, "/gone"));
+    Audit audit(server.url());
+    audit.scan();
+    buildAll(audit);
+    EXPECT_THAT(rowsOf(fileOf(audit, 55)), IsSupersetOf({QString("File Not Found Errors|1|-|-|-|-|-|1"), QString(">/gone|404"), QString(">>/old"), QString(">>/")}));
+}
+
 TEST(AuditReports, KeepTheirSizesInAnotherLanguage)
 {
     WebServer server;

@@ -97,7 +97,7 @@ QString shown(const QString &text)
 
 QString withoutAccents(const QString &text)
 {
-    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o').replace(u'ß', u"ss"_s);
+    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
     plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
     return plain;
 }

@@ -299,6 +299,14 @@ TEST_F(SitemapTab, DeletesOneFileAfterTheOther)
     }
 }
 
+TEST_F(SitemapTab, ListsAddressesAsPeopleReadThem)
+{
+    m_data.ReplacePages(m_site, {{m_server.url("/%CF%81%CE%AF%CE%B3%CE%B1%CE%BD%CE%B7")}});
+    m_frame->SetProject(m_site, "Test", m_server.url());
+    auto &tree = *find<zqStSkinTree::TTree>("PageListTree");
+    EXPECT_EQ(tree.Items().cell(*tree.Root()->shown().front(), 0).text, m_server.url("/ρίγανη"));
+}
+
 TEST_F(SitemapTab, ItsFieldsFitIntoHalfAScreen)
 {
     EXPECT_LE(find<QWidget>("cbDateModification")->parentWidget()->minimumSizeHint().width(), 660) << "or they lie on each other";

@@ -5,6 +5,7 @@
 #include "zqSitemaps/mapExportUnit.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/PageViewer.h"
 #include <QMessageBox>
@@ -25,7 +26,7 @@ TSitemapPages::TSitemapPages(TSitemapDat &data, const QString &plugin)
       })))
 {
     m_list->setColumns({{.caption = tr("Page list"), .stretch = true,
-                         .fill = [this](const TNode &row, TCell &cell) { cell.text = m_pages[size_t(row.data)].url; }}});
+                         .fill = [this](const TNode &row, TCell &cell) { cell.text = zqUTF::ReadableUrl(m_pages[size_t(row.data)].url); }}});
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     auto manage = named("btnManageMySite", button(tr("Manage list ..."), [this] { manageList(); }));
     manage->setVisible(core::Core()->Obtain("zqListMgr") != nullptr);

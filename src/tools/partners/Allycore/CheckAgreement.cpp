@@ -221,7 +221,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page, !analysis.Refs.isEmpty());
+    const QString other = GetSiteDomain(WithScheme(like.MyLink ? m_agreements[place].PartnerDomain : m_projectUrl));
+    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return ref.IsInbound || GetSiteDomain(ref.Url) == other; };
+    const QString reason = addLinks(place, analysis, like) ? QString() : WhyUnread(page, std::ranges::any_of(analysis.Refs, leadsOn));
     if (reason.isEmpty())
         return analysis;
     isThere = Unknown;

@@ -29,7 +29,7 @@ void TAuditReporter::buildOverviewReport()
     if (hasData())
         addOverview();
     addOptionTable().AddAllSettings();
-    addTips({tr("The count of web pages includes missing pages and pages with redirects."), redirectTip()});
+    addTips({tr("The count of web pages includes pages with redirects, and missing ones with an ending such as .html."), redirectTip()});
 }
 
 void TAuditReporter::addOverview()

@@ -24,7 +24,7 @@ bool isWeb(const TPage &page)
     return scheme == Crawlcommon::scHttp || scheme == Crawlcommon::scHttps;
 }
 
-// The first link to it decides.
+// The first link to it decides, or to the address that redirects there.
 TSourceKind sourceKindOf(const IRadovozStorage &storage, const TPage &page)
 {
     constexpr std::string_view sources[] = {
@@ -35,7 +35,10 @@ TSourceKind sourceKindOf(const IRadovozStorage &storage, const TPage &page)
         "EMBED.PLUGINURL/SOURCE.SRC/VIDEO.SRC/AUDIO.SRC/TRACK.SRC/"};
     if (page.ErrorSource == esFtp || page.ErrorSource == esMailto)
         return page.ErrorSource == esFtp ? skFtp : skMailto;
-    const QList<TLinkInfo> links = storage.GetInLinks(page.ID);
+    constexpr int most = 20; // two may redirect to each other
+    QList<TLinkInfo> links = storage.GetInLinks(page.ID);
+    for (int steps = 0; !links.isEmpty() && links.first().IsRedirect() && steps < most; ++steps)
+        links = storage.GetInLinks(links.first().Parent);
     if (links.isEmpty() || !isWeb(page))
         return skOther;
     for (const TSourceKind kind : {skHtml, skImages, skObjects}) {
