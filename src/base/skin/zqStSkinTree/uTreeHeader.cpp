@@ -1,13 +1,16 @@
 #include "zqStSkinTree/uTreeHeader.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinUtils.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
+#include <QHelpEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QToolTip>
 
 namespace zqStSkinTree {
 
@@ -177,6 +180,17 @@ QSize TCustomHeader::sectionSizeFromContents(int column) const
     else
         size.rwidth() -= qMax(0, captionWidth(this->column(column).shortens) - 60);
     return size;
+}
+
+// Ten columns called "Google (…" are told apart by their tips.
+bool TCustomHeader::viewportEvent(QEvent *event)
+{
+    const auto help = event->type() == QEvent::ToolTip ? static_cast<QHelpEvent *>(event) : nullptr;
+    const int i = help ? logicalIndexAt(help->pos()) : -1;
+    if (i < 0 || !column(i).toolTip.isEmpty() || captionWidth(column(i).caption) + 2 * margin <= sectionSize(i))
+        return QHeaderView::viewportEvent(event);
+    QToolTip::showText(help->globalPos(), zqStSkinCtrls::plain(column(i).caption), this);
+    return true;
 }
 
 void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
