@@ -23,6 +23,27 @@ int captionWidth(const QString &text)
     return QFontMetrics(zqStSkins::getStyle("header")->Normal.Font).horizontalAdvance(text);
 }
 
+// A caption that is cut tells itself whole, so that ten columns called "Google (…" can be told apart.
+class CaptionTips : public QObject
+{
+public:
+    explicit CaptionTips(QHeaderView &header) : QObject(&header), m_header(header) { header.viewport()->installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        const auto help = event->type() == QEvent::ToolTip ? static_cast<QHelpEvent *>(event) : nullptr;
+        const int column = help ? m_header.logicalIndexAt(help->pos()) : -1;
+        const auto ask = [&](int role) { return m_header.model()->headerData(column, Qt::Horizontal, role).toString(); };
+        if (column < 0 || !ask(Qt::ToolTipRole).isEmpty() || captionWidth(ask(Qt::DisplayRole)) + 2 * margin <= m_header.sectionSize(column))
+            return false;
+        QToolTip::showText(help->globalPos(), zqStSkinCtrls::plain(ask(Qt::DisplayRole)), &m_header);
+        return true;
+    }
+
+    QHeaderView &m_header;
+};
+
 } // namespace
 
 TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeaderView(Qt::Horizontal, parent), m_items(items)
@@ -31,6 +52,7 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
     setFirstSectionMovable(false);
     setHighlightSections(false);
     setStretchLastSection(false);
+    new CaptionTips(*this);
     m_store.setSingleShot(true);
     m_store.setInterval(500);
     connect(&m_store, &QTimer::timeout, this, &TCustomHeader::store);
@@ -180,17 +202,6 @@ QSize TCustomHeader::sectionSizeFromContents(int column) const
     else
         size.rwidth() -= qMax(0, captionWidth(this->column(column).shortens) - 60);
     return size;
-}
-
-// Ten columns called "Google (…" are told apart by their tips.
-bool TCustomHeader::viewportEvent(QEvent *event)
-{
-    const auto help = event->type() == QEvent::ToolTip ? static_cast<QHelpEvent *>(event) : nullptr;
-    const int i = help ? logicalIndexAt(help->pos()) : -1;
-    if (i < 0 || !column(i).toolTip.isEmpty() || captionWidth(column(i).caption) + 2 * margin <= sectionSize(i))
-        return QHeaderView::viewportEvent(event);
-    QToolTip::showText(help->globalPos(), zqStSkinCtrls::plain(column(i).caption), this);
-    return true;
 }
 
 void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)

@@ -45,7 +45,6 @@ protected:
     void initStyleOptionForIndex(QStyleOptionHeader *option, int column) const override;
     QSize sectionSizeFromContents(int column) const override;
     void contextMenuEvent(QContextMenuEvent *event) override;
-    bool viewportEvent(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
