@@ -570,6 +570,14 @@ TEST_F(Tree, ANarrowColumnShowsTheFigureRatherThanItsChange)
     }
     tree.resizeColumnToContents(1);
     EXPECT_EQ(tree.columnWidth(1), whole);
+    const QPoint caption(tree.Header().sectionViewportPosition(1) + 5, 5);
+    for (const bool isCut : {false, true}) {
+        tree.setColumnWidth(1, isCut ? 30 : 100);
+        QToolTip::hideText();
+        QHelpEvent event(QEvent::ToolTip, caption, tree.Header().mapToGlobal(caption));
+        QApplication::sendEvent(tree.Header().viewport(), &event);
+        EXPECT_EQ(QToolTip::text().contains("Count"), isCut);
+    }
     QToolTip::hideText();
 }
 
