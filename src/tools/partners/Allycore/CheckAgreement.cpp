@@ -343,7 +343,10 @@ QStringList TCheckAgreement::TakeNewlyViolated()
         const QString id = QString::number(agreement.Id);
         if (isViolated(agreement) && !told.contains(id)) {
             told += id;
-            domains += isKeptByPartner(agreement) ? tr("%1 (your own link)").arg(agreement.PartnerDomain) : agreement.PartnerDomain;
+            const TjxPartnerLink *const link = agreement.BestPartnerLink(0);
+            const QString whose = link && link->Broken == Yes ? tr("%1 (links to a page of yours that is missing)")
+                : isKeptByPartner(agreement) ? tr("%1 (your own link)") : QStringLiteral("%1");
+            domains += whose.arg(agreement.PartnerDomain);
         } else if (agreement.Worst() < rUnknown) { // a page that didn't answer has mended nothing
             told.removeOne(id);
         }
