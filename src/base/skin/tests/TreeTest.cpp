@@ -542,6 +542,45 @@ TEST_F(Tree, ACutCellTellsItsWholeText)
     }
 }
 
+// Who makes room for ten search engines wants to see the ranks first.
+TEST_F(Tree, ANarrowColumnShowsTheFigureRatherThanItsChange)
+{
+    tree.resize(400, 300);
+    tree.add({"green tea", TCell{.value = 12, .change = {TChange::Down, 8}}});
+    tree.add({"black tea", 12});
+    tree.show();
+    const auto cell = [this](int row) { return tree.visualRect(tree.Items().index(tree.Root()->children()[size_t(row)], 1)); };
+    const auto tip = [&] {
+        const QPoint at = cell(0).center();
+        QHelpEvent event(QEvent::ToolTip, at, tree.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(tree.viewport(), &event);
+        return QToolTip::text();
+    };
+    const auto picture = [this](const QRect &place) { return tree.viewport()->grab(place).toImage(); };
+    EXPECT_EQ(tip(), "");
+    EXPECT_NE(picture(cell(0)), picture(cell(1)));
+    tree.resizeColumnToContents(1);
+    const int whole = tree.columnWidth(1);
+    for (const int width : {54, 36, 25}) {
+        tree.setColumnWidth(1, width);
+        EXPECT_EQ(tip(), "12 (▼8)");
+        EXPECT_EQ(picture(cell(0)) == picture(cell(1)), width < 54) << "the mark stays as long as it can";
+        const QRect beside(cell(0).topRight() + QPoint(1, 0), QSize(50, cell(0).height()));
+        EXPECT_EQ(picture(beside), picture(beside.translated(0, cell(0).height()))) << "the change runs into the next column";
+    }
+    tree.resizeColumnToContents(1);
+    EXPECT_EQ(tree.columnWidth(1), whole);
+    const QPoint caption(tree.Header().sectionViewportPosition(1) + 5, 5);
+    for (const bool isCut : {false, true}) {
+        tree.setColumnWidth(1, isCut ? 30 : 100);
+        QToolTip::hideText();
+        QHelpEvent event(QEvent::ToolTip, caption, tree.Header().mapToGlobal(caption));
+        QApplication::sendEvent(tree.Header().viewport(), &event);
+        EXPECT_EQ(QToolTip::text().contains("Count"), isCut);
+    }
+    QToolTip::hideText();
+}
+
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)
 {
     tree.resize(400, 300);

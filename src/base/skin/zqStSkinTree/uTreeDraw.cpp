@@ -47,16 +47,19 @@ QString numberOf(const TChange &change)
     return change.by ? QLocale().toString(change.by) : QString();
 }
 
-// "(▲3)"
+// "(▲3)", or the mark alone where there is no more room
 void drawChange(QPainter &painter, const QRect &rect, const TChange &change, const QFont &font, bool enabled)
 {
     const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3");
     const QColor mark = enabled ? ColorOfChange(change) : text;
-    painter.setFont(font);
-    painter.setPen(text);
-    painter.drawText(rect, Qt::AlignLeft | Qt::AlignVCenter, "(");
-    painter.drawText(rect, Qt::AlignRight | Qt::AlignVCenter, numberOf(change) + u')');
-    const double left = rect.left() + QFontMetrics(font).horizontalAdvance(u'(');
+    double left = rect.left();
+    if (rect.width() > markWidth) {
+        painter.setFont(font);
+        painter.setPen(text);
+        painter.drawText(rect, Qt::AlignLeft | Qt::AlignVCenter, "(");
+        painter.drawText(rect, Qt::AlignRight | Qt::AlignVCenter, numberOf(change) + u')');
+        left += QFontMetrics(font).horizontalAdvance(u'(');
+    }
     const QPointF middle(left + markWidth / 2.0, QRectF(rect).center().y() + 0.5);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
@@ -172,16 +175,19 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     const int checkWidth = cell.check ? pictureSize + space : 0;
     const int count = int(cell.pictures.size()), gap = count && cell.text.isEmpty() ? space : 0;
     const int picturesWidth = count * (pictureSize + space) - gap;
-    const int changeWidth = cell.change.kind == TChange::None ? 0
+    int changeWidth = cell.change.kind == TChange::None ? 0
         : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
     const int endWidth = cell.end.text.isEmpty() ? 0 : metrics.horizontalAdvance(cell.end.text) + 2 * space;
-    const int others = checkWidth + picturesWidth + changeWidth + endWidth;
+    int others = checkWidth + picturesWidth + changeWidth + endWidth;
     // Numbers stand below each other, with or without a change beside them.
     const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && isFigure(cell);
     const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
     width = others + wanted + 2 * margin;
 
     QRect inner = draw.cellRect(rect, index).adjusted(margin, 0, -margin, 0);
+    for (const int less : {space + markWidth, 0}) // a figure matters more than its change, which keeps only the mark, then goes
+        if (isFigure(cell) && changeWidth > less && others + textWidth > inner.width())
+            others -= std::exchange(changeWidth, less) - less;
     if (!draw.m_tree.uniformRowHeights() && !cell.slices)
         inner.setHeight(qMin(rowHeight, inner.height()));
     const int room = qMax(0, inner.width() - others), given = cell.slices ? room : qMin(wanted, room);
@@ -376,7 +382,9 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
     const Parts parts(*this, option.rect, index);
-    QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const bool hidesChange = parts.cell.change.kind && parts.change.width() <= markWidth;
+    QString whole = hidesChange ? parts.cell.text + u' ' + TextOfChange(parts.cell.change)
+        : parts.textWidth > parts.text.width() ? parts.cell.text : QString();
     // A stranger's title stays text, and a picture's address that holds the whole picture doesn't cover the screen.
     if (Qt::mightBeRichText(whole) || parts.textWidth > 640)
         whole = zqStSkinCtrls::plain(whole);

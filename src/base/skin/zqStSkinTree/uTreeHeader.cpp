@@ -1,13 +1,16 @@
 #include "zqStSkinTree/uTreeHeader.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinUtils.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
+#include <QHelpEvent>
 #include <QMenu>
 #include <QPainter>
+#include <QToolTip>
 
 namespace zqStSkinTree {
 
@@ -20,6 +23,27 @@ int captionWidth(const QString &text)
     return QFontMetrics(zqStSkins::getStyle("header")->Normal.Font).horizontalAdvance(text);
 }
 
+// A caption that is cut tells itself whole, so that ten columns called "Google (…" can be told apart.
+class CaptionTips : public QObject
+{
+public:
+    explicit CaptionTips(QHeaderView &header) : QObject(&header), m_header(header) { header.viewport()->installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        const auto help = event->type() == QEvent::ToolTip ? static_cast<QHelpEvent *>(event) : nullptr;
+        const int column = help ? m_header.logicalIndexAt(help->pos()) : -1;
+        const auto ask = [&](int role) { return m_header.model()->headerData(column, Qt::Horizontal, role).toString(); };
+        if (column < 0 || !ask(Qt::ToolTipRole).isEmpty() || captionWidth(ask(Qt::DisplayRole)) + 2 * margin <= m_header.sectionSize(column))
+            return false;
+        QToolTip::showText(help->globalPos(), zqStSkinCtrls::plain(ask(Qt::DisplayRole)), &m_header);
+        return true;
+    }
+
+    QHeaderView &m_header;
+};
+
 } // namespace
 
 TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeaderView(Qt::Horizontal, parent), m_items(items)
@@ -28,6 +52,7 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
     setFirstSectionMovable(false);
     setHighlightSections(false);
     setStretchLastSection(false);
+    new CaptionTips(*this);
     m_store.setSingleShot(true);
     m_store.setInterval(500);
     connect(&m_store, &QTimer::timeout, this, &TCustomHeader::store);

@@ -206,6 +206,14 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukWork)->SetValue(10, url("a", "/blank"));
     server.set("/stripped", {.body = "<p>" + QByteArray("Green tea is made of leaves. ").repeated(50)});
     request->GetChild(ukWork)->SetValue(11, url("a", "/stripped"));
+    server.set("/soon", {.body = "<h1>Coming soon</h1><a href='https://social.test/shop'>Follow us</a>"});
+    request->GetChild(ukWork)->SetValue(12, url("a", "/soon"));
+    for (int id = 13; const auto &[host, path] : {std::pair("consent", "/collect?session=7"), {"a", "/consent/tcf/news"}, {"a", "/password"}}) {
+        const QString page = QString("/page%1").arg(id);
+        server.set(path, {.body = "<a href=/enter>Enter</a>"});
+        server.set(page.toUtf8(), {.status = 302, .lines = {"Location: " + url(host, path).toUtf8()}});
+        request->GetChild(ukWork)->SetValue(id++, url("a", page));
+    }
     ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
     const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
     QStringList links;
@@ -219,8 +227,11 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageDetail), "");
     EXPECT_EQ(pages->GetChild(8)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + gate);
     EXPECT_EQ(pages->GetChild(9)->GetValue(ukPageDetail), "The site asks its visitors for something first: " + logIn);
-    EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "It has no links at all, as during maintenance.");
+    EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "It leads to no other page of its site, as during maintenance.");
     EXPECT_EQ(pages->GetChild(11)->GetValue(ukPageDetail), "") << "its links are gone";
+    EXPECT_EQ(pages->GetChild(12)->GetValue(ukPageDetail), pages->GetChild(10)->GetValue(ukPageDetail));
+    for (const int id : {13, 14, 15})
+        EXPECT_THAT(pages->GetChild(id)->GetValue(ukPageDetail).toString().toStdString(), testing::HasSubstr("asks its visitors for something first")) << id;
 }
 
 } // namespace

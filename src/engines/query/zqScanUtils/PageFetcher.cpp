@@ -8,6 +8,7 @@
 #include "zqScanUtils/UrlParse.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
+#include <QRegularExpression>
 #include <QUrl>
 #include <condition_variable>
 #include <deque>
@@ -227,18 +228,28 @@ QString TextOfPage(const platform::HttpAnswer &answer)
     return zqUTF::PageToUnicode(answer.body, answer.head.charset());
 }
 
-// The address of a log-in or a question about cookies tells where to go on: "/consent?next=https%3A%2F%2Fnews.test%2Fteas".
+// Those of some large news sites, and of a shop that is closed for a while.
+static bool isUsualGate(const QString &url)
+{
+    static const QRegularExpression gate("^https?://(consent\\.|[^/]+/(consent/|password$))", QRegularExpression::CaseInsensitiveOption);
+    return url.contains(gate);
+}
+
+// The address of other log-ins and questions about cookies tells where to go on: "/ask?next=https%3A%2F%2Fnews.test%2Fteas".
 QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
     const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
+    const QString reason = tr("The site asks its visitors for something first: %1").arg(page.FinalUrl);
+    if (isUsualGate(page.FinalUrl) && !isUsualGate(page.Url))
+        return reason;
     if (!asked || !arrived || page.Url.endsWith(arrived->extra))
         return {};
     const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
     const bool isWithinSite = asked->path.size() > 1 && platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
         && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
     const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
-    return isGate ? tr("The site asks its visitors for something first: %1").arg(page.FinalUrl) : QString();
+    return isGate ? reason : QString();
 }
 
 // Whoever takes the links out of an article leaves its text, and "Back in a minute" is short.
@@ -255,12 +266,12 @@ static bool hasLongText(const QString &page)
     return letters > longest;
 }
 
-QString WhyUnread(const TFetchedPage &page, bool hasLinks)
+QString WhyUnread(const TFetchedPage &page, bool leadsOn)
 {
     if (JXHtmlLib::IsFilledByScript(page.Html))
         return tr("A script fills the page in the visitor's browser.");
     const QString question = WhatIsAskedFirst(page);
-    return question.isEmpty() && !hasLinks && !hasLongText(page.Html) ? tr("It has no links at all, as during maintenance.") : question;
+    return question.isEmpty() && !leadsOn && !hasLongText(page.Html) ? tr("It leads to no other page of its site, as during maintenance.") : question;
 }
 
 QString WhyElsewhere(const TFetchedPage &page)

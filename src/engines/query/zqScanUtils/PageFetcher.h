@@ -46,7 +46,8 @@ struct TFetchedPage
 // A log-in or a question about cookies that has come in the page's place. Empty: none.
 QString WhatIsAskedFirst(const TFetchedPage &page);
 // For a page on which nothing was found: why its visitors may see more than has come, or will again. Empty: they don't.
-QString WhyUnread(const TFetchedPage &page, bool hasLinks = true);
+// One that leads on has links within its site; "Coming soon" has at most some to social networks.
+QString WhyUnread(const TFetchedPage &page, bool leadsOn = true);
 // Why another site's page has come in place of this one, as in a hotel's network until one has logged in there. Empty also for a site that
 // has moved.
 QString WhyElsewhere(const TFetchedPage &page);

@@ -39,13 +39,13 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
         }
         return ids;
     };
-    bool hasLinks = false; // wherever they lead
+    bool leadsOn = false;
     const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) {
-        hasLinks = true;
+        leadsOn |= GetSiteDomain(url) == arrived;
         return !targetsOf(url).isEmpty();
     });
     if (links.isEmpty() && page.Error.isEmpty())
-        item->SetValue(ukPageDetail, WhyUnread(page, hasLinks));
+        item->SetValue(ukPageDetail, WhyUnread(page, leadsOn));
     for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();

@@ -340,7 +340,7 @@ TEST(PageLists, AreBuiltInTheDialog)
         press(list, QDialogButtonBox::Ok);
     });
     ASSERT_TRUE(dialog->ExecuteListDialog());
-    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/four"_s, true}, {u"http://a.test/six"_s, true}, {u"http://a.test/three"_s, true},
+    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, true}, {u"http://a.test/four"_s, true}, {u"http://a.test/six"_s, true}, {u"http://a.test/three"_s, true},
                                                                            {u"http://a.test/two"_s, true}, {u"http://www.a.test/five"_s, true}}));
     EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);

@@ -381,7 +381,7 @@ void TCheckLstFrame::addManually()
         const QString host = platform::withoutWww(site.section(u'/', 2, 2)).toString();
         typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(site) + u"(?=https?://|www\\.|/|"_s + QRegularExpression::escape(host) + u"/)"_s), {});
     }
-    addLines(*typed);
+    addLines(*typed, true);
 }
 
 // Letters and chats name several addresses on one line.
@@ -391,7 +391,8 @@ static QStringList linesOf(const QString &text)
     return text.split(end);
 }
 
-void TCheckLstFrame::addLines(const QStringList &typed)
+// Who types a page by hand wants it checked, also where it stands unchecked, and maybe hidden for that.
+void TCheckLstFrame::addLines(const QStringList &typed, bool byHand)
 {
     QSet<QString> lines;
     QStringList refused;
@@ -406,7 +407,13 @@ void TCheckLstFrame::addLines(const QStringList &typed)
         if (!lines.contains(entry))
             others += entry;
     }
-    lines.removeIf([this](const QString &line) { return m_rows.contains(line); });
+    Nodes unchecked;
+    lines.removeIf([&](const QString &line) {
+        const auto known = m_rows.find(line);
+        if (byHand && known != m_rows.end() && known->second->check() != Qt::Checked)
+            unchecked.push_back(known->second);
+        return known != m_rows.end();
+    });
     const int added = int(lines.size());
     QHash<QString, QString> moved;
     if (m_entries.kind == TEntries::SitePages)
@@ -423,14 +430,14 @@ void TCheckLstFrame::addLines(const QStringList &typed)
     }
     if (!old.empty())
         remove(old);
-    if (!added)
+    if (!added && unchecked.empty())
         warn(tr("The pages/URLs cannot be imported. The possible reasons are:\n1. The specified paths are invalid;\n2. The clipboard "
                 "is empty;\n3. The file is empty;\n4. Pages/URLs have already been imported.\nPlease check the above mentioned issues "
                 "and try again."));
     else if (!refused.isEmpty())
         warn(tr("%1 line(s) were not added, since they are invalid or lie outside this site:").arg(refused.size()) + u'\n'
              + refused.first(std::min<qsizetype>(refused.size(), 20)).join(u'\n'));
-    changed();
+    check(unchecked);
 }
 
 void TCheckLstFrame::importLines(const QString &text)

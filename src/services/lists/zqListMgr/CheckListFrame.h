@@ -52,7 +52,7 @@ private:
     void warn(const QString &text) const;
 
     void addManually();
-    void addLines(const QStringList &typed);
+    void addLines(const QStringList &typed, bool byHand = false);
     void importLines(const QString &text);
     void importFile();
     void importFromTools();

@@ -45,7 +45,7 @@ public:
             connect(box, &QCheckBox::toggled, this, check);
         connect(folder, &QLineEdit::textChanged, this, check);
         check();
-        resize(620, 640);
+        resize(900, 600);
     }
 
     void accept() override

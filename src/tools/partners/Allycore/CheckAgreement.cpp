@@ -221,7 +221,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    const QString reason = addLinks(place, analysis, like) ? QString() : zqScanUtils::WhyUnread(page, !analysis.Refs.isEmpty());
+    const QString other = GetSiteDomain(WithScheme(like.MyLink ? m_agreements[place].PartnerDomain : m_projectUrl));
+    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return ref.IsInbound || GetSiteDomain(ref.Url) == other; };
+    const QString reason = addLinks(place, analysis, like) ? QString() : WhyUnread(page, std::ranges::any_of(analysis.Refs, leadsOn));
     if (reason.isEmpty())
         return analysis;
     isThere = Unknown;
@@ -341,7 +343,10 @@ QStringList TCheckAgreement::TakeNewlyViolated()
         const QString id = QString::number(agreement.Id);
         if (isViolated(agreement) && !told.contains(id)) {
             told += id;
-            domains += isKeptByPartner(agreement) ? tr("%1 (your own link)").arg(agreement.PartnerDomain) : agreement.PartnerDomain;
+            const TjxPartnerLink *const link = agreement.BestPartnerLink(0);
+            const QString whose = link && link->Broken == Yes ? tr("%1 (links to a page of yours that is missing)")
+                : isKeptByPartner(agreement) ? tr("%1 (your own link)") : QStringLiteral("%1");
+            domains += whose.arg(agreement.PartnerDomain);
         } else if (agreement.Worst() < rUnknown) { // a page that didn't answer has mended nothing
             told.removeOne(id);
         }

@@ -112,10 +112,12 @@ TEST_F(Task, ReviewsTheAgreements)
     EXPECT_THAT(log, HasSubstr("add partnership agreements"));
     agree("first", pageWith("<a href='/'>Home</a>"));
     agree("second", goodPage(), [this](TAgreement &terms) { terms.Kind = akReciprocal, terms.MyCheck = true, terms.MyFrom = url("shop"); });
+    agree("third", pageWith("<a href='SHOP/dead'>Good tea</a>"), [this](TAgreement &terms) { terms.PartnerTo = url("shop", "/dead"); });
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log; // a violation is a result
-    EXPECT_THAT(log, HasSubstr("Agreements violated: 2."));
+    EXPECT_THAT(log, HasSubstr("Agreements violated: 3."));
     EXPECT_THAT(told, HasSubstr("These partners' agreements are violated now: first"));
     EXPECT_THAT(told, HasSubstr(" (your own link)")) << "the second keeps his";
+    EXPECT_THAT(told, HasSubstr(" (links to a page of yours that is missing)")) << "so does the third";
     told.clear();
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
     EXPECT_EQ(told, "") << "not every night";

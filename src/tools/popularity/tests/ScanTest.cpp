@@ -249,7 +249,7 @@ TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
 
 TEST_F(LinkScan, ReadsTheTextsOfLinks)
 {
-    const QString both = linking("a", "/both", "Green &amp; good", "green"), none = web.page("b", "/none", "<a href='http://x.test/'>x</a>");
+    const QString both = linking("a", "/both", "Green &amp; good", "green"), none = web.page("b", "/none", "<a href='/x'>x</a>");
     const QString moved = web.page("c", "/moved", {.status = 301, .lines = {"Location: " + linking("d", "/new", QString(300, 'y')).toUtf8()}});
     web.list(Alpha, shop.site, {both, none, moved, "ftp://a.test/file"});
     web.list(Alpha, shop.site + "/green", {both, moved});
