@@ -221,6 +221,7 @@ public:
     }
 
     bool isPreview = false, isWebOnly = false;
+    QUrl last; // that the page was to go to
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -252,6 +253,8 @@ protected:
                 m_next = url;
             return false;
         }
+        if (isMainFrame)
+            last = url;
         if (isMainFrame && !m_isKept && !isPreview) {
             // Those of a file could read all others. They would also run while the page after it is on its way.
             const bool isFile = url.isLocalFile() || this->url().isLocalFile();
@@ -540,14 +543,14 @@ public:
         Popup::guard(m_page, m_owner);
         // The page before would seem to be the one that was asked for.
         QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [this](QWebEngineDownloadRequest *download) {
-            if (download->page() != &m_page || !m_isAsked || m_savesDownloads || m_page.isLoading())
-                return;
             const QUrl file = download->url();
+            if (download->page() != &m_page || !m_isAsked || m_savesDownloads || !file.matches(m_page.last, QUrl::RemoveFragment))
+                return;
             const QString text = tr("%1 is no web page, but a file to download.").arg(file.toDisplayString());
             m_page.setHtml("<title>" + text.toHtmlEscaped() + "</title><body style='margin: 1em; font: " + QString::number(14 / m_view.zoomFactor())
                            + "px sans-serif; overflow-wrap: anywhere'>" + text.toHtmlEscaped(), file);
         });
-        QObject::connect(&m_page, &QWebEnginePage::loadFinished, m_owner, [this](bool whole) { m_isAsked &= !whole; });
+        QObject::connect(&m_page, &QWebEnginePage::urlChanged, m_owner, [this] { m_isAsked = false; });
         // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
         QObject::connect(&EngineProxy::instance(), &EngineProxy::changed, m_owner, [this] {
             auto scout = new QWebEnginePage(&m_profile, &m_page);
@@ -781,7 +784,7 @@ private:
     std::optional<QString> m_next;    // and the address that waits for it
     int m_pageWidth = 0;
     bool m_isWhole = false; // the page is there
-    bool m_isAsked = false; // by the program: no link of the page before
+    bool m_isAsked = false; // the program has, and no page has come yet
     bool m_savesDownloads = false;
 };
 
