@@ -105,6 +105,22 @@ static qsizetype columnOfAddresses(const QList<QStringList> &rows, int usual)
     return counts[usual] == *most ? usual : most - counts.begin();
 }
 
+// The first besides them, but lists are often numbered, and a spreadsheet's may begin with an empty column.
+static qsizetype columnOfNames(const QList<QStringList> &rows)
+{
+    static const QRegularExpression number(QStringLiteral("^\\s*\\d+[.)]?\\s*$"));
+    for (qsizetype column = 0;; ++column) {
+        int cells = 0, texts = 0, numbers = 0;
+        for (const QStringList &row : rows) {
+            cells += row.size() > column;
+            texts += !row.value(column).trimmed().isEmpty();
+            numbers += row.value(column).contains(number);
+        }
+        if (texts > 2 * numbers || !cells)
+            return column;
+    }
+}
+
 QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usualColumn)
 {
     delimiter = fileDelimiter(file, delimiter);
@@ -118,10 +134,11 @@ QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usua
         list += TListedAddress{.Line = line.trimmed()};
     }
     const qsizetype column = columnOfAddresses(rows, usualColumn);
-    for (qsizetype i = 0; i < rows.size(); ++i) {
+    for (qsizetype i = 0; i < rows.size(); ++i)
         list[i].Address = rows[i].size() > column ? rows[i].takeAt(column).trimmed() : QString();
-        list[i].Name = rows[i].value(0).trimmed();
-    }
+    const qsizetype names = columnOfNames(rows);
+    for (qsizetype i = 0; i < rows.size(); ++i)
+        list[i].Name = rows[i].value(names).trimmed();
     return list;
 }
 
