@@ -105,18 +105,21 @@ static qsizetype columnOfAddresses(const QList<QStringList> &rows, int usual)
     return counts[usual] == *most ? usual : most - counts.begin();
 }
 
-// The first besides them, but lists are often numbered, and a spreadsheet's may begin with an empty column.
+static bool hasLetters(const QString &cell)
+{
+    return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
+}
+
+// The first besides them, but lists often begin with numbers or dates, and a spreadsheet's with an empty column.
 static qsizetype columnOfNames(const QList<QStringList> &rows)
 {
-    static const QRegularExpression number(QStringLiteral("^\\s*\\d+[.)]?\\s*$"));
     for (qsizetype column = 0;; ++column) {
-        int cells = 0, texts = 0, numbers = 0;
+        int cells = 0, names = 0, others = 0;
         for (const QStringList &row : rows) {
             cells += row.size() > column;
-            texts += !row.value(column).trimmed().isEmpty();
-            numbers += row.value(column).contains(number);
+            (hasLetters(row.value(column)) ? names : others) += !row.value(column).trimmed().isEmpty();
         }
-        if (texts > 2 * numbers || !cells)
+        if (names > others || !cells)
             return column;
     }
 }
@@ -154,11 +157,6 @@ static QString pagesOfSitemap(const QString &xml)
         pages += (element.hasError() ? match.captured(1) : address).trimmed(); // some leave "&" as it is
     }
     return pages.join(u'\n');
-}
-
-static bool hasLetters(const QString &cell)
-{
-    return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
 }
 
 static bool isAddress(const QString &cell)
