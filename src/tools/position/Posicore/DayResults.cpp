@@ -369,25 +369,19 @@ QByteArray SaveReducedDay(int projectId, const TDayResults &results)
     return IdStore_SaveToMem(document, {tagReduced});
 }
 
-bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection)
+bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection, QList<bool> *known)
 {
     const zqDataStore::IdStoreView view(reducedDay);
+    bool hasAny = !view.isWhole(); // the full document will tell
     for (const Slot &record : view.root()) {
-        if (record.isChild() && selection.QueryIndex(record[fEngine].integer(), record[fKeyword].integer()) >= 0)
+        const int query = record.isChild() ? selection.QueryIndex(record[fEngine].integer(), record[fKeyword].integer()) : -1;
+        if (query < 0 || (known && known->at(query)))
+            continue;
+        if (!known)
             return true;
+        (*known)[query] = hasAny = true;
     }
-    return !view.isWhole(); // the full document will tell
-}
-
-QSet<int> QueriesOf(QByteArrayView reducedDay, const TSelection &selection)
-{
-    const zqDataStore::IdStoreView view(reducedDay);
-    QSet<int> queries;
-    for (const Slot &record : view.root()) {
-        if (const int query = record.isChild() ? selection.QueryIndex(record[fEngine].integer(), record[fKeyword].integer()) : -1; query >= 0)
-            queries += query;
-    }
-    return queries;
+    return hasAny;
 }
 
 } // namespace Posicore

@@ -83,7 +83,7 @@ struct TDayResults
 QByteArray SaveDay(int report, int projectId, const TDayResults &results);
 TDayResults LoadDay(int report, QDate day, QByteArrayView document);
 QByteArray SaveReducedDay(int projectId, const TDayResults &results); // only which queries there are
-bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection);
-QSet<int> QueriesOf(QByteArrayView reducedDay, const TSelection &selection); // numbered as there
+// With `known`, by their index in the selection: any that isn't known yet. These are known from then on.
+bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection, QList<bool> *known = nullptr);
 
 } // namespace Posicore

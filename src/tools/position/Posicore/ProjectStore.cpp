@@ -181,15 +181,11 @@ QList<QDate> TProjectStore::LastDays(const TSelection &selection, int newest, st
 {
     Transaction transaction(*m_database);
     QList<QDate> days;
-    QSet<int> known; // on the oldest of the newest days
+    QList<bool> known(selection.QueryCount()); // on the oldest of the newest days
     Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()), u"DT DESC"_qs);
-    while ((days.size() < newest || known.size() < selection.QueryCount()) && !stop.stop_requested() && query.next()) {
-        const QSet<int> found = QueriesOf(query.bytes(1), selection);
-        if (known.contains(found))
-            continue;
-        days.append(JXSECmn::DateOfDay(query.integer(0)));
-        if (days.size() >= newest)
-            known += found;
+    while (known.contains(false) && !stop.stop_requested() && query.next()) {
+        if (HasAnyQuery(query.bytes(1), selection, days.size() + 1 < newest ? nullptr : &known))
+            days.append(JXSECmn::DateOfDay(query.integer(0)));
     }
     return days;
 }

@@ -1,4 +1,4 @@
-// The position checker's window with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
+// The position checker's window with a large project: 1,000 keywords on 5 engines, scanned on 365 days, and a new keyword.
 #include "FakeEngines.h"
 #include "Posicore/ProjectStore.h"
 #include "../tests/ToolWindow.h"
@@ -57,7 +57,7 @@ void fill(const TProjectStore &store)
         TNamedProfile profile{.Name = "All"};
         for (int engine = 0; engine < FakeEngines::Count; ++engine)
             profile.Engines += FakeEngines::Alpha + engine;
-        for (int keyword = 1; keyword <= keywordCount; ++keyword)
+        for (int keyword = 1; keyword <= keywordCount + 1; ++keyword)
             profile.Keywords += document.PutKeyword({keyword, QString("tea %1").arg(keyword)});
         document.PutProfile(repMySite, profile);
     });
@@ -65,7 +65,7 @@ void fill(const TProjectStore &store)
     for (int day = 1; day <= dayCount; ++day) {
         QList<TQueryResult> results;
         for (const TEngine &engine : selection.Engines) {
-            for (const TPhrase &keyword : selection.Keywords) {
+            for (const TPhrase &keyword : selection.Keywords.first(keywordCount)) {
                 results.append({engine.Id, keyword.Id, 1'000'000 + keyword.Id});
                 if (const int at = positionOf(engine.Id, keyword.Id, day))
                     results.last().Hits.append({0, at + 2, (at + 9) / 10, 0, {at, 2}, pageOf(keyword.Id)});
