@@ -403,6 +403,44 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
 }
 
+TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
+{
+    for (const QByteArray link : {"<a href=/terms target=_blank>", "<a onclick=\"window.open('/terms')\">"}) {
+        WebServer server;
+        server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Form</title>" + link + "<div style='height: 90vh'>Terms</div></a><input value=typed>"});
+        server.set("/terms", {.lines = {"Content-Type: text/html"}, .body = "<title>Terms</title><input name=site oninput='document.title = value'>"});
+        BrowserView browser;
+        browser.watchForms([](const BrowserView::FormField &field) { return field.name == "site" ? std::optional<QString>("tea.test") : std::nullopt; });
+        QSignalSpy loaded(&browser, &BrowserView::loaded);
+        browser.resize(400, 300);
+        browser.show();
+        browser.load(server.url());
+        ASSERT_TRUE(loaded.wait(20000));
+        const auto title = [&] { return browser.findChild<QDialog *>() ? browser.findChild<QDialog *>()->windowTitle() : QString(); };
+        for (int i = 0; i < 20 && title().isEmpty(); ++i) { // a page that isn't drawn yet takes no clicks
+            QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+            (void)QTest::qWaitFor([&] { return !title().isEmpty(); }, 1000);
+        }
+        EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
+        EXPECT_EQ(browser.title(), "Form") << link.toStdString();
+    }
+}
+
+TEST(Browser, ShowsNoOtherPageInPlaceOfADownload)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Our shop</title>"});
+    server.set("/prices", {.status = 302, .lines = {"Location: /prices.pdf"}});
+    server.set("/prices.pdf", {.lines = {"Content-Type: application/pdf"}, .body = "%PDF-1.4"});
+    BrowserView browser;
+    browser.makePreview();
+    browser.show();
+    for (const auto &[path, title] : {std::pair("/", "Our shop"), {"/prices", "prices.pdf is no web page"}, {"/", "Our shop"}}) {
+        browser.load(server.url(path));
+        EXPECT_TRUE(QTest::qWaitFor([&, title = title] { return browser.title().contains(title); }, 20000)) << path << browser.title();
+    }
+}
+
 TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
 {
     WebServer server;

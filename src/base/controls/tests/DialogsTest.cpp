@@ -580,9 +580,15 @@ TEST(Balloons, WaitWhileTheUserIsInAnotherProgram)
     EXPECT_FALSE(balloon.isVisible());
     balloon.Hide();
     EXPECT_FALSE(balloon.IsShowing());
+    int ticks = 0;
+    balloon.OnTimer = [&] { ++ticks; };
     balloon.Show();
+    balloon.StartTimer(std::chrono::milliseconds(1));
+    QTest::qWait(30);
+    EXPECT_EQ(ticks, 0) << "nobody has seen it yet";
     Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
     EXPECT_TRUE(balloon.isVisible());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return ticks > 0; }));
 
     balloon.Hide();
     window.hide();

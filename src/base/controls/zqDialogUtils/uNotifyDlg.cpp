@@ -78,7 +78,10 @@ THintNotifyDialog::THintNotifyDialog()
     resize(360, 180);
     setStyle(nsInfo);
     setMessages(0, 0);
-    connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
+    connect(&m_timer, &QTimer::timeout, this, [this] {
+        if (!m_steppedBack) // it isn't over before the user has seen it
+            notify(OnTimer);
+    });
     m_appear.setDuration(400);
     m_appear.setKeyValues({{0, 0.0}, {1, 1.0}});
     m_fade.setKeyValues({{0, 1.0}, {1, 0.0}});

@@ -5,8 +5,8 @@
 //     layout->addWidget(toolBar({browser->action(BrowserView::Back), browser->action(BrowserView::Stop)}));
 //     browser->load("https://a.test/submit");
 //
-// Its actions are enabled while they can be used. What pages want in a new tab comes into the same view; a pop-up, as for
-// logging in, gets a window when the user's click or key has asked for it.
+// Its actions are enabled while they can be used. What pages want in a new tab or window, as for logging in, gets a window when the user's
+// click or key has asked for it. Only previews, kept pages and those with `mayFollow` show new tabs in the same view.
 #include <QWidget>
 #include <functional>
 #include <optional>
@@ -87,8 +87,8 @@ public:
         QString value; // a list that stands on its first line has none
     };
     using FormFiller = std::function<std::optional<QString>(const FormField &field)>; // none leaves the field alone
-    // Offers the fields of the page and of its own site's frames. The page's scripts see nothing of it but the filled fields, and a
-    // value goes nowhere else than into the field that was offered.
+    // Offers the fields of the page, of the windows that it has opened, and of their own sites' frames. The pages' scripts see nothing of
+    // it but the filled fields, and a value goes nowhere else than into the field that was offered.
     void ScanFormsFromDOM(FormFiller fill);
     // The same from now on for each field once, as soon as it appears; none ends that.
     void watchForms(FormFiller fill);

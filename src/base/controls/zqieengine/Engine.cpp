@@ -221,6 +221,7 @@ public:
     }
 
     bool isPreview = false, isWebOnly = false;
+    QUrl last; // that the page was to go to
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -252,6 +253,8 @@ protected:
                 m_next = url;
             return false;
         }
+        if (isMainFrame)
+            last = url;
         if (isMainFrame && !m_isKept && !isPreview) {
             // Those of a file could read all others. They would also run while the page after it is on its way.
             const bool isFile = url.isLocalFile() || this->url().isLocalFile();
@@ -259,8 +262,13 @@ protected:
         }
         return true;
     }
-    // A form that is caught would be gone. Pop-ups are left to newWindowRequested(), which tells who asked.
-    QWebEnginePage *createWindow(WebWindowType type) override { return caught || type == WebDialog ? nullptr : this; }
+    // Windows are left to newWindowRequested(), which tells who asked. In the same view the page would be gone, with all that was typed
+    // there and no way back: only where pages are just looked at they come into it.
+    QWebEnginePage *createWindow(WebWindowType type) override
+    {
+        const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
+        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
+    }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
     {
@@ -387,14 +395,19 @@ public:
         address->setReadOnly(true);
         address->setAccessibleName(tr("Address"));
         setLayout(fill(column({address, grow(&m_view)}, 0)));
-        const QSize wanted = request.requestedGeometry().size();
-        resize((wanted.isEmpty() ? QSize(640, 520) : wanted + QSize(0, address->sizeHint().height())).expandedTo({320, 240}).boundedTo(screen()->availableSize()));
+        const QSize asked = request.requestedGeometry().size();
+        const QSize wanted = asked.isEmpty() ? opener->size().expandedTo({640, 520}) : asked + QSize(0, address->sizeHint().height());
+        resize(wanted.expandedTo({320, 240}).boundedTo(screen()->availableSize()));
         connect(&m_page, &QWebEnginePage::urlChanged, address, [address](const QUrl &url) {
             address->setText(url.toString(QUrl::RemoveUserInfo | QUrl::FullyEncoded));
             address->setCursorPosition(0);
         });
         connect(&m_page, &QWebEnginePage::titleChanged, this, &QWidget::setWindowTitle);
         connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &Popup::leave);
+        connect(m_page.profile(), &QWebEngineProfile::downloadRequested, this, [this](const QWebEngineDownloadRequest *download) {
+            if (download->page() == &m_page && !m_page.history()->count()) // it was opened for this alone
+                leave();
+        });
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -528,6 +541,16 @@ public:
             zqVaxoUtils::MessageToMeX(tr("Browser"), -1, tr("The page %1 has ended unexpectedly. Please load it again.").arg(address()), core::LogError);
         });
         Popup::guard(m_page, m_owner);
+        // The page before would seem to be the one that was asked for.
+        QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [this](QWebEngineDownloadRequest *download) {
+            const QUrl file = download->url();
+            if (download->page() != &m_page || !m_isAsked || m_savesDownloads || !file.matches(m_page.last, QUrl::RemoveFragment))
+                return;
+            const QString text = tr("%1 is no web page, but a file to download.").arg(file.toDisplayString());
+            m_page.setHtml("<title>" + text.toHtmlEscaped() + "</title><body style='margin: 1em; font: " + QString::number(14 / m_view.zoomFactor())
+                           + "px sans-serif; overflow-wrap: anywhere'>" + text.toHtmlEscaped(), file);
+        });
+        QObject::connect(&m_page, &QWebEnginePage::urlChanged, m_owner, [this] { m_isAsked = false; });
         // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
         QObject::connect(&EngineProxy::instance(), &EngineProxy::changed, m_owner, [this] {
             auto scout = new QWebEnginePage(&m_profile, &m_page);
@@ -571,6 +594,7 @@ public:
             return;
         }
         m_page.setKept(false);
+        m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
     void setSiteFolder(const QString &folder) override
@@ -608,6 +632,7 @@ public:
     }
     void saveDownloads() override
     {
+        m_savesDownloads = true;
         for (const auto saving : SavingActions)
             m_page.action(saving)->setVisible(true);
         QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [](QWebEngineDownloadRequest *download) {
@@ -630,8 +655,13 @@ public:
     }
     void scanForms(const BrowserView::FormFiller &fill, bool onlyNew) override
     {
+        for (const auto *view : m_owner->findChildren<QWebEngineView *>()) // also what the page has opened
+            scanForms(*view->page(), fill, onlyNew);
+    }
+    static void scanForms(QWebEnginePage &page, const BrowserView::FormFiller &fill, bool onlyNew)
+    {
         const QString ticket = QUuid::createUuid().toString();
-        m_page.runJavaScript(call(FieldFinder, {onlyNew, ticket}), QWebEngineScript::ApplicationWorld, [=, this](const QVariant &answer) {
+        page.runJavaScript(call(FieldFinder, {onlyNew, ticket}), QWebEngineScript::ApplicationWorld, [=, &page](const QVariant &answer) {
             QJsonArray values;
             for (const QVariant &each : answer.toList()) { // none when the page is going
                 const QVariantMap field = each.toMap();
@@ -640,7 +670,7 @@ public:
                 values += value ? QJsonValue(*value) : QJsonValue();
             }
             if (!values.isEmpty())
-                m_page.runJavaScript(call(FieldWriter, {ticket, values}), QWebEngineScript::ApplicationWorld);
+                page.runJavaScript(call(FieldWriter, {ticket, values}), QWebEngineScript::ApplicationWorld);
         });
     }
     void fitWidth() override
@@ -754,6 +784,8 @@ private:
     std::optional<QString> m_next;    // and the address that waits for it
     int m_pageWidth = 0;
     bool m_isWhole = false; // the page is there
+    bool m_isAsked = false; // the program has, and no page has come yet
+    bool m_savesDownloads = false;
 };
 
 } // namespace

@@ -252,18 +252,22 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     return isGate ? reason : QString();
 }
 
-// Whoever takes the links out of an article leaves its text, and "Back in a minute" is short.
-static bool hasLongText(const QString &page)
+// "Back in a minute" is short, with a few links to social networks. Whoever takes a link out of an article leaves its text, and out of a list
+// of friends the others.
+static bool isNotice(const QString &page)
 {
-    constexpr qsizetype longest = 1000; // of a notice
+    constexpr qsizetype mostLetters = 1000;
+    constexpr int mostLinks = 8;
     JXHtmlLib::TjxWideHTMLParserForLinks parser;
     parser.Parse(page);
     qsizetype letters = 0;
-    for (const auto *node = parser.Root.Following(&parser.Root); node && letters <= longest; node = node->Following(&parser.Root)) {
+    int links = 0;
+    for (const auto *node = parser.Root.Following(&parser.Root); node && letters <= mostLetters; node = node->Following(&parser.Root)) {
         if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
             letters += node->Text.trimmed().size();
+        links += node->Is(u"a");
     }
-    return letters > longest;
+    return letters <= mostLetters && links <= mostLinks;
 }
 
 QString WhyUnread(const TFetchedPage &page, bool leadsOn)
@@ -271,7 +275,7 @@ QString WhyUnread(const TFetchedPage &page, bool leadsOn)
     if (JXHtmlLib::IsFilledByScript(page.Html))
         return tr("A script fills the page in the visitor's browser.");
     const QString question = WhatIsAskedFirst(page);
-    return question.isEmpty() && !leadsOn && !hasLongText(page.Html) ? tr("It leads to no other page of its site, as during maintenance.") : question;
+    return question.isEmpty() && !leadsOn && isNotice(page.Html) ? tr("It leads to no other page of its site, as during maintenance.") : question;
 }
 
 QString WhyElsewhere(const TFetchedPage &page)

@@ -105,6 +105,25 @@ static qsizetype columnOfAddresses(const QList<QStringList> &rows, int usual)
     return counts[usual] == *most ? usual : most - counts.begin();
 }
 
+static bool hasLetters(const QString &cell)
+{
+    return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
+}
+
+// The first besides them, but lists often begin with numbers or dates, and a spreadsheet's with an empty column.
+static qsizetype columnOfNames(const QList<QStringList> &rows)
+{
+    for (qsizetype column = 0;; ++column) {
+        int cells = 0, names = 0, others = 0;
+        for (const QStringList &row : rows) {
+            cells += row.size() > column;
+            (hasLetters(row.value(column)) ? names : others) += !row.value(column).trimmed().isEmpty();
+        }
+        if (names > others || !cells)
+            return column;
+    }
+}
+
 QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usualColumn)
 {
     delimiter = fileDelimiter(file, delimiter);
@@ -118,10 +137,11 @@ QList<TListedAddress> AddressList(const QString &file, QChar delimiter, int usua
         list += TListedAddress{.Line = line.trimmed()};
     }
     const qsizetype column = columnOfAddresses(rows, usualColumn);
-    for (qsizetype i = 0; i < rows.size(); ++i) {
+    for (qsizetype i = 0; i < rows.size(); ++i)
         list[i].Address = rows[i].size() > column ? rows[i].takeAt(column).trimmed() : QString();
-        list[i].Name = rows[i].value(0).trimmed();
-    }
+    const qsizetype names = columnOfNames(rows);
+    for (qsizetype i = 0; i < rows.size(); ++i)
+        list[i].Name = rows[i].value(names).trimmed();
     return list;
 }
 
@@ -137,11 +157,6 @@ static QString pagesOfSitemap(const QString &xml)
         pages += (element.hasError() ? match.captured(1) : address).trimmed(); // some leave "&" as it is
     }
     return pages.join(u'\n');
-}
-
-static bool hasLetters(const QString &cell)
-{
-    return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
 }
 
 static bool isAddress(const QString &cell)
