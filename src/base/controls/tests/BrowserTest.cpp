@@ -426,6 +426,25 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
     }
 }
 
+TEST(Browser, LeavesNoEmptyWindowForAMailAddress)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<a href='mailto:ann@tea.test' target=_blank onclick='document.title = 1'><div style='height: 90vh'>Write to us</div></a>"});
+    BrowserView browser;
+    browser.keepToWeb();
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    for (int i = 0; i < 20 && browser.title() != "1"; ++i) { // a page that isn't drawn yet takes no clicks
+        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        (void)QTest::qWaitFor([&] { return browser.title() == "1"; }, 1000);
+    }
+    QTest::qWait(500);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
+}
+
 TEST(Browser, ShowsNoOtherPageInPlaceOfADownload)
 {
     WebServer server;

@@ -408,6 +408,11 @@ public:
             if (download->page() == &m_page && !m_page.history()->count()) // it was opened for this alone
                 leave();
         });
+        connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
+            const bool isForOthers = info.url().scheme() == u"mailto" || info.url().scheme() == u"tel";
+            if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
+                leave(); // it would stay empty
+        });
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
