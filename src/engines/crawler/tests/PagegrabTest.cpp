@@ -24,6 +24,7 @@ std::optional<QString> grab(const QStringList &arguments)
     const QTemporaryDir folder;
     const QString output = folder.filePath("Grabbed Text");
     QProcess program;
+    program.setProcessChannelMode(QProcess::ForwardedErrorChannel); // it tells what went wrong
     program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments + QStringList("-output=" + output));
     EXPECT_TRUE(program.waitForFinished());
     EXPECT_EQ(program.exitCode(), 0);
