@@ -370,6 +370,15 @@ TEST(Browser, PrintsNoPageWhoseProcessHasEnded)
     EXPECT_TRUE(browser.action(BrowserView::Print)->isEnabled());
 }
 
+// A page that isn't drawn yet takes no clicks.
+void clickUntil(const BrowserView &browser, const std::function<bool()> &hasWorked)
+{
+    for (int i = 0; i < 20 && !hasWorked(); ++i) {
+        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        (void)QTest::qWaitFor(hasWorked, 1000);
+    }
+}
+
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
 {
     WebServer server;
@@ -386,10 +395,7 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     ASSERT_TRUE(loaded.wait(20000));
     const auto popUp = [&] { return browser.findChild<QDialog *>(); };
     EXPECT_FALSE(popUp());
-    for (int i = 0; i < 20 && !popUp(); ++i) { // a page that isn't drawn yet takes no clicks
-        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
-        (void)QTest::qWaitFor([&] { return popUp() != nullptr; }, 1000);
-    }
+    clickUntil(browser, [&] { return popUp() != nullptr; });
     ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "in visit=1"; }, 20000));
     EXPECT_EQ(browser.address(), server.url());
     EXPECT_TRUE(QTest::qWaitFor([&] { return popUp()->findChild<QLineEdit *>()->text() == server.url("/login"); }, 20000));
@@ -417,10 +423,7 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         browser.load(server.url());
         ASSERT_TRUE(loaded.wait(20000));
         const auto title = [&] { return browser.findChild<QDialog *>() ? browser.findChild<QDialog *>()->windowTitle() : QString(); };
-        for (int i = 0; i < 20 && title().isEmpty(); ++i) { // a page that isn't drawn yet takes no clicks
-            QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
-            (void)QTest::qWaitFor([&] { return !title().isEmpty(); }, 1000);
-        }
+        clickUntil(browser, [&] { return !title().isEmpty(); });
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
         EXPECT_EQ(browser.title(), "Form") << link.toStdString();
     }
@@ -437,10 +440,7 @@ TEST(Browser, LeavesNoEmptyWindowForAMailAddress)
     browser.show();
     browser.load(server.url());
     ASSERT_TRUE(loaded.wait(20000));
-    for (int i = 0; i < 20 && browser.title() != "1"; ++i) { // a page that isn't drawn yet takes no clicks
-        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
-        (void)QTest::qWaitFor([&] { return browser.title() == "1"; }, 1000);
-    }
+    clickUntil(browser, [&] { return browser.title() == "1"; });
     QTest::qWait(500);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
 }
