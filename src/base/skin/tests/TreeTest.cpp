@@ -131,6 +131,13 @@ TEST_F(Tree, AllSelectedRowsStaySelectedAndNoOthers)
     tree.selectAll();
     shows(2, 0);
     EXPECT_EQ(marked(), 0);
+
+    tree.SetNodeFocused(tree.Root()->shown()[0]);
+    for (const int key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Up}) {
+        QTest::keyClick(&tree, Qt::Key(key), Qt::ShiftModifier);
+        tree.Sort(0); // as new rows come
+    }
+    EXPECT_EQ(marked(), 2);
 }
 
 TEST_F(Tree, SortsBySeveralColumns)

@@ -23,9 +23,13 @@ TTree::TTree(QWidget *parent)
     m_header->setSorted(true); // setHeader() takes clicks and keys from it
     m_header->setFocusProxy(nullptr);
     setItemDelegate(m_draw);
-    // A selection of all rows is kept row by row, as any other: Qt takes the latest one for a block, which after a filter held rows that
-    // nobody had selected, or none. Connected before the selection model is, which notes there what is selected.
-    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] { selectionModel()->select(QItemSelection(), QItemSelectionModel::Select); });
+    // Qt keeps a selection of all rows as one block, which after a filter held rows that nobody had selected, or none. As a finished
+    // selection it is kept row by row. Connected before the selection model is, which notes there what is selected.
+    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] {
+        const QItemSelection selected = selectionModel()->selection();
+        if (selected.size() == 1 && selected.first().height() == m_items->rowCount(selected.first().parent()))
+            selectionModel()->select(QItemSelection(), QItemSelectionModel::Select);
+    });
     setModel(m_items);
     setUniformRowHeights(true);
     setIndentation(22);
