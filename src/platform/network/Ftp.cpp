@@ -287,9 +287,9 @@ void FtpClient::heard(const QByteArray &line)
 
 bool FtpClient::perform(const Request &request)
 {
-    // On a connection that has carried nothing but files with whole paths, the library would go home after our CWD.
+    // On a connection that has carried nothing but files with whole paths, the library would go home after our commands, and hide their answer.
     const bool wholePath = request.file.startsWith('/');
-    if (m_justLoggedIn && request.data && !wholePath && !command({"PWD"}, Anywhere))
+    if (m_justLoggedIn && !wholePath && request.commands != QByteArrayList{"PWD"} && !command({"PWD"}, Anywhere))
         return false;
     // The connection may be a new one, so each request names its folder.
     const bool namesFolder = request.where == InFolder && !m_folder.isEmpty();
