@@ -109,6 +109,7 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     client.close();
     EXPECT_TRUE(client.download("/a b/50% #1.htm", name));
     EXPECT_EQ(client.size("/a b/50% #1.htm"), 13);
+    EXPECT_TRUE(!client.listOf("/missing", false) && client.replyCode() == 550) << client.replyCode();
 
     server.intercept([](FtpServer::Session &s) {
         return s.verb == "EPSV" ? s.say("229 Passive (|||1|)") : s.verb == "PASV" && s.say("227 Passive (127,0,0,1,0,1)"); // where nobody listens
