@@ -277,7 +277,7 @@ void TMyScanner::search(const QString &text, Place place)
         uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|(domain|website|company|email)\.com|domain\.tld)$)"_s, anyCase);
     constexpr auto ofTags = anyCase | QRegularExpression::DotMatchesEverythingOption;
     static const QRegularExpression unseen(uR"(placeholder\s*=\s*["']?[^"'<>]*|<script\b.*?</script>(*SKIP)(*FAIL)|<!--.*?-->)"_s, ofTags);
-    static const QRegularExpression ofAuthors(uR"(<(head|script|style)\b.*?</\1>)"_s, ofTags); // of the site's theme, and of what runs in it
+    static const QRegularExpression ofAuthors(uR"(<(head|script|style)\b.*?(</\1>|<body\b|\z))"_s, ofTags); // of the site's theme, and of what runs in it
     // Whose site is linked beside his address has designed or hosts this one, unless both have the same name.
     const auto isOtherFirm = [&](const QString &domain) {
         const QString name = m_domain.section(u'.', 0, 0), otherName = domain.section(u'.', 0, 0);
