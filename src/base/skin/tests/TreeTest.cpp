@@ -103,6 +103,41 @@ TEST_F(Tree, CopiesAllSelectedRows)
         EXPECT_EQ(QApplication::clipboard()->text(), QString(copied));
         tree.selectAll();
     }
+    tree.setSelected({tree.Root()->shown()[2]}); // as after Ctrl+click on the other rows: these have the focus
+    QTest::keySequence(&tree, QKeySequence::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "apple");
+}
+
+// Qt itself takes all rows for one block, whose ends move with the first and the last.
+TEST_F(Tree, AllSelectedRowsStaySelectedAndNoOthers)
+{
+    tree.setSelectionMode(QTreeView::ExtendedSelection);
+    tree.Root()->addRows(1200);
+    const auto shows = [this](int divisor, int rest) { tree.Items().setFilter([=](const TNode &row) { return row.data % divisor == rest; }); };
+    const auto isMarked = [this](const TNode *row) { return tree.selectionModel()->isSelected(tree.Items().index(row)); };
+    const auto marked = [&] {
+        const auto rows = tree.Root()->shown();
+        EXPECT_EQ(std::ranges::count_if(rows, isMarked), qsizetype(tree.getSelected().size()));
+        return tree.getSelected().size();
+    };
+    tree.selectAll();
+    shows(2, 1);
+    EXPECT_EQ(marked(), 600);
+    tree.selectAll();
+    tree.Items().setFilter({});
+    EXPECT_EQ(marked(), 600);
+    tree.selectAll();
+    shows(2, 1);
+    tree.selectAll();
+    shows(2, 0);
+    EXPECT_EQ(marked(), 0);
+
+    tree.SetNodeFocused(tree.Root()->shown()[0]);
+    for (const int key : {Qt::Key_Down, Qt::Key_Down, Qt::Key_Up}) {
+        QTest::keyClick(&tree, Qt::Key(key), Qt::ShiftModifier);
+        tree.Sort(0); // as new rows come
+    }
+    EXPECT_EQ(marked(), 2);
 }
 
 TEST_F(Tree, SortsBySeveralColumns)

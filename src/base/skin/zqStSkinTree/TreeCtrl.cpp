@@ -23,6 +23,13 @@ TTree::TTree(QWidget *parent)
     m_header->setSorted(true); // setHeader() takes clicks and keys from it
     m_header->setFocusProxy(nullptr);
     setItemDelegate(m_draw);
+    // Qt keeps a selection of all rows as one block, which after a filter held rows that nobody had selected, or none. As a finished
+    // selection it is kept row by row. Connected before the selection model is, which notes there what is selected.
+    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] {
+        const QItemSelection selected = selectionModel()->selection();
+        if (selected.size() == 1 && selected.first().height() == m_items->rowCount(selected.first().parent()))
+            selectionModel()->select(QItemSelection(), QItemSelectionModel::Select);
+    });
     setModel(m_items);
     setUniformRowHeights(true);
     setIndentation(22);
@@ -391,10 +398,10 @@ void TTree::keyPressEvent(QKeyEvent *event)
     if (event->modifiers() == Qt::ControlModifier && (event->key() == Qt::Key_PageUp || event->key() == Qt::Key_PageDown))
         return verticalScrollBar()->triggerAction(event->key() == Qt::Key_PageUp ? QScrollBar::SliderPageStepSub : QScrollBar::SliderPageStepAdd);
     if (event->matches(QKeySequence::Copy) && selectionBehavior() == SelectRows && state() != EditingState) {
-        QStringList texts; // Qt copies one, whatever is selected
+        QStringList texts; // Qt copies the focused one, whatever is selected
         for (const TNode *row : getSelected())
             texts += m_items->index(row, qMax(now.column(), 0)).data().toString();
-        if (texts.size() > 1)
+        if (!texts.isEmpty())
             return QGuiApplication::clipboard()->setText(texts.join(u'\n'));
     }
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;

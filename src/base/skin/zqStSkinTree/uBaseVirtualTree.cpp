@@ -634,10 +634,10 @@ void TBaseVirtualTree::number(TNode &parent)
             row->m_row = parent.m_shown++;
 }
 
-// Rows move, come and go at once, so thousands cost no more than one.
+// Rows move, come and go at once, so thousands cost no more than one. Columns stay, which the hint says: the selection needs an index a row.
 void TBaseVirtualTree::relayout(const std::function<void()> &change)
 {
-    Q_EMIT layoutAboutToBeChanged();
+    Q_EMIT layoutAboutToBeChanged({}, VerticalSortHint);
     const QModelIndexList before = persistentIndexList();
     change();
     QModelIndexList after;
@@ -645,7 +645,7 @@ void TBaseVirtualTree::relayout(const std::function<void()> &change)
     for (const QModelIndex &old : before)
         after.append(find(node(old), old.column()));
     changePersistentIndexList(before, after);
-    Q_EMIT layoutChanged();
+    Q_EMIT layoutChanged({}, VerticalSortHint);
 }
 
 } // namespace zqStSkinTree

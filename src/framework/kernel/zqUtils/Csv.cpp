@@ -254,6 +254,9 @@ static QStringList rowsOfMarkdown(const QString &text)
 QString PastedTexts(const QString &copied, Texts wanted)
 {
     const bool isTable = copied.contains(u'\t') || !rowsOfMarkdown(copied).isEmpty();
+    const auto isAnyAddress = [](const QString &cell) { return isAddress(cell) || isBareAddress(cell); };
+    if (wanted == Texts::Any && isTable && std::ranges::none_of(copied.split(QRegularExpression(QStringLiteral("[\t\r\n]"))), isAnyAddress))
+        wanted = Texts::Phrases; // a group may stand before them
     return TextColumn(isTable ? CsvAsCopied(copied, wanted) + (copied.endsWith(u'\n') ? u"\n"_qs : QString()) : copied, wanted);
 }
 

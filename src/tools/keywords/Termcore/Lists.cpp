@@ -39,7 +39,8 @@ QString clipboardCell(const TViewData &view, TMeasure measure, int id)
 QStringList ParseKeywordText(const QString &text)
 {
     static const QRegularExpression row("[^\r\n]+");
-    static const QRegularExpression piece(R"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$)|[^,;\r\n]+)re");
+    static const QRegularExpression piece(R"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$))re"
+                                          R"re(|[^,;\r\n]++(?:(?<=\d),(?=\d{1,3}(?!\d))[^,;\r\n]++)*)re"); // "Matratze 1,40" is one keyword
     constexpr auto wanted = zqUtils::Texts::Phrases;
     const QString copied = zqUtils::CsvAsCopied(text, wanted);
     const bool isTable = std::ranges::all_of(copied.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
