@@ -107,6 +107,12 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_TRUE(client.isOpen());
     EXPECT_TRUE(client.listOf("/a b", false).value_or("").contains(" 50% #1.htm"));
 
+    server.intercept([](FtpServer::Session &s) {
+        return s.verb == "EPSV" ? s.say("229 Passive (|||1|)") : s.verb == "PASV" && s.say("227 Passive (127,0,0,1,0,1)"); // where nobody listens
+    });
+    EXPECT_FALSE(client.list());
+    EXPECT_THAT(client.replyText().toStdString(), testing::HasSubstr("firewall"));
+
     server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.hangUp(); });
     EXPECT_FALSE(client.command({"RNFR a"}));
     EXPECT_EQ(client.replyText(), "The server has closed the connection.");
