@@ -357,8 +357,8 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
             return first != site.Domain;
         });
         site.Addressees = SortCommaText(zqUtils::CommaText(addressees));
-        if (addressees.isEmpty() && !site.SharedWith.isEmpty()) {
-            site.State = csSharedAddress;
+        if (addressees.isEmpty() && !site.Emails.trimmed().isEmpty()) {
+            site.State = site.SharedWith.isEmpty() ? csNone : csSharedAddress;
             site.NextStep = {};
         }
     }

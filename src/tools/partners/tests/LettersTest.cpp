@@ -151,6 +151,8 @@ TEST_F(Cycle, NeverUsesExcludedAddresses)
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
     addAddressee(project.Id, "a.test", "ann@a.test,bob@a.test");
     project.add(QString("b.localhost:%1").arg(web.port()), ssAutomatic);
+    addAddressee(project.Id, "c.test", "ann@a.test");
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(2).StateText(), "-") << "the question before sending would name it";
     run();
     EXPECT_EQ(post.all("to"), QStringList("bob@a.test"));
     QFile::remove(list);
