@@ -23,6 +23,18 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
     return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? locale.toString(change.by) : QString()) : QString();
 }
 
+QString TakeRemark(TCell &cell)
+{
+    const qsizetype end = cell.text.indexOf(u" (");
+    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || ShownNumber({.text = cell.text.left(end), .value = cell.value}).isEmpty())
+        return {};
+    const QString remark = cell.text.sliced(end + 1);
+    if (!zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
+        return {};
+    cell.text.truncate(end);
+    return remark;
+}
+
 QColor ColorOfChange(const TChange &change)
 {
     return SkinManager().getColor(change.kind == TChange::Up || change.kind == TChange::Added ? "ok" : "err");

@@ -75,6 +75,14 @@ TEST_F(Export, SheetsGetNumbersAsNumbers)
             EXPECT_TRUE(value == expected[row][column] && value.typeId() == expected[row][column].typeId()) << row << ' ' << column;
         }
     EXPECT_TRUE(sheet.cell(1, 5).style().literal);
+    TTree counts;
+    counts.setColumns({{.caption = "Links"}});
+    for (const char *text : {"2000 (9 Mar 2026)", "2000 (7)"})
+        counts.add({TCell{.text = text, .value = 2000}});
+    ustTreeExportXLS::xlsExport(sheet, 30, 0, counts);
+    EXPECT_EQ(sheet.cell(0, 31).value(), 2000.0);
+    EXPECT_EQ(sheet.cell(1, 31).value(), "(9 Mar 2026)") << "as old as the number";
+    EXPECT_EQ(sheet.cell(0, 32).value(), "2000 (7)");
     EXPECT_GT(sheet.cell(1, 5).style().indent, 0);
     EXPECT_EQ(ustTreeExportXLS::xlsExport(sheet, 10, 0, tree, {}, group), 13);
     EXPECT_THAT(errorOf([&] { ustTreeExportXLS::xlsExport(sheet, 20, 254, tree); }).toStdString(), HasSubstr("has no column"));

@@ -93,8 +93,9 @@ static QString numberText(const QString &shown, const QString &number, QLocale l
 ExportedCell Content::cell(const TNode &node, int index) const
 {
     const TBaseVirtualTree &items = m_tree.Items();
-    const TCell cell = items.cell(node, index);
+    TCell cell = items.cell(node, index);
     ExportedCell out;
+    out.remark = TakeRemark(cell);
     out.text = cell.translate && m_options.translator ? m_options.translator(cell.text) : cell.text;
     if (!cell.below.isEmpty())
         out.text += u'\n' + cell.below;
@@ -128,7 +129,10 @@ ExportedCell Content::cell(const TNode &node, int index) const
 
 bool Content::hasChanges(int column) const
 {
-    return std::ranges::any_of(rows, [&](const Row &row) { return m_tree.Items().cell(*row.node, column).change.kind != TChange::None; });
+    return std::ranges::any_of(rows, [&](const Row &row) {
+        TCell cell = m_tree.Items().cell(*row.node, column);
+        return cell.change.kind != TChange::None || !TakeRemark(cell).isEmpty();
+    });
 }
 
 bool Content::goOn(size_t done) const

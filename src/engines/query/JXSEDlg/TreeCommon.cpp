@@ -172,13 +172,20 @@ QByteArray TreeToCSV(TTree &tree)
         }
     };
     collect(collect, *tree.Root());
-    QList<std::pair<int, bool>> columns; // and whether changes stand in one of their own behind it
+    const auto besideOf = [](TCell &cell) {
+        const QString remark = TakeRemark(cell);
+        return QString(TextOfChange(cell.change) + u' ' + remark).trimmed();
+    };
+    QList<std::pair<int, bool>> columns; // and whether changes and remarks stand in one of their own behind it
     QStringList fields;
     for (int place = 0; place < tree.Header().count(); ++place) {
         const int column = tree.Header().logicalIndex(place);
         if (tree.isColumnHidden(column))
             continue;
-        const bool changes = std::ranges::any_of(rows, [&](const TNode *row) { return tree.Items().cell(*row, column).change.kind != TChange::None; });
+        const bool changes = std::ranges::any_of(rows, [&](const TNode *row) {
+            TCell cell = tree.Items().cell(*row, column);
+            return !besideOf(cell).isEmpty();
+        });
         columns.append({column, changes});
         fields += tree.Items().columns()[size_t(column)].caption;
         fields.resize(fields.size() + changes);
@@ -187,13 +194,13 @@ QByteArray TreeToCSV(TTree &tree)
     for (const TNode *row : rows) {
         fields.clear();
         for (const auto &[column, changes] : std::as_const(columns)) {
-            const TCell cell = tree.Items().cell(*row, column);
-            const QString number = ShownNumber(cell);
+            TCell cell = tree.Items().cell(*row, column);
+            const QString beside = besideOf(cell), number = ShownNumber(cell);
             fields += number.isEmpty() ? cell.text.trimmed() : zqUtils::CsvNumber(number);
             if (!cell.below.isEmpty())
                 fields.last() += u'\n' + cell.below;
             if (changes)
-                fields += TextOfChange(cell.change);
+                fields += beside;
         }
         lines += zqUtils::CsvLine(fields);
     }

@@ -143,7 +143,8 @@ void TreeExport::countPictures(std::span<TNode *const> nodes)
 void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
 {
     const TBaseVirtualTree &items = m_tree.Items();
-    const TCell cell = items.cell(node, column);
+    TCell cell = items.cell(node, column);
+    const QString remark = zqStSkinTree::TakeRemark(cell);
     if (const auto check = items.hasCheck(items.index(0, column)) ? node.check() : cell.check)
         object.AppendElement("checkbox").SetAttrValue("value", QString::number(*check));
     for (qsizetype i = 0; i < m_pictures.value({node.level(), column}); ++i)
@@ -158,6 +159,8 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
         addText(object, cell);
     if (cell.below.isEmpty())
         addChange(object, cell.change);
+    if (!remark.isEmpty())
+        addText(object, {.text = remark, .style = cell.style});
     for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
         item.SetAttrValue("align", alignment(cell.align ? cell.align : items.columns()[size_t(column)].align));
 }

@@ -83,6 +83,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     tree.setColumns({{.caption = "Keyword"}, {.caption = "KEI", .align = Qt::AlignRight}});
     tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 1234}}});
     tree.add({"2024", TCell{.text = "1,234", .value = 1.23412}});
+    tree.add({"old", TCell{.text = "2.000 (09.03.26)", .value = 2000}});
     writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel><tree render:from='tree'/></render>"}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("report::localize", true);
@@ -97,7 +98,8 @@ TEST(ReportTree, SaysTheSameInEveryForm)
         renderer->SetFileName(fileName);
         renderer->Render();
     }
-    EXPECT_EQ(platform::readFile(csv), "\xEF\xBB\xBF\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n");
+    EXPECT_EQ(platform::readFile(csv), "\xEF\xBB\xBF\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n"
+                                       "\"old\";\"2000\";\"(09.03.26)\"\r\n");
     const ReadSheet sheet = WorkbookReader::read(book).at(0);
     const auto name = std::ranges::find_if(sheet.cells, [](const auto &cell) { return cell.value == "1.500"; });
     ASSERT_NE(name, sheet.cells.end());
@@ -106,6 +108,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     EXPECT_TRUE(std::ranges::any_of(sheet.cells, [](const auto &cell) { return cell.value == "(▲1,234)"; })) << "as the report's readers write it";
     EXPECT_EQ(sheet.value(0, row + 1), "2024");
     EXPECT_EQ(sheet.value(1, row + 1), 1.234);
+    EXPECT_EQ(sheet.value(1, row + 2), 2000.0);
 
     TTree copy; // which is exported in its turn
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
