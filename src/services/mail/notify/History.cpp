@@ -127,11 +127,7 @@ private:
             for (const TNode *row : rows)
                 remove.bind("ID", row->data).execute();
         });
-        {
-            const TTree::TUpdate update(*m_list);
-            for (TNode *row : rows)
-                row->remove();
-        }
+        m_list->Items().Remove(rows);
         showPage();
     }
 
