@@ -262,7 +262,7 @@ void TMyScanner::search(const QString &text, Place place)
 {
     // Who reads these would complain about the letter, or can't do anything with it.
     static const QRegularExpression notForLetters(
-        uR"(^((no|do[-_.]?not)[-_.]?reply|newsletter|unsubscribe|mailer|postmaster)" // nobody does
+        uR"(^((no|do[-_.]?not)[-_.]?reply|newsletter|unsubscribe|postmaster|mailer(-daemon)?@)" // nobody does
         uR"(|datenschutz|data[-_.]?protection|protecci[oó]n[-_.]?(de)?[-_.]?datos|(abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd|lopd|rodo|iod|avg)\b)"
         uR"(|bewerbung|karriere|career|kariera|re[ck]ru|emploi|empleo|lavor[ao]|curriculum|rezume|vacature|vakans|(jobs?|hr|rh|rrhh|cv|praca)@)"
         uR"(|rechnung|buchhaltung|invoice|billing|accounting|compta|contabil|boekhoud|fa[ck]tur|fattur|buh@)"
