@@ -91,6 +91,9 @@ TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
         tree.Sort(c.column, c.type);
         EXPECT_EQ(texts(*tree.Root()), c.expected) << c.what;
     }
+    tree.add({"plum", "--"});
+    tree.Sort(1, stDesc);
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "fig", "pear", "plum", "apple"})) << "a text among numbers";
 }
 
 TEST_F(Tree, CopiesAllSelectedRows)

@@ -219,11 +219,12 @@ void TMyScanner::crawl()
     }
     if (JXHtmlLib::IsFilledByScript(page.Html))
         m_result.Error.ErrorMessage = tr("A script fills the site's pages in the visitor's browser, so please look there.");
-    const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved
+    const QString start = page.FinalUrl;
+    m_home = domainOf(start);
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;
     for (Place place = HomePage; page.Code != timedOut;) {
-        const bool isOfSite = domainOf(page.FinalUrl) == home;
+        const bool isOfSite = domainOf(page.FinalUrl) == m_home;
         if (isOfSite) {
             search(page.Html, place);
             if (page.Html.contains(disguised)) {
@@ -235,7 +236,7 @@ void TMyScanner::crawl()
         // Finding the links costs more than all else.
         const bool hasEnough = m_config.Options.MaxPages && m_pages + std::ssize(others) >= m_config.Options.MaxPages;
         if (isOfSite && (place != OtherPage || !hasEnough)) {
-            const auto isOwn = [&](const QString &url) { return domainOf(url) == home; };
+            const auto isOwn = [&](const QString &url) { return domainOf(url) == m_home; };
             for (const zqScanUtils::TPageLink &link : zqScanUtils::FindPageLinks(page.Html, page.FinalUrl, isOwn)) {
                 const QUrl url(link.Url);
                 if (known.contains(keyOf(url)) || url.path().contains(file))
@@ -274,14 +275,18 @@ void TMyScanner::search(const QString &text, Place place)
     static const QRegularExpression sample(
         uR"(^(.*\.)?((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
         uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|(domain|website|company|email)\.com|domain\.tld)$)"_s, anyCase);
-    static const QRegularExpression placeholder(uR"(placeholder\s*=\s*["']?[^"'<>]*)"_s, anyCase);
+    constexpr auto ofTags = anyCase | QRegularExpression::DotMatchesEverythingOption;
+    static const QRegularExpression unseen(uR"(placeholder\s*=\s*["']?[^"'<>]*|<script\b.*?</script>(*SKIP)(*FAIL)|<!--.*?-->)"_s, ofTags);
+    static const QRegularExpression ofAuthors(uR"(<(head|script|style)\b.*?(</\1>|<body\b|\z))"_s, ofTags); // of the site's theme, and of what runs in it
     // Whose site is linked beside his address has designed or hosts this one, unless both have the same name.
     const auto isOtherFirm = [&](const QString &domain) {
         const QString name = m_domain.section(u'.', 0, 0), otherName = domain.section(u'.', 0, 0);
-        return !otherName.contains(name) && !name.contains(otherName)
+        return domain != m_home && !otherName.contains(name) && !name.contains(otherName)
             && (text.contains(u"//"_s + domain, Qt::CaseInsensitive) || text.contains(u"www."_s + domain, Qt::CaseInsensitive));
     };
-    for (const QString &address : FindEMails(QString(text).remove(placeholder))) {
+    const QString shown = QString(text).remove(unseen);
+    const QStringList mayBeOwners = m_config.Options.OwnDomainOnly ? QStringList() : FindEMails(QString(shown).remove(ofAuthors));
+    for (const QString &address : FindEMails(shown)) {
         const QString domain = address.section(u'@', 1);
         // The blog "blog.shop.test" names "ann@shop.test".
         const bool isOwn = domain == m_domain
@@ -295,7 +300,7 @@ void TMyScanner::search(const QString &text, Place place)
         }
         if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;
-        if (!m_config.Options.OwnDomainOnly && place > m_ownersPlace && !isOtherFirm(domain)) {
+        if (place > m_ownersPlace && mayBeOwners.contains(address) && !isOtherFirm(domain)) {
             m_owner = address;
             m_ownersPlace = place;
         }

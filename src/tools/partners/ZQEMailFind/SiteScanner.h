@@ -53,6 +53,7 @@ private:
     const TZQEMiniMailFindConfig &m_config;
     const std::stop_token m_stop;
     const QString m_url, m_domain;
+    QString m_home; // the domain to which it may have moved
     const QSet<QString> m_excluded;
     QList<Address> m_addresses; // in the order of the pages
     QStringList m_elsewhere;    // at other domains

@@ -74,16 +74,16 @@ TEST_F(Finder, KeepsTheBestAddressesOfASite)
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test");
     web.set("/", {.body = "Site by x@other.test. Write to ann@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}, "blog.shop").EMails, "ann@shop.localhost");
-    web.set("/", {.body = "Jobs@shop.localhost service@shop.localhost info@shop.localhost retouren@shop.localhost vorname.nachname@shop.localhost"});
+    web.set("/", {.body = "<!-- old@shop.localhost --> Jobs@shop.localhost service@shop.localhost info@shop.localhost retouren@shop.localhost vorname.nachname@shop.localhost"});
     EXPECT_EQ(find({}).EMails, "info@shop.localhost,service@shop.localhost");
-    web.set("/", {.body = "info@shop.localhost"});
+    web.set("/", {.body = "<script><!--\ndocument.write('info@shop.localhost');\n//--></script>"});
     EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,admin,support,sales");
 }
 
 TEST_F(Finder, TakesOnlyTheOwnersAddressAtAnotherDomain)
 {
     const struct { const char *what; QByteArray home, contact, privacy; const char *found; } cases[] = {
-        {"a web designer in the footer", "info@designer.test", "ann@mail.test info@designer.test", "office@authority.test", "ann@mail.test"},
+        {"a web designer in the footer", "info@designer.test", "<head><meta name=author content=x@designer.test></head>ann@mail.test info@designer.test", "office@authority.test", "ann@mail.test"},
         {"a host", "Welcome", "Hosted by <a href='https://www.host.test/'>Host</a>, help@host.test", "office@authority.test", ""},
         {"his other site", "Welcome", "<a href='https://shop-group.test/'>Group</a> ann@shop-group.test", "", "ann@shop-group.test"},
         {"an own one for people only", "info (at) shop.localhost, site by x@designer.test", "", "", ""},
@@ -95,6 +95,11 @@ TEST_F(Finder, TakesOnlyTheOwnersAddressAtAnotherDomain)
         web.set("/privacy", {.body = c.privacy});
         EXPECT_EQ(find({.OwnDomainOnly = false}).EMails, c.found) << c.what;
     }
+    web.serve("/", [moved = "http://" + host("tea").toUtf8() + '/'](const WebRequest &request) {
+        return request.value("Host").startsWith("tea.") ? WebAnswer{.body = "<a href='" + moved + "'>Tea</a> ann@tea.localhost"}
+                                                        : WebAnswer{.status = 301, .lines = {"Location: " + moved}};
+    });
+    EXPECT_EQ(find({.OwnDomainOnly = false}).EMails, "ann@tea.localhost") << "where the site has moved";
 }
 
 TEST_F(Finder, ReadsFewPagesAndThePromisingOnesFirst)
