@@ -38,14 +38,13 @@ QString clipboardCell(const TViewData &view, TMeasure measure, int id)
 
 QStringList ParseKeywordText(const QString &text)
 {
-    static const QRegularExpression row("[^\r\n]+"), comma(",[^\\s\\d]");
+    static const QRegularExpression row("[^\r\n]+");
     constexpr auto wanted = zqUtils::Texts::Phrases;
     const QString copied = zqUtils::CsvAsCopied(text, wanted);
     const bool isTable = std::ranges::all_of(copied.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
     const QString column = zqUtils::TextColumn(copied, wanted);
-    // "Matratze 1,40" is one keyword, unless those between keywords have no blank behind them either.
-    const QString numbers = column.contains(comma) ? "" : R"((?:(?<=\d),(?=\d{1,3}(?!\d))[^,;\r\n]++)*)";
-    const QRegularExpression piece(R"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$)|[^,;\r\n]++)re" + numbers);
+    const QRegularExpression piece(uR"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$)|(?:(?!;|%1)[^\r\n])++)re"_qs
+                                       .arg(zqUtils::KeywordComma(column)));
     QStringList keywords;
     for (const QRegularExpressionMatch &found : (isTable ? row : piece).globalMatch(column)) {
         const QString phrase = found.hasCaptured(1) ? found.captured(1).replace("\"\"", "\"") : found.captured();
