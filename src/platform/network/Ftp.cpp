@@ -262,7 +262,7 @@ bool FtpClient::fail(const QString &why)
 void FtpClient::heard(const QByteArray &line)
 {
     if (line.startsWith("> "))
-        m_reply = {}, m_anyAnswerWillDo = !m_refusal.isEmpty() || line.startsWith("> OPTS ") || line == "> NOOP";
+        m_reply = {}, m_replyCode = 0, m_anyAnswerWillDo = !m_refusal.isEmpty() || line.startsWith("> OPTS ") || line == "> NOOP";
     else
         m_reply.hear(line);
     if (const int code = line.left(3).toInt(); code >= 100) {
@@ -287,9 +287,9 @@ void FtpClient::heard(const QByteArray &line)
 
 bool FtpClient::perform(const Request &request)
 {
-    // On a connection that has carried nothing but files with whole paths, the library would go home after our CWD.
+    // On a connection that has carried nothing but files with whole paths, the library would go home after our commands, and hide their answer.
     const bool wholePath = request.file.startsWith('/');
-    if (m_justLoggedIn && request.data && !wholePath && !command({"PWD"}, Anywhere))
+    if (m_justLoggedIn && !wholePath && request.commands != QByteArrayList{"PWD"} && !command({"PWD"}, Anywhere))
         return false;
     // The connection may be a new one, so each request names its folder.
     const bool namesFolder = request.where == InFolder && !m_folder.isEmpty();
@@ -390,6 +390,9 @@ bool FtpClient::perform(const Request &request)
         return fail(tr("The server's listing has no end."));
     if (result == CURLE_SEND_ERROR && m_upload == Upload::Accepted && request.sends && m_replyCode < 400)
         return fail(tr("The server takes no more of the file. Its disk may be full, or the connection has dropped."));
+    const bool awaitsData = m_reply.code() == 227 || m_reply.code() == 229; // the server has named a port, and nothing was asked since
+    if (awaitsData && (result == CURLE_COULDNT_CONNECT || result == CURLE_OPERATION_TIMEDOUT))
+        return fail(tr("A firewall lets commands through, but no files. Try it without passive FTP, or ask the provider to open the passive ports."));
     return m_replyCode < 400 && fail(transferError(result, error));
 }
 

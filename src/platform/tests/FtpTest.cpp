@@ -106,6 +106,16 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_TRUE(client.download("/a b/50% #1.htm", name));
     EXPECT_TRUE(client.isOpen());
     EXPECT_TRUE(client.listOf("/a b", false).value_or("").contains(" 50% #1.htm"));
+    client.close();
+    EXPECT_TRUE(client.download("/a b/50% #1.htm", name));
+    EXPECT_EQ(client.size("/a b/50% #1.htm"), 13);
+    EXPECT_TRUE(!client.listOf("/missing", false) && client.replyCode() == 550) << client.replyCode();
+
+    server.intercept([](FtpServer::Session &s) {
+        return s.verb == "EPSV" ? s.say("229 Passive (|||1|)") : s.verb == "PASV" && s.say("227 Passive (127,0,0,1,0,1)"); // where nobody listens
+    });
+    EXPECT_FALSE(client.list());
+    EXPECT_THAT(client.replyText().toStdString(), testing::HasSubstr("firewall"));
 
     server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.hangUp(); });
     EXPECT_FALSE(client.command({"RNFR a"}));

@@ -411,11 +411,13 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
 
 TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
 {
-    for (const QByteArray link : {"<a href=/terms target=_blank>", "<a onclick=\"window.open('/terms')\">"}) {
+    for (const QByteArray link : {"<a href=/terms target=_blank>", "<a onclick=\"window.open('/terms')\">",
+                                  "<a onclick=\"let w = window.open(''); w.document.write('<title>Wait</title>Wait'); setTimeout(() => { w.location = '/terms' }, 500)\">"}) {
         WebServer server;
         server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Form</title>" + link + "<div style='height: 90vh'>Terms</div></a><input value=typed>"});
         server.set("/terms", {.lines = {"Content-Type: text/html"}, .body = "<title>Terms</title><input name=site oninput='document.title = value'>"});
         BrowserView browser;
+        browser.keepToWeb();
         browser.watchForms([](const BrowserView::FormField &field) { return field.name == "site" ? std::optional<QString>("tea.test") : std::nullopt; });
         QSignalSpy loaded(&browser, &BrowserView::loaded);
         browser.resize(400, 300);

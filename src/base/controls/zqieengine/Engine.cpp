@@ -237,7 +237,7 @@ protected:
     }
     bool accepts(const QUrl &url, NavigationType type, bool isMainFrame)
     {
-        const bool isOwnContent = url.scheme() == u"about" || (!isMainFrame && (url.scheme() == u"data" || url.scheme() == u"blob"));
+        const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || (!isMainFrame && url.scheme() == u"blob");
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
             return false;
         if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
@@ -416,6 +416,10 @@ public:
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
+        if (request.requestedUrl().scheme() == u"about")
+            showWritten(from.url());
+        else
+            show();
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
@@ -445,11 +449,24 @@ public:
                 });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
             if (request.isUserInitiated() && !page.caught)
-                (new Popup(owner, page, request))->show();
+                new Popup(owner, page, request);
         });
     }
 
 private:
+    // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
+    void showWritten(const QUrl &opener)
+    {
+        connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
+            if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
+                show();
+        });
+        m_page.toHtml([this, opener](const QString &html) {
+            if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
+                m_page.setHtml(html, opener);
+        });
+    }
+
     // Its page may ask for that at any time, and a dialog that was opened from it would go with it.
     void leave()
     {

@@ -91,6 +91,9 @@ TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
         tree.Sort(c.column, c.type);
         EXPECT_EQ(texts(*tree.Root()), c.expected) << c.what;
     }
+    tree.add({"plum", "--"});
+    tree.Sort(1, stDesc);
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "fig", "pear", "plum", "apple"})) << "a text among numbers";
 }
 
 TEST_F(Tree, CopiesAllSelectedRows)
@@ -120,7 +123,8 @@ TEST_F(Tree, AllSelectedRowsStaySelectedAndNoOthers)
         EXPECT_EQ(std::ranges::count_if(rows, isMarked), qsizetype(tree.getSelected().size()));
         return tree.getSelected().size();
     };
-    tree.selectAll();
+    tree.setSelected({tree.Root()->shown().begin(), tree.Root()->shown().end()});
+    EXPECT_EQ(tree.selectionModel()->selection().size(), 1) << "thousands of ranges would take a minute to paint";
     shows(2, 1);
     EXPECT_EQ(marked(), 600);
     tree.selectAll();

@@ -17,10 +17,10 @@ QString ShownNumber(const TCell &cell)
     return std::abs(number.toDouble() - cell.value.toDouble()) <= unit * 0.501 ? number : QString();
 }
 
-QString TextOfChange(const TChange &change)
+QString TextOfChange(const TChange &change, const QLocale &locale)
 {
     const char *const marks[] = {"", "▲", "▼", "+", "−"};
-    return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? QLocale().toString(change.by) : QString()) : QString();
+    return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? locale.toString(change.by) : QString()) : QString();
 }
 
 QColor ColorOfChange(const TChange &change)

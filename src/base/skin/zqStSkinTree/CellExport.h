@@ -5,7 +5,7 @@
 namespace zqStSkinTree {
 
 QString ShownNumber(const TCell &cell); // the value as its text rounds it, as programs write it: "0.003"; empty when the text says more
-QString TextOfChange(const TChange &change); // "(▲3)"; empty for none
+QString TextOfChange(const TChange &change, const QLocale &locale = {}); // "(▲3)"; empty for none
 QColor ColorOfChange(const TChange &change);
 QByteArray PictureAsPng(const QIcon &picture); // 16 x 16
 

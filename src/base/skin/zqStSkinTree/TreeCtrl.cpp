@@ -188,12 +188,17 @@ void TTree::selectAll()
     selectionModel()->select(all, QItemSelectionModel::ClearAndSelect);
 }
 
+// Rows below each other make one range: with thousands of ranges, Qt paints for seconds.
 void TTree::setSelected(const std::vector<TNode *> &nodes)
 {
     QItemSelection rows;
-    for (const TNode *node : nodes)
-        if (const QModelIndex index = m_items->index(node); index.isValid())
-            rows.append(QItemSelectionRange(index, index.siblingAtColumn(m_items->columnCount() - 1)));
+    for (const TNode *node : nodes) {
+        const QModelIndex index = m_items->index(node), last = index.siblingAtColumn(m_items->columnCount() - 1);
+        if (!rows.isEmpty() && rows.last().bottom() + 1 == index.row() && rows.last().parent() == index.parent())
+            rows.last() = {rows.last().topLeft(), last};
+        else if (index.isValid())
+            rows.append({index, last});
+    }
     selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
 }
 

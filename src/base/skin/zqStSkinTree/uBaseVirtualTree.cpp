@@ -165,14 +165,14 @@ void TNode::setUnread()
 
 struct TBaseVirtualTree::Key
 {
-    enum { MissingBelow, Number, Text, Missing } kind = Missing; // what is missing comes last both ways
+    enum { MissingBelow, TextBelow, Number, Text, Missing } kind = Missing; // both ways numbers come first, then texts, then what is missing
     double number = 0;
     QString text = {};
 
     int compare(const Key &other) const
     {
         return kind != other.kind        ? kind - other.kind
-            : kind == Text               ? text.compare(other.text)
+            : kind != Number             ? text.compare(other.text)
             : number < other.number      ? -1
                                          : number > other.number;
     }
@@ -513,7 +513,7 @@ auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys
             : isNumber(value)                ? Key{Key::Number, value.toDouble(), {}}
             : type == QMetaType::QDateTime   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
             : type == QMetaType::QDate       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}
-                                             : Key{Key::Text, 0, sortedText(value.toString())});
+                                             : Key{sort.type == stDesc ? Key::TextBelow : Key::Text, 0, sortedText(value.toString())});
     }
     return keys;
 }

@@ -51,6 +51,17 @@ TEST_F(Export, HtmlSaysWhatTheTreeHolds)
     EXPECT_TRUE(ustTreeExportHTM::ContentToHTMLAsUTF8(tree, {.urls = {"", "", "http://"}}).contains("href=\"http://trap\""));
 }
 
+TEST_F(Export, ReadersOfAnotherLanguageGetTheirNumbersAndDates)
+{
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("de_DE"));
+    options.locale = QLocale("en_US");
+    tree.add({"Links", {}, QDate(2026, 12, 5), TCell{.value = 1234567, .change = {TChange::Up, 1000}}});
+    tree.add({"Share", {}, {}, TCell{.text = "2,50", .value = 2.5}});
+    const QString html = QString::fromUtf8(ustTreeExportHTM::ContentToHTMLAsUTF8(tree, options));
+    EXPECT_THAT(QTextDocumentFragment::fromHtml(html).toPlainText().simplified().toStdString(), HasSubstr("Links 1,234,567 (▲1,000) 12/5/26 Share 2.50"));
+}
+
 TEST_F(Export, SheetsGetNumbersAsNumbers)
 {
     XLSWritePackage::TWorkbook book;

@@ -74,6 +74,22 @@ QString Content::urlOf(const TNode &node, int column, const TCell &cell) const
     return {};
 }
 
+static QString dateText(const QVariant &value, const QLocale &locale)
+{
+    return value.typeId() == QMetaType::QDate ? locale.toString(value.toDate(), QLocale::ShortFormat)
+                                              : locale.toString(value.toDateTime(), QLocale::ShortFormat);
+}
+
+// The number that the user sees, for other readers: "1.234" links would be hardly more than one to them.
+static QString numberText(const QString &shown, const QString &number, QLocale locale)
+{
+    if (locale == QLocale())
+        return shown;
+    if (!shown.contains(QLocale().groupSeparator())) // a year
+        locale.setNumberOptions(QLocale::OmitGroupSeparator);
+    return locale.toString(number.toDouble(), 'f', int(number.section(u'.', 1).size()));
+}
+
 ExportedCell Content::cell(const TNode &node, int index) const
 {
     const TBaseVirtualTree &items = m_tree.Items();
@@ -87,11 +103,15 @@ ExportedCell Content::cell(const TNode &node, int index) const
     if (m_options.cellText)
         m_options.cellText(node, index, out.text);
     const bool isDate = cell.value.typeId() == QMetaType::QDate || cell.value.typeId() == QMetaType::QDateTime;
-    if (out.text == cell.text && isDate)
+    if (out.text == cell.text && isDate) {
         out.value = cell.value;
-    else if (const QString number = out.text == cell.text ? ShownNumber(cell) : QString(); !number.isEmpty())
+        if (cell.text == dateText(cell.value, {}))
+            out.text = dateText(cell.value, m_options.locale);
+    } else if (const QString number = out.text == cell.text ? ShownNumber(cell) : QString(); !number.isEmpty()) {
         out.value = number.toDouble();
-    out.change = TextOfChange(cell.change);
+        out.text = numberText(cell.text, number, m_options.locale);
+    }
+    out.change = TextOfChange(cell.change, m_options.locale);
     out.changeColor = ColorOfChange(cell.change);
     out.url = urlOf(node, index, cell);
     for (const QIcon &picture : cell.pictures)

@@ -4,6 +4,7 @@
 //
 //     const QByteArray html = ustTreeExportHTM::ContentToHTMLAsUTF8(*tree, {.imageName = PicturesInto(folder), .urls = columnUrls});
 #include "zqStSkinTree/uBaseVirtualTree.h"
+#include <QLocale>
 #include <QPoint>
 
 namespace XLSWritePackage {
@@ -33,6 +34,7 @@ struct TExportOptions
     QStringList urls = {};
     std::function<void(const TNode &item, int column, QString &url)> nodeUrl = {};
     std::function<QString(const QString &text)> translator = {}; // for captions and cells with `translate`
+    QLocale locale = {}; // in which its readers write numbers and dates
     std::function<void(const TNode &item, int column, QString &text)> cellText = {}; // may change what a cell says
 };
 

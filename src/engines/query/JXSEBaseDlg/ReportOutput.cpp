@@ -126,7 +126,7 @@ QByteArray TReportFiles::chartPicture() const
 zqStTreeExports::TExportOptions TReportFiles::treeOptions() const
 {
     return {.imageName = zqStTreeExports::PicturesInto(m_folder.path()), .folder = m_folder.path(),
-        .translator = [this](const QString &text) { return localize(text); }};
+        .translator = [this](const QString &text) { return localize(text); }, .locale = m_language.Locale};
 }
 
 QString TReportFiles::WritePage(const TProgress &progress)

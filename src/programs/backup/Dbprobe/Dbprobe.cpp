@@ -90,13 +90,7 @@ public:
         const auto identity = ReadInstallationIdentity();
         const auto closing = qScopeGuard([&] { forAll([](Entry &entry) { entry.connection.close(); }); });
         forAll([&](Entry &entry) {
-            try {
-                entry.connection.open(entry.name, {u"num_buffers=64"_s});
-            } catch (const platform::DatabaseError &error) {
-                if (entry.canBeHadAgain && error.isDamage())
-                    return; // neither the host nor the repair may wait for it
-                throw;
-            }
+            entry.connection.open(entry.name, {u"num_buffers=64"_s});
             const auto signature = ReadSignature(entry.connection);
             if (!signature)
                 notSigned(entry.name);
@@ -125,9 +119,18 @@ private:
     // Works on several at once: somebody waits for this, and much of it is waiting for the disk. With more they only hinder each other.
     void forAll(const std::function<void(Entry &)> &work)
     {
+        // Neither the host nor the repair may wait for a damaged cache, nor for a knowledge base that its publisher has used.
+        const auto check = [&work](Entry &entry) {
+            try {
+                work(entry);
+            } catch (const Exception &) {
+                if (!entry.canBeHadAgain)
+                    throw;
+            }
+        };
         std::vector<std::future<void>> results;
         for (Entry &entry : m_databases) {
-            results.push_back(std::async(std::launch::async, work, std::ref(entry)));
+            results.push_back(std::async(std::launch::async, check, std::ref(entry)));
             // The first connection starts the engine, and puts our signal handlers back after that.
             const size_t atOnce = std::exchange(m_engineRuns, true) ? 4 : 1;
             if (results.size() >= atOnce)

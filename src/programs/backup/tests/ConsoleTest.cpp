@@ -155,6 +155,8 @@ TEST(Console, MovesAllToAnotherHome)
     const QStringList onlyCheck{"b", "-c", to.file("empty.cfg")};
     QFile::resize(to.file("DB/secache.qdb"), 10'000);
     EXPECT_EQ(to.run(onlyCheck), 0) << "a damaged cache keeps nobody from the repair: " << qPrintable(to.output);
+    writeFile(to.file("DB/sekb.qdb"), readFile(from.file("DB/sekb.qdb")));
+    EXPECT_EQ(to.run(onlyCheck), 0) << "its publisher uses the knowledge base, too: " << qPrintable(to.output);
     writeFile(to.file("DB/MT.QDB"), readFile(from.file("DB/MT.QDB")));
     EXPECT_EQ(to.run(onlyCheck), Refused);
     EXPECT_THAT(to.output, AllOf(Has("MT.QDB contains an incorrect signature"), Has("Invalid DB signature. Operation aborted.")));

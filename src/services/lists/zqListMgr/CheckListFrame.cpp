@@ -384,11 +384,19 @@ void TCheckLstFrame::addManually()
     addLines(*typed, true);
 }
 
-// Letters and chats name several addresses on one line.
+// Letters and chats name several addresses on one line, or number them. What stands between them is no page.
 static QStringList linesOf(const QString &text)
 {
-    static const QRegularExpression end(u"\n|[,;]?\\s+(?=https?://)"_s);
-    return text.split(end);
+    static const QRegularExpression behindOthers(u"\\S\\s+https?://"_s), address(u"\\bhttps?://\\S*[^\\s,;.]"_s);
+    QStringList lines;
+    for (const QString &line : text.split(u'\n')) {
+        if (!line.contains(behindOthers))
+            lines += line;
+        else
+            for (const auto &found : address.globalMatch(line))
+                lines += found.captured();
+    }
+    return lines;
 }
 
 // Who types a page by hand wants it checked, also where it stands unchecked, and maybe hidden for that.

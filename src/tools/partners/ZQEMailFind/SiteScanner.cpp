@@ -46,9 +46,27 @@ QString section(const QString &text, QStringView start, QStringView end)
 // Few pages are read, so those come first on which sites tell how to reach them.
 bool promisesAddresses(const zqScanUtils::TPageLink &link)
 {
-    static const QRegularExpression words(u"[ck]onta[ckt]|about|impr(int|essum)|legal|mentions|team|support|контакт|問い合わせ|联系"_s,
-                                          anyCase | QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression words(
+        u"[ck]onta[ckt]|about|impr(int|essum)|legal|mentions|team|support|yhteysti|kapcsolat|ileti[sş]im|επικοινων|контакт|問い合わせ|联系"_s,
+        anyCase | QRegularExpression::UseUnicodePropertiesOption);
     return link.Text.contains(words) || QUrl(link.Url).path().contains(words);
+}
+
+// Addresses stand also in links and scripts, where any of their letters may be escaped to hide them.
+QString unescaped(const QString &text)
+{
+    static const QRegularExpression escape(uR"((?:%[0-9A-Fa-f]{2})+|\\u([0-9A-Fa-f]{4}))"_s);
+    QString result;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch &found : escape.globalMatch(text)) {
+        result += QStringView(text).sliced(done, found.capturedStart() - done);
+        if (found.hasCaptured(1))
+            result += QChar(found.capturedView(1).toUShort(nullptr, 16));
+        else
+            result += QString::fromUtf8(QByteArray::fromPercentEncoding(found.captured().toLatin1()));
+        done = found.capturedEnd();
+    }
+    return result += QStringView(text).sliced(done);
 }
 
 } // namespace
@@ -85,19 +103,19 @@ QStringList FindEMails(const QString &page)
     static const QRegularExpression address(
         uR"((?<![\w.+/\p{Latin}-])((?:[\w.+-]|(?<=\w)'(?=\w)){1,64}+)@((?:[\w\p{Latin}-]{1,63}+\.){1,8})([\w-]++)(?!\p{Latin}))"_s);
     static const QRegularExpression topLevel(QRegularExpression::anchoredPattern(u"(?!(?:%1)$)(?:[a-z]{2,}|xn--.+)"_s.arg(fileTypes)), anyCase);
-    static const QRegularExpression escape(uR"(%[0-9A-Fa-f]{2}|\\u[0-9A-Fa-f]{4}|\\[nrt]|\.{2,})"_s);
-    const QString text = zqUTF::HTMLDecode(page).replace(u"%40"_s, u"@"_s).replace(u"%2B"_s, u"+"_s, Qt::CaseInsensitive).replace(escape, u" "_s);
+    static const QRegularExpression between(uR"(\\[nrt]|\.{2,})"_s), hyphens(u"^-+"_s); // before an address as before an item of a list
+    const QString text = unescaped(zqUTF::HTMLDecode(page)).replace(between, u" "_s).replace(u'＠', u'@');
     QStringList addresses;
     for (const QRegularExpressionMatch &found : address.globalMatch(text)) {
-        const QString name = found.captured(1);
-        if (found.captured(3).contains(topLevel) && !name.startsWith(u'.') && !name.endsWith(u'.'))
+        const QString name = found.captured(1).remove(hyphens);
+        if (found.captured(3).contains(topLevel) && !name.isEmpty() && !name.startsWith(u'.') && !name.endsWith(u'.'))
             addresses += name + u'@' + platform::readableHost(QString(found.captured(2) + found.captured(3)));
     }
     return addresses;
 }
 
 TMyScanner::TMyScanner(const QString &url, const TZQEMiniMailFindConfig &config, std::stop_token stop)
-    : m_config(config), m_stop(stop), m_url(url), m_domain(domainOf(url))
+    : m_config(config), m_stop(stop), m_url(url), m_domain(domainOf(url)), m_excluded(ExcludedAddresses())
 {
 }
 
@@ -110,7 +128,7 @@ TZQEMailFindSiteRecord TMyScanner::Start()
         for (const char *name : {"webmaster@", "admin@", "support@", "sales@", "info@"})
             addEMail(name + m_domain, 1);
     }
-    m_result.EMails = zqUtils::CommaText(normalizeEMails());
+    m_result.EMails = zqUtils::CommaText(bestEMails());
     m_result.Status = !m_result.EMails.isEmpty() ? TZQEMailFindSiteStatus::Found
         : m_stop.stop_requested()                ? TZQEMailFindSiteStatus::Stopped
                                                  : TZQEMailFindSiteStatus::Failed;
@@ -162,13 +180,13 @@ void TMyScanner::lookUp()
         addError(page);
         const QString host = QUrl(page.FinalUrl).authority(); // a registry may pass the question on to another
         if (host == hosts.SiteDetails)
-            search(section(page.Html, u"<div class=\"titleO\">Contact Info", u"<div class=\"titleO\">User Reviews for"));
+            search(section(page.Html, u"<div class=\"titleO\">Contact Info", u"<div class=\"titleO\">User Reviews for"), ContactPage);
         else if (host == hosts.Arin)
-            search(page.Html);
+            search(page.Html, ContactPage);
         else if (host == hosts.Ripe)
-            search(section(page.Html, u"%REFERRAL START", u"%%REFERRAL END"));
+            search(section(page.Html, u"%REFERRAL START", u"%%REFERRAL END"), ContactPage);
         else if (host == hosts.Apnic)
-            search(section(page.Html, u"", u"Further information"));
+            search(section(page.Html, u"", u"Further information"), ContactPage);
     }
 }
 
@@ -188,8 +206,10 @@ TFetchedPage TMyScanner::loadHomePage()
 void TMyScanner::crawl()
 {
     static const QRegularExpression file(uR"(\.(%1|zip)$)"_s.arg(fileTypes), anyCase);
-    const QRegularExpression disguised( // as in "info [at] shop.example"
-        uR"([\[({]\s*at\s*[\])}](\s|&nbsp;|<[^<>]*>)*+)"_s + QRegularExpression::escape(m_domain.section(u'.', 0, 0)), anyCase);
+    const QRegularExpression disguised( // by Cloudflare, TYPO3 and Joomla, or as in "info [at] shop.example" and "info at shop dot example"
+        uR"(/cdn-cgi/l/email-protection|UnCryptMailto|data-mailto-token|id=["']?cloak|)"
+        uR"([\[({]\s*(at|ät|a|@|arobase|arroba|chiocciola)\s*[\])}](\s|&nbsp;|<[^<>]*>)*+%1|\bat\s+%1\s+dot\b)"_s
+            .arg(QRegularExpression::escape(m_domain.section(u'.', 0, 0))), anyCase);
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
     addError(page);
@@ -199,21 +219,24 @@ void TMyScanner::crawl()
     }
     if (JXHtmlLib::IsFilledByScript(page.Html))
         m_result.Error.ErrorMessage = tr("A script fills the site's pages in the visitor's browser, so please look there.");
-    const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved
+    const QString start = page.FinalUrl;
+    m_home = domainOf(start);
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;
-    for (bool isPromising = true; page.Code != timedOut;) {
-        const bool isOfSite = domainOf(page.FinalUrl) == home;
+    for (Place place = HomePage; page.Code != timedOut;) {
+        const bool isOfSite = domainOf(page.FinalUrl) == m_home;
         if (isOfSite) {
-            search(page.Html);
-            if (page.Html.contains(u"/cdn-cgi/l/email-protection") || page.Html.contains(disguised))
+            search(page.Html, place);
+            if (page.Html.contains(disguised)) {
+                m_showsOwn = true;
                 m_result.Error.ErrorMessage = tr("The site shows its addresses to people only, so please look there.");
+            }
             known += keyOf(QUrl(page.FinalUrl));
         }
         // Finding the links costs more than all else.
         const bool hasEnough = m_config.Options.MaxPages && m_pages + std::ssize(others) >= m_config.Options.MaxPages;
-        if (isOfSite && (isPromising || !hasEnough)) {
-            const auto isOwn = [&](const QString &url) { return domainOf(url) == home; };
+        if (isOfSite && (place != OtherPage || !hasEnough)) {
+            const auto isOwn = [&](const QString &url) { return domainOf(url) == m_home; };
             for (const zqScanUtils::TPageLink &link : zqScanUtils::FindPageLinks(page.Html, page.FinalUrl, isOwn)) {
                 const QUrl url(link.Url);
                 if (known.contains(keyOf(url)) || url.path().contains(file))
@@ -222,8 +245,8 @@ void TMyScanner::crawl()
                 (promisesAddresses(link) ? promising : others).push_back(url.toString(QUrl::RemoveFragment | QUrl::FullyEncoded));
             }
         }
-        isPromising = !promising.empty();
-        std::deque<QString> &next = isPromising ? promising : others;
+        place = promising.empty() ? OtherPage : ContactPage;
+        std::deque<QString> &next = place == ContactPage ? promising : others;
         if (next.empty() || !mayGoOn())
             break;
         page = load(next.front(), start);
@@ -235,34 +258,60 @@ void TMyScanner::crawl()
     }
 }
 
-void TMyScanner::search(const QString &text)
+void TMyScanner::search(const QString &text, Place place)
 {
-    // Nobody reads the first ones; the others are there for complaints, and their reader would have one about the letter, or for applications,
-    // bills and returned goods.
-    static const QRegularExpression notForLetters(uR"(^((no|do[-_.]?not)[-_.]?reply|datenschutz|data[-_.]?protection|unsubscribe|bewerbung|karriere|career|)"
-                                                  uR"(recruit|rechnung|buchhaltung|invoice|billing|accounting|retoure|(jobs?|hr|returns?)@|)"
-                                                  uR"((abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd)\b))"_s, anyCase);
-    static const QRegularExpression forAll(u"^(info|kontakt|contact|hello|hallo|office|mail|webmaster)@"_s, anyCase);
+    // Who reads these would complain about the letter, or can't do anything with it.
+    static const QRegularExpression notForLetters(
+        uR"(^((no|do[-_.]?not)[-_.]?reply|newsletter|unsubscribe|mailer|postmaster)" // nobody does
+        uR"(|datenschutz|data[-_.]?protection|protecci[oó]n[-_.]?(de)?[-_.]?datos|(abuse|privacy|dpo|dsb|dsgvo|gdpr|rgpd|lopd|rodo|iod|avg)\b)"
+        uR"(|bewerbung|karriere|career|kariera|re[ck]ru|emploi|empleo|lavor[ao]|curriculum|vacature|vakans|(jobs?|hr|rh|rrhh|cv|praca)@)"
+        uR"(|rechnung|buchhaltung|invoice|billing|accounting|compta|contabil|boekhoud|fa[ck]tur|fattur|buh@)"
+        uR"(|retoure|returns?@|widerruf|reklamac)"
+        uR"(|(vorname|first-?name|pr[eé]nom|nombre|nome|imi[eę]|voornaam)[-_.]))"_s, // "So you reach our staff"
+        anyCase);
+    static const QRegularExpression forAll(u"^(info|[ck]onta[ck]to?|contato|hello|hallo|hola|bonjour|office|bureau|biuro|mail|post|webmaster)@"_s,
+                                           anyCase);
     // Forms show how an address looks, and many sites still have the one of the template that they were made of.
-    static const QRegularExpression sample(uR"((^|\.)((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
-                                           uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|domain\.com)$)"_s, anyCase);
-    static const QRegularExpression placeholder(uR"(placeholder\s*=\s*["']?[^"'<>]*)"_s, anyCase);
-    for (const QString &address : FindEMails(QString(text).remove(placeholder))) {
+    static const QRegularExpression sample(
+        uR"(^(.*\.)?((example|beispiel|exemple|ejemplo|esempio|muster(mann|firma)?)(\.\w+)+)"
+        uR"(|(my|your)-?(domain|site|website|company|email)\.\w+|(domain|website|company|email)\.com|domain\.tld)$)"_s, anyCase);
+    constexpr auto ofTags = anyCase | QRegularExpression::DotMatchesEverythingOption;
+    static const QRegularExpression unseen(uR"(placeholder\s*=\s*["']?[^"'<>]*|<script\b.*?</script>(*SKIP)(*FAIL)|<!--.*?-->)"_s, ofTags);
+    static const QRegularExpression ofAuthors(uR"(<(head|script|style)\b.*?(</\1>|<body\b|\z))"_s, ofTags); // of the site's theme, and of what runs in it
+    // Whose site is linked beside his address has designed or hosts this one, unless both have the same name.
+    const auto isOtherFirm = [&](const QString &domain) {
+        const QString name = m_domain.section(u'.', 0, 0), otherName = domain.section(u'.', 0, 0);
+        return domain != m_home && !otherName.contains(name) && !name.contains(otherName)
+            && (text.contains(u"//"_s + domain, Qt::CaseInsensitive) || text.contains(u"www."_s + domain, Qt::CaseInsensitive));
+    };
+    const QString shown = QString(text).remove(unseen);
+    const QStringList mayBeOwners = m_config.Options.OwnDomainOnly ? QStringList() : FindEMails(QString(shown).remove(ofAuthors));
+    for (const QString &address : FindEMails(shown)) {
         const QString domain = address.section(u'@', 1);
-        if (address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
-            continue;
         // The blog "blog.shop.test" names "ann@shop.test".
-        if (domain == m_domain || (!m_config.Options.OwnDomainOnly && (domain.endsWith(u'.' + m_domain) || m_domain.endsWith(u'.' + domain))))
+        const bool isOwn = domain == m_domain
+            || (!m_config.Options.OwnDomainOnly && (domain.endsWith(u'.' + m_domain) || m_domain.endsWith(u'.' + domain)));
+        m_showsOwn |= isOwn;
+        if (m_excluded.contains(address.toLower()) || address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
+            continue;
+        if (isOwn) {
             addEMail(address, address.contains(forAll) ? 3 : 2);
-        else if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
+            continue;
+        }
+        if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;
+        if (place > m_ownersPlace && mayBeOwners.contains(address) && !isOtherFirm(domain)) {
+            m_owner = address;
+            m_ownersPlace = place;
+        }
     }
 }
 
 void TMyScanner::addEMail(const QString &address, int rating)
 {
-    if (!m_addresses.contains(address.toLower()))
-        m_addresses.insert(address.toLower(), {address, rating});
+    const auto isIt = [&](const Address &known) { return !known.text.compare(address, Qt::CaseInsensitive); };
+    if (!m_excluded.contains(address.toLower()) && std::ranges::none_of(m_addresses, isIt))
+        m_addresses += Address{address, rating};
 }
 
 void TMyScanner::addError(const TFetchedPage &page)
@@ -276,25 +325,16 @@ void TMyScanner::addError(const TFetchedPage &page)
     error.ErrorMessage += (page.Code == 404 ? tr("Page not found") : page.Error) + u"  ("_s + page.Url + u')';
 }
 
-QStringList TMyScanner::normalizeEMails() const
+QStringList TMyScanner::bestEMails()
 {
-    const QSet<QString> excluded = ExcludedAddresses();
-    QList<std::pair<int, QString>> rated;
-    for (const auto &[key, address] : m_addresses.asKeyValueRange()) {
-        if (!excluded.contains(key))
-            rated.emplaceBack(address.rating, key);
-    }
-    std::ranges::sort(rated, std::greater());
+    // Those that were found first stand where a site tells how to reach it, the others on its pages about data protection, jobs and the like.
+    std::ranges::stable_sort(m_addresses, std::greater(), &Address::rating);
     QStringList best;
-    const int most = std::max(0, m_config.Options.MaxEMails);
-    for (const auto &[rating, key] : rated.mid(0, most))
-        best += m_addresses[key].text;
-    if (best.isEmpty() && !m_config.Options.OwnDomainOnly) { // else they are its web designer's, or an authority's
-        best = m_elsewhere;
-        best.removeIf([&](const QString &address) { return excluded.contains(address.toLower()); });
-        best = best.mid(0, most);
-    }
-    return best;
+    for (const Address &address : std::as_const(m_addresses))
+        best += address.text;
+    if (best.isEmpty() && !m_showsOwn && !m_owner.isEmpty())
+        best += m_owner;
+    return best.mid(0, std::max(0, m_config.Options.MaxEMails));
 }
 
 QString TMyScanner::connectionSettings() const

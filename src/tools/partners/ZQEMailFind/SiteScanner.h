@@ -36,22 +36,30 @@ private:
         QString text;
         int rating;
     };
+    // An address at another domain is its owner's if it stands first where sites tell how to reach them. Behind it come the web designer's and
+    // the host's, and on other pages those of authorities and visitors.
+    enum Place { OtherPage, HomePage, ContactPage };
     bool mayGoOn() const;
     zqScanUtils::TFetchedPage load(const QString &url, const QString &sentBy = {});
     void lookUp();
     zqScanUtils::TFetchedPage loadHomePage();
     void crawl();
-    void search(const QString &text);
+    void search(const QString &text, Place place);
     void addEMail(const QString &address, int rating);
     void addError(const zqScanUtils::TFetchedPage &page);
-    QStringList normalizeEMails() const;
+    QStringList bestEMails();
     QString connectionSettings() const;
 
     const TZQEMiniMailFindConfig &m_config;
     const std::stop_token m_stop;
     const QString m_url, m_domain;
-    QHash<QString, Address> m_addresses; // by their lower case
-    QStringList m_elsewhere;             // at other domains, where only the site's own is wanted
+    QString m_home; // the domain to which it may have moved
+    const QSet<QString> m_excluded;
+    QList<Address> m_addresses; // in the order of the pages
+    QStringList m_elsewhere;    // at other domains
+    QString m_owner;            // the one of them that may be the owner's
+    Place m_ownersPlace = OtherPage;
+    bool m_showsOwn = false; // be they disguised, or not for letters: then the others are not the owner's
     TZQEMailFindSiteRecord m_result;
     int m_pages = 0;
 };

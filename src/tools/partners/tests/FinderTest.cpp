@@ -47,7 +47,9 @@ TEST(Addresses, AreCutOutOfPages)
     const struct { const char *what, *page, *found; } cases[] = {
         {"in a sentence", "Write to Ann.Lee@Shop.Test.", "Ann.Lee@shop.test"},
         {"with a plus", "<a href='mailto:a+b@shop.test?subject=x'>", "a+b@shop.test"},
-        {"escaped", "a&#64;shop.test mailto:%20b%40shop.test \\u003ec@shop.test", "a@shop.test b@shop.test c@shop.test"},
+        {"escaped", "a&#64;shop.test mailto:%20b%40shop.test \\u003ec\\u0040shop.test", "a@shop.test b@shop.test c@shop.test"},
+        {"escaped in part", "mailto:%69nfo@shop.test M%C3%BCller%40shop.test 100%ann@shop.test", "info@shop.test ann@shop.test"},
+        {"in a list", "<br>-ann@shop.test<br>bob＠shop.test", "ann@shop.test bob@shop.test"},
         {"quoted", "'o'brien@shop.test'", "o'brien@shop.test"},
         {"pictures and packages", "logo@2x.png /npm/lib@3.6.0 lib@1.2.min.js", ""},
         {"a log-in", "https://key@errors.test/1", ""},
@@ -65,17 +67,39 @@ TEST_F(Finder, KeepsTheBestAddressesOfASite)
     web.set("/", {.body = "x@other.test ann@SHOP.localhost Ann@shop.localhost bob@shop.localhost cy@mail.shop.localhost RATING@mail.ru "
                           "No-Reply@shop.localhost donotreply@shop.localhost privacy@shop.localhost <input type=email placeholder=you@example.org> "
                           "info@mysite.com max@mustermann.de"});
-    EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
-    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost");
-    EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");
+    EXPECT_EQ(find({.MaxEMails = 9}).EMails, "ann@shop.localhost,bob@shop.localhost");
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "ann@shop.localhost,bob@shop.localhost,cy@mail.shop.localhost");
+    EXPECT_EQ(find({.MaxEMails = 1}).EMails, "ann@shop.localhost");
     web.set("/", {.body = "<input placeholder='name@email.test'>Ann.Lee@mail.test, site by x@other.test, RATING@mail.ru"});
-    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test,x@other.test");
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "Ann.Lee@mail.test");
     web.set("/", {.body = "Site by x@other.test. Write to ann@shop.localhost"});
     EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}, "blog.shop").EMails, "ann@shop.localhost");
-    web.set("/", {.body = "Jobs@shop.localhost presse@shop.localhost info@shop.localhost retouren@shop.localhost service@shop.localhost"});
+    web.set("/", {.body = "<!-- old@shop.localhost --> Jobs@shop.localhost service@shop.localhost info@shop.localhost retouren@shop.localhost vorname.nachname@shop.localhost"});
     EXPECT_EQ(find({}).EMails, "info@shop.localhost,service@shop.localhost");
-    web.set("/", {.body = "info@shop.localhost"});
-    EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,support,sales,admin");
+    web.set("/", {.body = "<script><!--\ndocument.write('info@shop.localhost');\n//--></script>"});
+    EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,admin,support,sales");
+}
+
+TEST_F(Finder, TakesOnlyTheOwnersAddressAtAnotherDomain)
+{
+    const struct { const char *what; QByteArray home, contact, privacy; const char *found; } cases[] = {
+        {"a web designer in the footer", "info@designer.test", "<head><meta name=author content=x@designer.test></head>ann@mail.test info@designer.test", "office@authority.test", "ann@mail.test"},
+        {"a host", "Welcome", "Hosted by <a href='https://www.host.test/'>Host</a>, help@host.test", "office@authority.test", ""},
+        {"his other site", "Welcome", "<a href='https://shop-group.test/'>Group</a> ann@shop-group.test", "", "ann@shop-group.test"},
+        {"an own one for people only", "info (at) shop.localhost, site by x@designer.test", "", "", ""},
+        {"an own one for other letters", "info@designer.test", "", "privacy@shop.localhost", ""},
+    };
+    for (const auto &c : cases) {
+        web.set("/", {.body = c.home + "<a href=/privacy>Privacy</a><a href=/contact>Contact</a>"});
+        web.set("/contact", {.body = c.contact});
+        web.set("/privacy", {.body = c.privacy});
+        EXPECT_EQ(find({.OwnDomainOnly = false}).EMails, c.found) << c.what;
+    }
+    web.serve("/", [moved = "http://" + host("tea").toUtf8() + '/'](const WebRequest &request) {
+        return request.value("Host").startsWith("tea.") ? WebAnswer{.body = "<a href='" + moved + "'>Tea</a> ann@tea.localhost"}
+                                                        : WebAnswer{.status = 301, .lines = {"Location: " + moved}};
+    });
+    EXPECT_EQ(find({.OwnDomainOnly = false}).EMails, "ann@tea.localhost") << "where the site has moved";
 }
 
 TEST_F(Finder, ReadsFewPagesAndThePromisingOnesFirst)
@@ -96,6 +120,7 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
         {"an app", {.body = "<div id=app></div><script src=app.js></script>"}, 0, "A script fills"},
         {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to people only"},
         {"disguised", {.body = "info<b>(at)</b> shop.localhost, Datenschutzbeauftragter@shop.localhost"}, 0, "to people only"},
+        {"disguised by Joomla", {.body = "<span id=\"cloak5\">This address is protected</span>"}, 0, "to people only"},
         {"a free mailbox", {.body = "ann@gmail.com you@example.com"}, 0, "some at other domains: ann@gmail.com."},
         {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
         {"no page", {.status = 404}, 404, "Page not found  (http://www.shop"},
@@ -154,7 +179,7 @@ TEST_F(Finder, AsksOnlyTheLookupsThatHaveAHost)
     web.set("/data/details/", {.body = "a@x.test <div class=\"titleO\">Contact Info b@x.test <div class=\"titleO\">User Reviews for c@x.test"});
     web.set("/fcgi-bin/whois", {.body = "d@x.test %REFERRAL START e@x.test %%REFERRAL END f@x.test"});
     web.set("/apnic-bin/whois.pl", {.body = "g@x.test Further information h@x.test"});
-    const TZQEMailFindConfig config{.MaxEMails = 9, .UseSiteDetails = true, .UseWhois = true, .MaxPages = 3, .OwnDomainOnly = false};
+    TZQEMailFindConfig config{.MaxEMails = 9, .UseSiteDetails = true, .UseWhois = true, .MaxPages = 3, .OwnDomainOnly = false};
     EXPECT_FALSE(finder.Lookups().Whois);
     EXPECT_EQ(find(config).EMails, "own@shop.localhost");
 
@@ -162,8 +187,10 @@ TEST_F(Finder, AsksOnlyTheLookupsThatHaveAHost)
     for (const char *name : {"SiteDetailsHost", "RipeWhoisHost", "ApnicWhoisHost"})
         execute(data, "INSERT INTO VARS (VARNAME, VARVALUE) VALUES (:N, :V)", {{"N", name}, {"V", host(QString(name).toLower())}});
     web.forgetRequests();
-    EXPECT_EQ(find(config).EMails, "b@x.test,e@x.test,g@x.test"); // they have used up the pages
+    EXPECT_EQ(find(config).EMails, "b@x.test"); // they have used up the pages
     EXPECT_EQ(paths().first(), "/data/details/?url=www.shop.localhost");
+    config.OwnDomainOnly = true;
+    EXPECT_THAT(find(config).Error.ErrorMessage.toStdString(), testing::HasSubstr(": b@x.test, e@x.test, g@x.test."));
     execute(data, "DELETE FROM VARS WHERE VARNAME LIKE '%Host'");
 }
 

@@ -107,6 +107,14 @@ TEST_F(Rankings, WhatIsNotRankedSortsLast)
         built.Table->Sort(TeaShop::Beta, descending);
         EXPECT_THAT(rowsOf(tree).first().toStdString(), testing::StartsWith("black tea"));
     }
+    view(repMySite, rvByKey);
+    for (const int column : {colCompetition, colUrl}) {
+        for (const bool descending : {false, true}) {
+            built.Table->Sort(column, descending);
+            const QStringList rows = rowsOf(tree);
+            EXPECT_THAT(rows.value(rows.indexOf("white tea") + 1).toStdString(), testing::StartsWith("Alpha")) << column << descending;
+        }
+    }
 }
 
 TEST_F(Rankings, CompetitorsStandSideBySide)

@@ -172,7 +172,7 @@ bool TNotepane::transfer(qint64 size, const std::function<void(TFTPThread::TTran
     }
     if (!VT.Succeeded() && file.Began) {
         m_known.reset();
-        tell(tr("\"%1\" was cut off: only its beginning has arrived.").arg(Path));
+        tell(tr("\"%1\" was cut off: at most its beginning has arrived.").arg(Path));
     }
     return VT.Succeeded();
 }

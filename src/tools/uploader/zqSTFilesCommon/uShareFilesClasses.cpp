@@ -109,7 +109,7 @@ QStringList TFWVirtualTree::Failures() const
 {
     QStringList lines;
     for (const QString &target : CutOff)
-        lines += tr("\"%1\" was cut off: only its beginning has arrived.").arg(target);
+        lines += tr("\"%1\" was cut off: at most its beginning has arrived.").arg(target);
     lines += Failed;
     for (const QString &target : Skipped)
         lines += tr("\"%1\" was skipped: the existing file stays.").arg(target);

@@ -19,6 +19,12 @@ int compareNumbers(qint64 a, qint64 b)
     return (a > b) - (a < b);
 }
 
+// The largest first; where there is none or nobody knows it, last both ways.
+int compareCounts(qint64 a, qint64 b, TSortType type)
+{
+    return a && b ? compareNumbers(b, a) : LastBothWays(!a, !b, type);
+}
+
 struct TName
 {
     QString Text;
@@ -63,6 +69,11 @@ void fillUrl(const QString &stored, const QString &siteUrl, TCell &cell)
     } else {
         cell.text = tr("%1 (page not disclosed)").arg(stored);
     }
+}
+
+int compareUrls(const TUrlMap &urls, int a, int b, TSortType type)
+{
+    return a && b ? CompareText(urls.getWideById(a), urls.getWideById(b)) : LastBothWays(!a, !b, type);
 }
 
 bool isScanned(const TCmpData &row)
@@ -134,7 +145,7 @@ TDraw UrlsDraw(const TUrlMap &urls, const QString &siteUrl)
         if (id)
             fillUrl(urls.getAnsiById(int(id)), siteUrl, cell);
     };
-    return CellDraw(fill, [urls](qintptr a, qintptr b, TSortType) { return CompareText(urls.getWideById(int(a)), urls.getWideById(int(b))); });
+    return CellDraw(fill, [urls](qintptr a, qintptr b, TSortType type) { return compareUrls(urls, int(a), int(b), type); });
 }
 
 TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString &hintOfZero)
@@ -149,7 +160,7 @@ TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString
         if (*value == 0)
             cell.toolTip = hintOfZero;
     };
-    return CellDraw(fill, [values = metrics.Values](qintptr a, qintptr b, TSortType) { return compareNumbers(values.value(int(b)), values.value(int(a))); });
+    return CellDraw(fill, [values = metrics.Values](qintptr a, qintptr b, TSortType type) { return compareCounts(values.value(int(a)), values.value(int(b)), type); });
 }
 
 TDraw PosDraw(const TCmpDataArr &rows, TPosIcons icons, int TPlace::*number)
@@ -182,7 +193,7 @@ TDraw CountDraw(const TCmpDataArr &rows)
             MarkEarlier(cell, row.CompetitionDay);
         cell.toolTip = isScanned(row) ? tr("Double click to see competition history") : notScanned(row);
     };
-    return CellDraw(fill, [rows](qintptr a, qintptr b, TSortType) { return compareNumbers(rows[b].Competition, rows[a].Competition); });
+    return CellDraw(fill, [rows](qintptr a, qintptr b, TSortType type) { return compareCounts(rows[a].Competition, rows[b].Competition, type); });
 }
 
 TDraw UrlDraw(const TCmpDataArr &rows, const TUrlMap &urls, const QString &siteUrl)
@@ -201,7 +212,7 @@ TDraw UrlDraw(const TCmpDataArr &rows, const TUrlMap &urls, const QString &siteU
         if (row.Change() == chAdded || row.Change() == chDropped)
             cell.change = PositionChange(row.Current.Position, row.Compared.Position);
     };
-    return CellDraw(fill, [=](qintptr a, qintptr b, TSortType) { return CompareText(urls.getWideById(rows[a].Url), urls.getWideById(rows[b].Url)); });
+    return CellDraw(fill, [=](qintptr a, qintptr b, TSortType type) { return compareUrls(urls, rows[a].Url, rows[b].Url, type); });
 }
 
 } // namespace Posicore
