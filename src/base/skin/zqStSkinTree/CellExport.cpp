@@ -23,15 +23,22 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
     return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? locale.toString(change.by) : QString()) : QString();
 }
 
-QString TakeRemark(TCell &cell)
+QString TakeRemark(TCell &cell, const QLocale &locale)
 {
-    const qsizetype end = cell.text.indexOf(u" (");
-    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || ShownNumber({.text = cell.text.left(end), .value = cell.value}).isEmpty())
+    const bool isDay = cell.earlier.isValid();
+    const qsizetype end = isDay ? cell.text.lastIndexOf(u" (") : cell.text.indexOf(u" (");
+    if (end < 0 || !cell.text.endsWith(u')'))
         return {};
-    const QString remark = cell.text.sliced(end + 1);
-    if (!zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
+    const QString text = cell.text.first(end), remark = isDay ? u'(' + locale.toString(cell.earlier, QLocale::ShortFormat) + u')' : cell.text.sliced(end + 1);
+    if (!cell.below.isEmpty()) {
+        if (isDay)
+            cell.text = text + u' ' + remark;
         return {};
-    cell.text.truncate(end);
+    }
+    const bool isNumber = !zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty(); // alone, "(2)" is minus two to a spreadsheet
+    if (!isDay && (isNumber || ShownNumber({.text = text, .value = cell.value}).isEmpty()))
+        return {};
+    cell.text = text;
     return remark;
 }
 
