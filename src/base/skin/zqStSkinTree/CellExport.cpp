@@ -25,21 +25,19 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
 
 QString TakeRemark(TCell &cell, const QLocale &locale)
 {
-    const bool isDay = cell.earlier.isValid();
-    const qsizetype end = isDay ? cell.text.lastIndexOf(u" (") : cell.text.indexOf(u" (");
+    const qsizetype end = cell.text.indexOf(u" (");
     if (end < 0 || !cell.text.endsWith(u')'))
         return {};
-    const QString text = cell.text.first(end), remark = isDay ? u'(' + locale.toString(cell.earlier, QLocale::ShortFormat) + u')' : cell.text.sliced(end + 1);
-    if (!cell.below.isEmpty()) {
-        if (isDay)
-            cell.text = text + u' ' + remark;
+    const QString figure = cell.text.first(end);
+    QString remark = cell.text.sliced(end + 2).chopped(1);
+    if ((figure != u'-' && ShownNumber({.text = figure, .value = cell.value}).isEmpty())
+        || !zqUtils::PlainNumber(remark).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
         return {};
-    }
-    const bool isNumber = !zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty(); // alone, "(2)" is minus two to a spreadsheet
-    if (!isDay && (isNumber || ShownNumber({.text = text, .value = cell.value}).isEmpty()))
-        return {};
-    cell.text = text;
-    return remark;
+    if (const QDate day = QLocale().toDate(remark, QLocale::ShortFormat); day.isValid()) // of two figures for the year Qt makes 1926
+        remark = locale.toString(day.year() < 2000 ? day.addYears(100) : day, QLocale::ShortFormat);
+    remark = u'(' + remark + u')';
+    cell.text = cell.below.isEmpty() ? figure : figure + u' ' + remark;
+    return cell.below.isEmpty() ? remark : QString();
 }
 
 QColor ColorOfChange(const TChange &change)

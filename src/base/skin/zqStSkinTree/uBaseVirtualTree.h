@@ -1,7 +1,6 @@
 #pragma once
 // The rows of a TTree. See TreeCtrl.h.
 #include <QAbstractItemModel>
-#include <QDate>
 #include <QIcon>
 #include <QSet>
 #include <QVarLengthArray>
@@ -40,7 +39,6 @@ struct TCell
     QString style = {};            // of the skin's style sheet: "bold", "gray_text", "red"
     QString link = {};             // makes the text one: see TTree::OnNodeActiveExecute
     TChange change = {};
-    QDate earlier = {};            // the day of an older figure, which the text has in brackets behind it
     double bar = 0;                // before a number: its share of the column's largest
     QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway

@@ -122,7 +122,6 @@ void MarkEarlier(TCell &cell, QDate day)
 {
     cell.style = "gray_text";
     cell.text += QString(" (%1)").arg(JXSECmn::FormatDateShort(day));
-    cell.earlier = day;
 }
 
 void TChangesDataSubNode::FillSlicesInfo(TCell &cell)
