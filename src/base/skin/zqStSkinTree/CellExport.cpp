@@ -23,21 +23,22 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
     return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? locale.toString(change.by) : QString()) : QString();
 }
 
-QString TakeRemark(TCell &cell, const QLocale &locale)
+QString TakeRemark(TCell &cell)
 {
     const qsizetype end = cell.text.indexOf(u" (");
-    if (end < 0 || !cell.text.endsWith(u')'))
+    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || ShownNumber({.text = cell.text.left(end), .value = cell.value}).isEmpty())
         return {};
-    const QString figure = cell.text.first(end);
-    QString remark = cell.text.sliced(end + 2).chopped(1);
-    if ((figure != u'-' && ShownNumber({.text = figure, .value = cell.value}).isEmpty())
-        || !zqUtils::PlainNumber(remark).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
+    const QString remark = cell.text.sliced(end + 1);
+    if (!zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
         return {};
-    if (const QDate day = QLocale().toDate(remark, QLocale::ShortFormat); day.isValid()) // of two figures for the year Qt makes 1926
-        remark = locale.toString(day.year() < 2000 ? day.addYears(100) : day, QLocale::ShortFormat);
-    remark = u'(' + remark + u')';
-    cell.text = cell.below.isEmpty() ? figure : figure + u' ' + remark;
-    return cell.below.isEmpty() ? remark : QString();
+    cell.text.truncate(end);
+    return remark;
+}
+
+QDate DayOfRemark(const QString &remark)
+{
+    const QDate day = remark.isEmpty() ? QDate() : QLocale().toDate(remark.sliced(1).chopped(1), QLocale::ShortFormat);
+    return day.isValid() && day.year() < 2000 ? day.addYears(100) : day; // "26"
 }
 
 QColor ColorOfChange(const TChange &change)
