@@ -52,7 +52,7 @@ TEST(MetaKeywords, AreCountedByPage)
 TEST(MetaKeywords, NeedNoCommas)
 {
     const struct { QByteArray content; qsizetype count; } cases[] = {
-        {"green tea", 1}, {"green tea; black tea", 2}, {"شاي أخضر، قهوة", 2}, {"green tea; black tea, pots", 3}, {"loose green tea and black tea of the first harvest with pots and cups made by hand in small runs", 18}};
+        {"green tea", 1}, {"green tea; black tea", 2}, {"شاي أخضر، قهوة", 2}, {"green tea; black tea, pots", 3}, {"pot 1,5 l, green tea", 2}, {"loose green tea and black tea of the first harvest with pots and cups made by hand in small runs", 18}};
     for (const auto &c : cases) {
         WebServer server;
         server.set("/", {.body = "<meta name=keywords content='" + c.content + "'>"});
