@@ -62,7 +62,7 @@ bool FtpClient::open()
 {
     close();
     m_aborted.reset();
-    m_lacksMlst = false;
+    m_lacksMlst = m_filesPass = false;
     m_reply = {};
     if (changeFolder({}))
         return true;
@@ -382,6 +382,7 @@ bool FtpClient::perform(const Request &request)
     }
     if (result == CURLE_OK) {
         m_justLoggedIn &= wholePath;
+        m_filesPass |= bool(request.data);
         return true;
     }
     if (result == CURLE_ABORTED_BY_CALLBACK || m_aborted.isSet())
@@ -391,7 +392,7 @@ bool FtpClient::perform(const Request &request)
     if (result == CURLE_SEND_ERROR && m_upload == Upload::Accepted && request.sends && m_replyCode < 400)
         return fail(tr("The server takes no more of the file. Its disk may be full, or the connection has dropped."));
     const bool awaitsData = m_reply.code() == 227 || m_reply.code() == 229; // the server has named a port, and nothing was asked since
-    if (awaitsData && (result == CURLE_COULDNT_CONNECT || result == CURLE_OPERATION_TIMEDOUT))
+    if (!m_filesPass && awaitsData && (result == CURLE_COULDNT_CONNECT || result == CURLE_OPERATION_TIMEDOUT))
         return fail(tr("A firewall lets commands through, but no files. Try it without passive FTP, or ask the provider to open the passive ports."));
     return m_replyCode < 400 && fail(transferError(result, error));
 }

@@ -76,7 +76,7 @@ private:
     Event m_aborted{Event::Manual};
     QByteArray m_folder, m_toldFolder, m_cutListing;
     enum class Upload { None, Asked, Accepted } m_upload = Upload::None;
-    bool m_justLoggedIn = false, m_lacksMlst = false;
+    bool m_justLoggedIn = false, m_lacksMlst = false, m_filesPass = false; // no firewall stops them
     int m_replyCode = 0;
     QString m_replyText, m_refusal; // the first one of several commands, though others have followed
     bool m_anyAnswerWillDo = false; // to the last command

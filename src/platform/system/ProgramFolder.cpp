@@ -170,8 +170,11 @@ QStringList updateProgramFolder(const QString &shipped)
     QMultiHash<QString, QByteArray> brought;
     for (const Sum &file : sums(last))
         brought.insert(file.path, file.sum);
-    const bool isUpdatedFurther = Registry::value(QStringLiteral("Software\\Sorvane\\Core"), QStringLiteral("DBRevision")).toInt()
-        > IniFile(shipped + QStringLiteral("/BIN/revisions.ini")).value(QStringLiteral("Core"), QStringLiteral("DBRevision")).toInt();
+    const QString core = QStringLiteral("Software\\Sorvane\\Core"), revision = QStringLiteral("DBRevision");
+    if (!QFile::exists(folder + QStringLiteral("DB/sekb.qdb"))) // or the shipped rules would count as the updated ones
+        Registry::removeValue(core, revision);
+    const bool isUpdatedFurther = Registry::value(core, revision).toInt()
+        > IniFile(shipped + QStringLiteral("/BIN/revisions.ini")).value(QStringLiteral("Core"), revision).toInt();
     QStringList copied, lost;
     const auto copyOf = [](const QString &target) { return QString(target + QStringLiteral(".new")); };
     const auto removal = qScopeGuard([&] { // after a failure, which mostly is a full disk

@@ -214,6 +214,10 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
     platform::Registry::setValue(core, revision, 5000);
     ship("3b");
     EXPECT_THAT(found(), ElementsAre("3b", "edited", "mine", "3b", "updated", "updated"));
+    QFile::remove(inFolder(names[5])); // it was damaged
+    ship("3b");
+    EXPECT_THAT(found(), ElementsAre("3b", "edited", "mine", "3b", "updated", "3b"));
+    EXPECT_FALSE(platform::Registry::value(core, revision).isValid());
     platform::Registry::setValue(core, revision, 998); // a restored backup has brought older rules
     ship("3");
     EXPECT_THAT(found(), ElementsAre("3", "edited", "mine", "3", "3", "3"));

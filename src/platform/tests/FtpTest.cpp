@@ -114,8 +114,9 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     server.intercept([](FtpServer::Session &s) {
         return s.verb == "EPSV" ? s.say("229 Passive (|||1|)") : s.verb == "PASV" && s.say("227 Passive (127,0,0,1,0,1)"); // where nobody listens
     });
-    EXPECT_FALSE(client.list());
-    EXPECT_THAT(client.replyText().toStdString(), testing::HasSubstr("firewall"));
+    EXPECT_FALSE(client.list() || client.replyText().contains("firewall")) << "which has let files pass before";
+    ASSERT_TRUE(client.open());
+    EXPECT_TRUE(!client.list() && client.replyText().contains("firewall")) << client.replyText();
 
     server.intercept([](FtpServer::Session &s) { return s.verb == "RNFR" && s.hangUp(); });
     EXPECT_FALSE(client.command({"RNFR a"}));
