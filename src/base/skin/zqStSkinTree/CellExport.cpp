@@ -35,6 +35,12 @@ QString TakeRemark(TCell &cell)
     return remark;
 }
 
+QDate DayOfRemark(const QString &remark)
+{
+    const QDate day = remark.isEmpty() ? QDate() : QLocale().toDate(remark.sliced(1).chopped(1), QLocale::ShortFormat);
+    return day.isValid() && day.year() < 2000 ? day.addYears(100) : day; // "26"
+}
+
 QColor ColorOfChange(const TChange &change)
 {
     return SkinManager().getColor(change.kind == TChange::Up || change.kind == TChange::Added ? "ok" : "err");

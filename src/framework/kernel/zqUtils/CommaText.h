@@ -11,5 +11,7 @@ QStringList SplitCommaText(QStringView text);
 QString CommaTextValue(QStringView text, QStringView name);
 // What a page's META tag names, each once. Some pages put semicolons between them, some nothing but blanks.
 QStringList SplitMetaKeywords(const QString &content);
+// A pattern of the commas that part a list's keywords. Those of "Matratze 1,40" don't, unless the others have no blanks behind them either.
+QString KeywordComma(const QString &list);
 
 } // namespace zqUtils

@@ -39,12 +39,12 @@ QString clipboardCell(const TViewData &view, TMeasure measure, int id)
 QStringList ParseKeywordText(const QString &text)
 {
     static const QRegularExpression row("[^\r\n]+");
-    static const QRegularExpression piece(R"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$))re"
-                                          R"re(|[^,;\r\n]++(?:(?<=\d),(?=\d{1,3}(?!\d))[^,;\r\n]++)*)re"); // "Matratze 1,40" is one keyword
     constexpr auto wanted = zqUtils::Texts::Phrases;
     const QString copied = zqUtils::CsvAsCopied(text, wanted);
     const bool isTable = std::ranges::all_of(copied.split(u'\n', Qt::SkipEmptyParts), [](const QString &line) { return line.contains(u'\t'); });
     const QString column = zqUtils::TextColumn(copied, wanted);
+    const QRegularExpression piece(uR"re([ \t]*+"((?:[^",;\r\n]|"")*+[,;](?:[^"\r\n]|"")*+)"[ \t]*+(?=[,;\r\n]|$)|(?:(?!;|%1)[^\r\n])++)re"_qs
+                                       .arg(zqUtils::KeywordComma(column)));
     QStringList keywords;
     for (const QRegularExpressionMatch &found : (isTable ? row : piece).globalMatch(column)) {
         const QString phrase = found.hasCaptured(1) ? found.captured(1).replace("\"\"", "\"") : found.captured();
@@ -123,7 +123,7 @@ QString ClipboardText(const TViewData &view, const QList<int> &ids, bool allColu
 QStringList TypedPhrases(const QString &text)
 {
     QMap<QString, QString> phrases;
-    for (const QString &part : text.split(u',')) {
+    for (const QString &part : text.split(QRegularExpression(zqUtils::KeywordComma(text)))) {
         if (const QString phrase = NormalizeSpaces(part); !phrase.isEmpty() && !phrases.contains(phrase.toCaseFolded()))
             phrases[phrase.toCaseFolded()] = phrase;
     }
