@@ -96,6 +96,8 @@ ExportedCell Content::cell(const TNode &node, int index) const
     TCell cell = items.cell(node, index);
     ExportedCell out;
     out.remark = TakeRemark(cell);
+    if (const QDate day = DayOfRemark(out.remark); day.isValid())
+        out.remark = u'(' + dateText(day, m_options.locale) + u')';
     out.text = cell.translate && m_options.translator ? m_options.translator(cell.text) : cell.text;
     if (!cell.below.isEmpty())
         out.text += u'\n' + cell.below;

@@ -1,4 +1,5 @@
 #include "JXSEBaseDlg/CountHistory.h"
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "JXSEBaseDlg/TableHistory.h"
 #include "JXSECmn/Comparison.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -34,7 +35,7 @@ public:
                 else
                     FillChangesCell(cell, cells->at(i).first, cells->at(i).second, lower);
             };
-            AddDrawnColumn(table, engine.Id, engine.Name, 190, Draw(fill, [cells = m_cells](qintptr i) { return cells->at(i).first; }), Qt::AlignRight, level);
+            AddDrawnColumn(table, engine.Id, engine.Name, 190, Draw(fill, [cells = m_cells](qintptr i) { return KnownCount(cells->at(i).first); }), Qt::AlignRight, level);
         }
     }
 

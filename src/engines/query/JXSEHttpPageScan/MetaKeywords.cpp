@@ -67,6 +67,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     QSet<QString> seen, counted; // several addresses can lead to one page
     const qsizetype before = keywords.size();
     bool isRead = false;
+    QStringList unreadLinks; // why; those that have gone have no keywords
     const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
         QList<TPageRequest> requests;
         for (const TPageRequest &page : wanted) {
@@ -87,10 +88,12 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
             Page read;
             if (counts)
                 read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
-            return [&, counts, read, index = page.Index, error = page.Error] {
+            return [&, counts, read, index = page.Index, code = page.Code, error = page.Error] {
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
                     *unread += requests[index].Url + ": " + error;
+                if (areLinks && code >= 400 && code != 404 && code != 410)
+                    unreadLinks += error;
                 pages[index] = read;
                 tellOf(index + 1);
             };
@@ -109,6 +112,8 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     for (const QString &address : addresses)
         start += {address};
     scan(scan(start, false), true);
+    if (unread && !unreadLinks.isEmpty())
+        *unread += tr("%1 of the pages behind their links: %2").arg(unreadLinks.size()).arg(unreadLinks.first());
     return isRead ? int(keywords.size() - before) : -1;
 }
 

@@ -21,6 +21,9 @@ TEST(MetaKeywords, AreCountedByPage)
     server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
     server.set("/old", {.status = 301, .lines = {"Location: /b"}});
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
+    server.set("/busy", {.body = "<meta name=keywords content=tea><a href=/1>1</a><a href=/2>2</a><a href=/missing>3</a>"});
+    server.set("/1", {.status = 500});
+    server.set("/2", {.status = 500});
 
     QStringList read;
     QList<TMetaKeyword> keywords;
@@ -36,6 +39,9 @@ TEST(MetaKeywords, AreCountedByPage)
     QStringList unread;
     EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}, &unread), -1);
     EXPECT_EQ(unread, QStringList(server.url("/missing") + ": The server answered: 404 Not Found"));
+    unread.clear();
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/busy")}, true, keywords, progress, {}, &unread), 1);
+    EXPECT_EQ(unread, QStringList("2 of the pages behind their links: The server answered: 500 Internal Server Error"));
     read.clear();
     std::stop_source stop;
     stop.request_stop();

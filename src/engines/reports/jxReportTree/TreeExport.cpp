@@ -57,7 +57,7 @@ private:
     void addRows(TXmlNode parent, const QString &name, std::span<TNode *const> nodes);
     void countPictures(std::span<TNode *const> nodes);
     void addCell(TXmlNode object, const TNode &node, int column);
-    void addText(TXmlNode object, const TCell &cell);
+    TXmlNode addText(TXmlNode object, const TCell &cell);
     void addChange(TXmlNode object, const TChange &change);
     void addPicture(TXmlNode object, const QIcon &picture);
     QString address(const TCell &cell) const;
@@ -159,13 +159,16 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
         addText(object, cell);
     if (cell.below.isEmpty())
         addChange(object, cell.change);
-    if (!remark.isEmpty())
-        addText(object, {.text = remark, .style = cell.style});
+    if (!remark.isEmpty()) {
+        TXmlNode text = addText(object, {.text = remark, .style = cell.style});
+        if (const QDate day = zqStSkinTree::DayOfRemark(remark); day.isValid())
+            text.SetAttrValue("render_nodetext", ": '('+format('%d{ddddd}','" + day.toString(Qt::ISODate) + "')+')'");
+    }
     for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
         item.SetAttrValue("align", alignment(cell.align ? cell.align : items.columns()[size_t(column)].align));
 }
 
-void TreeExport::addText(TXmlNode object, const TCell &cell)
+TXmlNode TreeExport::addText(TXmlNode object, const TCell &cell)
 {
     TXmlNode text = object.AppendElement("text");
     QString value = cell.text, format;
@@ -192,6 +195,7 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
         const auto &look = zqStSkins::getStyle(cell.style)->Normal;
         text.SetAttrValue("style", "color: " + ColorToHTML(look.Text) + (look.Font.bold() ? "; font-weight: bold" : ""));
     }
+    return text;
 }
 
 // Commands of the tool's own mean nothing in a report, nor do scripts that a page had for a link.

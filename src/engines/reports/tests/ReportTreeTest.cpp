@@ -109,6 +109,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     EXPECT_EQ(sheet.value(0, row + 1), "2024");
     EXPECT_EQ(sheet.value(1, row + 1), 1.234);
     EXPECT_EQ(sheet.value(1, row + 2), 2000.0);
+    EXPECT_EQ(sheet.value(2, row + 2).toString(), "(9 Mar 2026)");
 
     TTree copy; // which is exported in its turn
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);

@@ -4,6 +4,7 @@
 #include "platform/system/Remember.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include <QHeaderView>
 #include <QPushButton>
 #include <QTableWidget>
@@ -83,6 +84,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, const QStr
     QStringList names = missedActionNames();
     if (!backup.isEmpty())
         names[0] = tr("Run now");
+    const QHash<int, QString> projects = zqVaxoCtrls::ProjectCaptions();
     for (int row = 0; row < missed.size(); ++row) {
         ITaskDefinition &definition = *missed[row].definition;
         const auto &tool = definition.PluginHelper()->Info();
@@ -92,7 +94,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, const QStr
         platform::attempt([&] { what = taskText(*definition.Task()); }); // one that can't be read tells so when it runs
         m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), what));
         m_table->item(row, 0)->setToolTip(tool.longCaption);
-        m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
+        m_table->setItem(row, 1, new QTableWidgetItem(site ? projects[site->GetId()] : QString()));
         m_table->setItem(row, 2, new QTableWidgetItem(TimeStampToStr(time)));
         auto *actions = new QComboBox;
         actions->addItems(names);

@@ -122,7 +122,8 @@ private:
 
     void removeMask()
     {
-        if (QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete this URL mask(s)?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+        if (QMessageBox::question(this, tr("Confirmation"), tr("Do you really want to delete this URL mask(s)?"), QMessageBox::Ok | QMessageBox::Cancel,
+                                  QMessageBox::Cancel) != QMessageBox::Ok)
             return;
         const int row = m_grid->CurrentRow();
         masks.removeAt(row);

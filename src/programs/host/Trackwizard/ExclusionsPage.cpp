@@ -76,7 +76,8 @@ private:
 
     void removeRows()
     {
-        if (QMessageBox::question(window(), tr("Confirmation"), tr("Do you want to delete this IP address(es)?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+        if (QMessageBox::question(window(), tr("Confirmation"), tr("Do you want to delete this IP address(es)?"), QMessageBox::Ok | QMessageBox::Cancel,
+                                  QMessageBox::Cancel) != QMessageBox::Ok)
             return;
         for (const TNode *node : getSelected())
             m_rows[node->data] = {};

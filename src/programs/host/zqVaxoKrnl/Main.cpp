@@ -155,8 +155,8 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
         OpenHostLink(link.toString());
     });
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager &session) {
-        m_sessionEnds = true;
-        if (!MayLogOut([&] { return session.allowsInteraction(); }))
+        m_sessionEnds = MayLogOut([&] { return session.allowsInteraction(); });
+        if (!m_sessionEnds)
             session.cancel();
     });
     // A desktop that opens again what was open at the log-out would start this program, without due backups and the check after a crash.

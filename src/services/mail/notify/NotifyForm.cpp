@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include <QMenu>
 #include <QPointer>
 
@@ -90,7 +91,7 @@ private:
         m_balloon->setStyle(level.style);
         m_balloon->setCaption("Sorvane: " + level.caption);
         const auto site = record.projectId > 0 ? core::SiteManager()->ById(record.projectId) : nullptr;
-        const QString whose = site ? "<b>" + site->GetDescription().toHtmlEscaped() + "</b><br>" : QString(); // another one may be open
+        const QString whose = site ? "<b>" + zqVaxoCtrls::ProjectCaptions()[site->GetId()].toHtmlEscaped() + "</b><br>" : QString(); // another one may be open
         m_balloon->setText(page("_notification.html", whose + record.text), pageFolder());
         m_balloon->setMessages(int(m_index), int(m_items.size()));
         m_first->setEnabled(m_index > 0);

@@ -273,11 +273,16 @@ bool TfmMonitoring::CloseQuery()
         showState();
         return false;
     }
-    if (mayDropEdits())
+    if (core::Host()->sessionEnds() || mayDropEdits()) // SaveQuery() has asked
         return true;
     KeepHostOpen();
     showState();
     return false;
+}
+
+bool TfmMonitoring::SaveQuery(const std::function<bool()> &mayAsk)
+{
+    return !m_setup || !m_setup->HasEdits() || !mayAsk() || mayDropEdits();
 }
 
 } // namespace monitoring

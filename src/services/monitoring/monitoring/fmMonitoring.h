@@ -31,6 +31,7 @@ public:
 
     void StartUp() override;
     bool CloseQuery() override;
+    bool SaveQuery(const std::function<bool()> &mayAsk) override;
     void SetProject(const Ref<core::ISiteGeneric> &project) override;
     void SaveLayout(const Ref<core::InamedValues> &) override {}
     void ApplyLayout(const Ref<core::InamedValues> &values) override;

@@ -1,4 +1,6 @@
 #include "Monitored.h"
+#include "core/Corebase.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "jxReportOnline/Online.h"
@@ -254,7 +256,16 @@ TEST_F(MonitoringWindow, KeepsEditsUntilTheServiceHasThem)
     for (const auto button : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
         answer("Confirm", button);
         EXPECT_EQ(window->CloseQuery(), button == QDialogButtonBox::Yes);
+        answer("Confirm", button);
+        EXPECT_EQ(window->SaveQuery([] { return true; }), button == QDialogButtonBox::Yes) << "before a log-out";
     }
+    struct LoggingOut : Object<core::IHost>
+    {
+        bool sessionEnds() override { return true; }
+    };
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_TRUE(window->CloseQuery()) << "a question would keep the other tools from saving";
+    core::Core()->Register("host", {});
 
     service.next("mntControl", {.status = 5, .delay = 100ms});
     the("acApplyServices").click();

@@ -123,7 +123,7 @@ QString ClipboardText(const TViewData &view, const QList<int> &ids, bool allColu
 QStringList TypedPhrases(const QString &text)
 {
     QMap<QString, QString> phrases;
-    for (const QString &part : text.split(u',')) {
+    for (const QString &part : text.split(QRegularExpression(zqUtils::KeywordComma(text)))) {
         if (const QString phrase = NormalizeSpaces(part); !phrase.isEmpty() && !phrases.contains(phrase.toCaseFolded()))
             phrases[phrase.toCaseFolded()] = phrase;
     }

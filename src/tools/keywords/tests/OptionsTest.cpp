@@ -115,6 +115,7 @@ TEST(Texts, BecomeKeywords)
     EXPECT_EQ(ParseKeywordText("green tea; oolong;\"tea; red\"\r\nLeeds;York"), (QStringList{"green tea", "oolong", "tea; red", "Leeds", "York"})) << "semicolons";
     EXPECT_EQ(ParseKeywordText("Matratze 1,40 x 2,00, Bett,10,000 steps,4711,4712"), (QStringList{"Matratze 1,40 x 2,00", "Bett", "10,000 steps", "4711", "4712"})) << "commas in numbers";
     EXPECT_EQ(ParseKeywordText("top 10,24 stunden pflege,tagespflege"), (QStringList{"top 10", "24 stunden pflege", "tagespflege"})) << "numbers beside commas";
+    EXPECT_EQ(TypedPhrases("tea, Matratze 1,40"), (QStringList{"Matratze 1,40", "tea"}));
     EXPECT_EQ(SearchKey(vwSpy, "b,  a  c ,B", 1), SearchKey(vwSpy, "a c,b", 2));
     EXPECT_NE(SearchKey(vwSpy, "a", 1), SearchKey(vwSuggestions, "a", 1));
     EXPECT_NE(SearchKey(vwSpy, "緑", 1), SearchKey(vwSpy, "茶", 1));

@@ -27,7 +27,7 @@ QString WithNewKeywords(const QString &list, const QStringList &keywords)
 {
     QStringList all;
     for (const QString &line : list.split(u'\n')) { // as loaded files have them
-        for (const QString &keyword : line.split(u','))
+        for (const QString &keyword : line.split(QRegularExpression(zqUtils::KeywordComma(line))))
             all += keyword.simplified();
     }
     const qsizetype old = all.size();

@@ -122,6 +122,7 @@ TEST(PageData, AddsToTheListOfKeywords)
     EXPECT_EQ(WithKeywords(" tea , ", " cups\n"), "tea, cups");
     EXPECT_EQ(WithKeywords("tea,", " \n"), "tea,");
     EXPECT_EQ(WithNewKeywords("Green Tea", {"green tea", "pots", "Pots"}), "Green Tea, pots");
+    EXPECT_EQ(WithNewKeywords("Teapot 1,5 l", {"teapot 1,5 l"}), "Teapot 1,5 l");
     EXPECT_EQ(WithNewKeywords("green tea\nTea pots", {"tea", "tea pots"}), "green tea\nTea pots, tea");
 }
 

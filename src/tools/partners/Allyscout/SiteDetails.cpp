@@ -4,6 +4,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allycore/ScanDetails.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include <QDesktopServices>
@@ -36,7 +37,7 @@ QLayout *sheetOf(const QList<FormLine> &lines)
 
 TCell pageCell(const QString &url)
 {
-    return {.text = url, .link = WithScheme(url)};
+    return {.text = zqUTF::ReadableUrl(url), .link = WithScheme(url)};
 }
 
 class TSiteDetailsForm : public zqdlgs::TdlgSimple1

@@ -6,6 +6,7 @@
 #include "Allyscout/TrackDetails.h"
 #include "AllyscoutProfile/AgreementManager.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QMenu>
 #include <QMessageBox>
 
@@ -143,7 +144,7 @@ private:
             };
             return column;
         };
-        const auto page = [](bool counts, const QString &url) { return counts ? TCell{.text = url, .link = WithScheme(url)} : TCell(); };
+        const auto page = [](bool counts, const QString &url) { return counts ? TCell{.text = zqUTF::ReadableUrl(url), .link = WithScheme(url)} : TCell(); };
         TColumn site = m_list->DomainColumn(), notes = m_list->NotesColumn();
         site.width = 210;
         notes.stretch = false;

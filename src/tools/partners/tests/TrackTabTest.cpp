@@ -163,7 +163,7 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
             control<QComboBox>(editor, "cbLinkText").setCurrentText("Has the words");
             control<TTree>(editor, "lstEngines").Root()->children().front()->setCheck(Qt::Checked);
             shoot(editor, "agreement");
-            for (const auto &[name, text] : {std::pair("edPartnerFrom", "ftp://blog.test/"), {"edPartnerFrom", " blog.test/links?page=2 "}}) {
+            for (const auto &[name, text] : {std::pair("edPartnerFrom", "ftp://blog.test/"), {"edPartnerFrom", " blog.test/%D1%87%D0%B0%D0%B9?page=2 "}}) {
                 control<QLineEdit>(editor, name).setText(text);
                 press(editor, QDialogButtonBox::Ok);
                 ASSERT_TRUE(editor.isVisible()) << "a wrong address, then no words";
@@ -176,7 +176,7 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
         manager.reject();
     });
     tab->Start();
-    EXPECT_THAT(linesOf(list(), {0, 3, 4}), ElementsAre("blog.test | Reciprocal | blog.test/links?page=2"));
+    EXPECT_THAT(linesOf(list(), {0, 3, 4}), ElementsAre("blog.test | Reciprocal | blog.test/чай?page=2"));
     const TjxPartnerAgreement agreement = stored(GetCheckedAgreements(projectId).at(0));
     EXPECT_EQ(agreement.Terms.LinkKeywords, "tea");
     EXPECT_EQ(agreement.IndexEngines.size(), 1);

@@ -33,7 +33,7 @@ Ref<zqTreeTable::ITreeTable> TCountReport::BuildTable() const
     AddDrawnColumn(*table, 0, tr("Web pages"), 260, PhraseDraw(Record));
     for (const TJXSEDescription &engine : ShownEngines(Record)) {
         const auto draw = Draw([report, se = engine.Id](qintptr phrase, TCell &cell) { fillCount(*report, {se, int(phrase)}, cell); },
-                               [report, se = engine.Id](qintptr phrase) { return report->Counts->Last({se, int(phrase)}).Count; });
+                               [report, se = engine.Id](qintptr phrase) { return KnownCount(report->Counts->Last({se, int(phrase)}).Count); });
         AddDrawnColumn(*table, engine.Id, engine.Name, 170, draw, Qt::AlignRight);
     }
     for (const int phrase : Record.PhraseIds) {

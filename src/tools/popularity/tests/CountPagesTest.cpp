@@ -124,6 +124,10 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
     tool.waitUntilIdle();
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 0");
     EXPECT_THAT(chart(tool), ElementsAre("Last scan: 24 5"));
+    for (const auto order : {zqStSkinTree::stASC, zqStSkinTree::stDesc}) {
+        tree.Sort(1, order);
+        EXPECT_THAT(tool.rows().last().toStdString(), HasSubstr("Not scanned")) << "what nobody knows stays last";
+    }
 }
 
 TEST_F(CountPages, StopBeingPrinted)

@@ -1,11 +1,11 @@
 #include "scheduler/Common.h"
 #include "core/Coreinst.h"
-#include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "zqdlgs/TypedText.h"
 #include <QCheckBox>
 #include <QPlainTextEdit>
@@ -24,7 +24,7 @@ Ref<Timetabstub::IScheduler> engine()
 QString projectName(const Timetabstub::ITaskDefinition &definition)
 {
     const auto site = definition.Site();
-    return !site ? QString() : site->GetDescription().isEmpty() ? platform::readableUrl(site->GetUrl()) : site->GetDescription();
+    return site ? zqVaxoCtrls::ProjectCaptions()[site->GetId()] : QString();
 }
 
 QPlainTextEdit *memo(QString &value)

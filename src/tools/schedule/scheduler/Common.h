@@ -15,7 +15,7 @@ namespace scheduler {
 using Definition = Ref<Timetabstub::ITaskDefinition>;
 
 Ref<Timetabstub::IScheduler> engine(); // throws when there is none
-QString projectName(const Timetabstub::ITaskDefinition &definition); // its description, else its address
+QString projectName(const Timetabstub::ITaskDefinition &definition); // as all lists have it
 
 inline constexpr char ResetFiltersQuestion[] = "scheduler_auto_reset_filter"; // its name for Coreforms/DSAMsg.h
 constexpr int LongestText = 2000;

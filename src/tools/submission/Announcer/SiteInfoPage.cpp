@@ -2,6 +2,7 @@
 #include "Announcer/SetupPages.h"
 #include "core/Coreinst.h"
 #include "zqStSkins/Pictures.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -22,6 +23,7 @@ public:
         m_tree->setHeaderHidden(true);
         m_tree->setEmptyText(tr("There are no Sorvane projects with Site General Info"));
         QMap<QString, TNode *> folders;
+        const QHash<int, QString> captions = zqVaxoCtrls::ProjectCaptions();
         for (const auto &project : core::SiteManager()->Projects()) {
             if (project->GetId() == ownProject || !m_infos.contains(project->GetId()))
                 continue;
@@ -29,7 +31,7 @@ public:
             TNode *&folder = folders[name];
             if (!folder)
                 folder = m_tree->add({TCell{.text = name, .pictures = {zqStSkins::icon("main/folders/folder-opened")}}});
-            folder->add({TCell{.text = project->GetDescription(), .pictures = {zqStSkins::icon("main/mimetypes/site")}}}, project->GetId());
+            folder->add({TCell{.text = captions[project->GetId()], .pictures = {zqStSkins::icon("main/mimetypes/site")}}}, project->GetId());
         }
         m_tree->expandAll();
         setContent(column({text(tr("Please choose a website with the general information already present in the Submission tool:")), grow(m_tree)}));

@@ -2,6 +2,7 @@
 #include "core/Jobs.h"
 #include "framework/contracts/Hubcfg.h"
 #include "jxplugincommon/jxplugincommon.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QRandomGenerator>
@@ -231,7 +232,7 @@ TValues TSubJob::valuesOf(const TSubData &engine, const TPage &page)
         LivePage &live = m_livePages[page.Address];
         lock.unlock();
         std::call_once(live.read, [&] {
-            post(StatusMessage, tr("Populate page ") + page.Address);
+            post(StatusMessage, tr("Populate page ") + platform::readableUrl(page.Address));
             try {
                 live.tags = PopulateUrlTags(m_worker.stopToken(), m_config.Interactive, page.Address, m_connection);
             } catch (const Exception &error) { // what is stored has to do
@@ -265,7 +266,7 @@ TOutcome TSubJob::emulate(const TSubData &engine)
 
 TOutcome TSubJob::send(const TSubData &engine, const Item &item)
 {
-    post(StatusMessage, tr("Submitting ") + item.page.Address + "  to " + engine.SENAME + (item.attempt > 1 ? tr(" again") : QString()));
+    post(StatusMessage, tr("Submitting ") + platform::readableUrl(item.page.Address) + "  to " + engine.SENAME + (item.attempt > 1 ? tr(" again") : QString()));
     post(EngineBegins, engine.SENAME);
     THandRegister builder(m_connection, m_config.Interactive, m_worker.stopToken());
     builder.VisitHomePage = m_emulation.VisitSEHomePagesBeforeSubmission && item.attempt == 1;

@@ -213,6 +213,24 @@ TEST_F(SubmissionWindow, KeepsWhatIsTypedWhenTheSessionEnds)
     EXPECT_EQ(shop.data().Settings().Info["Contact"], "Anna");
 }
 
+TEST_F(SubmissionWindow, ImportsTheDetailsOfTheClientWhoIsMeant)
+{
+    SubmittedShop other; // it is called "Tea", too
+    other.fillIn({});
+    open();
+    inDialog("Import of submission information", [&](QDialog &dialog) {
+        const TTree &projects = control<TTree>(dialog, "ImportProjectsTree");
+        QStringList names;
+        for (const TNode *folder : projects.Root()->shown()) {
+            for (const TNode *row : folder->shown())
+                names += projects.Items().cell(*row, 0).text;
+        }
+        EXPECT_TRUE(names.contains("Tea (" + other.site.address() + ')')) << names.join(u'\n').toStdString();
+        dialog.reject();
+    });
+    the("acImportInfo").click();
+}
+
 TEST_F(SubmissionWindow, ListsNoPagesThatAreClosedToSearchEngines)
 {
     open();

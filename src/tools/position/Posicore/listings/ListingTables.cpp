@@ -105,7 +105,7 @@ TListingTable indexation(const TListingData &data, const QString &layoutKey)
     ITreeTable &table = *made.Table;
     AddDrawnColumn(table, 0, tr("Web pages"), 260, SiteLinkDraw(selection));
     const auto count = Draw([&data](qintptr query, TCell &cell) { fillCount(data, int(query), cell); },
-                            [&data](qintptr query) { return data.Last(int(query)).Total; });
+                            [&data](qintptr query) { return JXSEBaseDlg::KnownCount(data.Last(int(query)).Total); });
     for (const TEngine &engine : ShownEngines(selection)) {
         AddDrawnColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
         for (const TPhrase &site : data.Days().isEmpty() ? QList<TPhrase>() : selection.Competitors) {
