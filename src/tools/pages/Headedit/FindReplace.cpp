@@ -110,8 +110,10 @@ QWidget *TFindReplacePanel::makeSteps()
     m_before = named("reReplacingBefore", new QPlainTextEdit);
     m_before->setReadOnly(true);
     m_after = named("reReplacingAfter", new QPlainTextEdit);
-    m_before->setFixedHeight(120);
-    m_after->setFixedHeight(120);
+    for (QPlainTextEdit *view : {m_before, m_after}) {
+        view->setFixedHeight(120);
+        view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // one that came with the text would wrap it anew, and move the match away
+    }
     auto views = row(
         {grow(field(tr("Before replacement:"), m_before)), space(8), grow(field(tr("After replacement:"), m_after))});
     views->setContentsMargins(10, 12, 10, 12);

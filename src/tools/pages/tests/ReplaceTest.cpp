@@ -178,6 +178,24 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
     EXPECT_EQ(m_changed.size(), 3);
 }
 
+TEST_F(ReplacePanel, ShowsTheFirstMatchOfALongParagraph)
+{
+    const QByteArray links = QByteArray("<li><a href=\"/tea/green.html\">Green tea</a></li>").repeated(40);
+    platform::writeFile(m_pages.files[0], links + "<p>old shop " + QByteArray("and tea ").repeated(60) + "</p>");
+    m_panel.resize(900, 600);
+    m_panel.show();
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    click("btnStepByStepReplace");
+    EXPECT_THAT(steps().toStdString(), testing::HasSubstr("old shop"));
+    QCoreApplication::processEvents();
+    for (const char *name : {"reReplacingBefore", "reReplacingAfter"}) {
+        const auto *view = find<QPlainTextEdit>(name);
+        EXPECT_TRUE(view->viewport()->rect().contains(view->cursorRect())) << name;
+    }
+    click("btnCancelReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+}
+
 TEST_F(ReplacePanel, TakesADoubleClickForOneAnswer)
 {
     showFirstMatch();
