@@ -239,6 +239,10 @@ TEST(Score, PageShowsItsViewsAndDetails)
     details->Bind(&tree);
     details->SortSaved();
     EXPECT_EQ(ToolWindow::rows(tree), QStringList({"black tea|10|0", "green tea|80|0", "white tea|40|Not scanned"}));
+    for (const bool descending : {false, true}) {
+        details->Sort(TeaShop::Beta, descending);
+        EXPECT_EQ(ToolWindow::rows(tree).last(), "white tea|40|Not scanned");
+    }
 }
 
 TEST(Score, PageFollowsItsScan)

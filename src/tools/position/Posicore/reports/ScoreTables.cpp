@@ -56,6 +56,12 @@ int compareNumbers(qint64 a, qint64 b)
     return (a > b) - (a < b);
 }
 
+int compareLast(const TScorePair &a, const TScorePair &b, TSortType type)
+{
+    const bool isUnknown = a.Last == NotCounted, isOtherUnknown = b.Last == NotCounted;
+    return isUnknown || isOtherUnknown ? JXSEDlg::LastBothWays(isUnknown, isOtherUnknown, type) : compareNumbers(a.Last, b.Last);
+}
+
 // Some places are worth nothing. Without `foundBoth`, what begins or ends at 0 isn't marked.
 zqTreeTable::TChange changeOf(TScorePair pair, std::optional<bool> foundBoth = {})
 {
@@ -84,7 +90,7 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
             lines += tr("Last scan") + ": " + JXSEDlg::NumberText(pair.Last);
         cell.toolTip = lines.join(u'\n');
     };
-    return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TScorePair>(a).Last, record<TScorePair>(b).Last); });
+    return CellDraw(fill, [](qintptr a, qintptr b, TSortType type) { return compareLast(record<TScorePair>(a), record<TScorePair>(b), type); });
 }
 
 Ref<ITreeDraw> SiteScoreDraw(const TScoreData &data)
@@ -96,7 +102,7 @@ Ref<ITreeDraw> SiteScoreDraw(const TScoreData &data)
             cell.text = u"0"_qs;
         cell.change = changeOf(sum.Score, sum.Ranked.LastOfBoth > 0 && sum.Ranked.ComparedOfBoth > 0);
     };
-    return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TSumData>(a).Score.Last, record<TSumData>(b).Score.Last); });
+    return CellDraw(fill, [](qintptr a, qintptr b, TSortType type) { return compareLast(record<TSumData>(a).Score, record<TSumData>(b).Score, type); });
 }
 
 Ref<ITreeTable> newTable(const QString &caption)
@@ -246,7 +252,7 @@ Ref<ITreeTable> BuildScoreDetails(const TScoreData &data, int site)
             lines.prepend(failure);
         cell.toolTip = lines.join(u'\n');
     };
-    const auto compare = [](qintptr a, qintptr b, TSortType) { return compareNumbers(scoresOf(record<TDetail>(a)).Last, scoresOf(record<TDetail>(b)).Last); };
+    const auto compare = [](qintptr a, qintptr b, TSortType type) { return compareLast(scoresOf(record<TDetail>(a)), scoresOf(record<TDetail>(b)), type); };
     return keywordsByEngines(selection, CellDraw(fill, compare),
         [&](int query) { return reinterpret_cast<qintptr>(&data.Details()[query * selection.Competitors.size() + place]); });
 }
