@@ -26,7 +26,8 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
 QString TakeRemark(TCell &cell)
 {
     const qsizetype end = cell.text.indexOf(u" (");
-    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || ShownNumber({.text = cell.text.left(end), .value = cell.value}).isEmpty())
+    const QString number = cell.text.left(end); // "-" is none
+    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || (number != u'-' && ShownNumber({.text = number, .value = cell.value}).isEmpty()))
         return {};
     const QString remark = cell.text.sliced(end + 1);
     if (!zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty()) // alone, "(2)" is minus two to a spreadsheet

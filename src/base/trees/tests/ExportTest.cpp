@@ -59,8 +59,9 @@ TEST_F(Export, ReadersOfAnotherLanguageGetTheirNumbersAndDates)
     tree.add({"Links", {}, QDate(2026, 12, 5), TCell{.value = 1234567, .change = {TChange::Up, 1000}}});
     tree.add({"Share", {}, {}, TCell{.text = "2,50", .value = 2.5}});
     tree.add({"Old", {}, {}, TCell{.text = "2.000 (09.03.26)", .value = 2000}});
+    tree.add({"None", {}, {}, "- (09.03.26)"});
     const QString html = QString::fromUtf8(ustTreeExportHTM::ContentToHTMLAsUTF8(tree, options));
-    EXPECT_THAT(QTextDocumentFragment::fromHtml(html).toPlainText().simplified().toStdString(), HasSubstr("Links 1,234,567 (▲1,000) 12/5/26 Share 2.50 Old 2,000 (3/9/26)"));
+    EXPECT_THAT(QTextDocumentFragment::fromHtml(html).toPlainText().simplified().toStdString(), HasSubstr("Links 1,234,567 (▲1,000) 12/5/26 Share 2.50 Old 2,000 (3/9/26) None - (3/9/26)"));
 }
 
 TEST_F(Export, SheetsGetNumbersAsNumbers)

@@ -235,11 +235,12 @@ static bool isUsualGate(const QString &url)
     return url.contains(gate);
 }
 
-// The address of other log-ins and questions about cookies tells where to go on: "/ask?next=https%3A%2F%2Fnews.test%2Fteas".
+// The address of other log-ins and questions about cookies tells where to go on: "/ask?next=https%3A%2F%2Fnews.test%2Fteas", or
+// "/login.html?redirect=news.test/teas". With "?ref=news.test" a site has moved.
 QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
-    const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive); };
+    const auto withoutWww = [](QString url) { return url.replace("://www.", "://", Qt::CaseInsensitive).replace("=www.", "=", Qt::CaseInsensitive); };
     const QString reason = tr("The site asks its visitors for something first: %1").arg(page.FinalUrl);
     if (isUsualGate(page.FinalUrl) && !isUsualGate(page.Url))
         return reason;
@@ -248,7 +249,8 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
     const bool isWithinSite = asked->path.size() > 1 && platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
         && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
-    const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive);
+    const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive)
+        || told.contains(withoutWww('=' + asked->host.toString() + '/'), Qt::CaseInsensitive);
     return isGate ? reason : QString();
 }
 

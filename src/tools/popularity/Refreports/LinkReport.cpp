@@ -1,4 +1,5 @@
 #include "Refreports/LinkReport.h"
+#include "JXSEBaseDlg/ComparedBars.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 
@@ -82,6 +83,8 @@ private:
         }
     }
 
+    static std::optional<qint64> countOf(const TLinkFigure &figure) { return KnownCount(figure.Last); }
+
     TDraw page() const // of the project
     {
         const TDraw painter = PhraseDraw(m_record);
@@ -147,7 +150,7 @@ private:
             cell = {.text = texts[figure.Mark - 1],
                     .pictures = {ChangeImage(std::array{ciAdded, ciRemoved, ciFound}[figure.Mark - 1])}, .toolTip = hint, .translate = true};
         };
-        return drawFigure(column, fill, &TLinkFigure::Mark);
+        return drawFigure(column, fill, [](const TLinkFigure &figure) { return figure.Mark == lpNone ? std::nullopt : std::optional(figure.Mark); });
     }
 
     // Where some of the column's queries have no result, a row without a figure may well have links. Where links were found on one of the
@@ -167,7 +170,7 @@ private:
                                               {FormatDateShort(links.Days.Compared), FormatIntValue(figure.Before)});
             }
         };
-        return drawFigure(column, fill, &TLinkFigure::Last);
+        return drawFigure(column, fill, countOf);
     }
 
     TDraw rank(const TJXSEDescription &engine) const
@@ -210,7 +213,7 @@ private:
             cell.toolTip = hintOf(figure.Before < 0 ? section(tr("Pages:"), lpKept)
                 : section(tr("New pages:"), lpNew) + section(tr("No longer found:"), lpGone) + section(tr("No changes:"), lpKept));
         };
-        return drawFigure(engine, fill, &TLinkFigure::Last);
+        return drawFigure(engine, fill, countOf);
     }
 
     TDraw queryState(int engine) const

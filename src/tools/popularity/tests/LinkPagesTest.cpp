@@ -166,6 +166,10 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
         dialog.reject();
     });
     tool.click("btnHistory");
+    for (const auto order : {zqStSkinTree::stASC, zqStSkinTree::stDesc}) {
+        tool.page().View().Tree().Sort(4, order);
+        EXPECT_THAT(tool.rows().first().toStdString(), Not(HasSubstr("Not scanned")));
+    }
 }
 
 TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
