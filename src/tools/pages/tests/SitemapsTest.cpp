@@ -416,6 +416,20 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
     EXPECT_EQ(told.count("/new"), 1);
 }
 
+TEST_F(SitemapTab, CallsNoPageGoneInAHotelThatWantsALogIn)
+{
+    const QString logIn = QString(m_server.url("/login?to=/robots.txt")).replace("127.0.0.1", "localhost");
+    m_server.set("/login?to=/robots.txt", {.body = "Welcome to our hotel"});
+    for (const char *path : {"/", "/gone", "/new", "/robots.txt"})
+        m_server.set(path, {.status = 302, .lines = {"Location: " + logIn.toUtf8()}});
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (302"); })) << told.toStdString();
+    EXPECT_FALSE(told.contains("gone or moved"));
+}
+
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)
 {
     QString told;

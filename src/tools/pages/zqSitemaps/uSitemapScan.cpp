@@ -72,13 +72,15 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
     const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread});
     const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
+    // A hotel's network sends everybody to its log-in page. A site that has moved to another domain has that file there.
+    const bool isSentAway = robots.ok() && !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
         if (!found || found->CheckState != Crawlopsintf::csChecked)
             continue;
         if (found->RespCode / 100 != 2) {
-            const bool isGone = found->RespCode / 100 == 3 || found->RespCode == 404 || found->RespCode == 410;
+            const bool isGone = (found->RespCode / 100 == 3 && !isSentAway) || found->RespCode == 404 || found->RespCode == 410;
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }
