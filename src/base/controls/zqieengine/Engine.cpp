@@ -413,7 +413,7 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
-        guard(m_page, opener);
+        guard(m_page, opener, from.url());
         request.openIn(&m_page);
         m_view.setFocus();
         if (request.requestedUrl().scheme() == u"about")
@@ -423,7 +423,7 @@ public:
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
-    static void guard(Page &page, BrowserView *owner)
+    static void guard(Page &page, BrowserView *owner, const QUrl &opener = {})
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
             page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
@@ -435,10 +435,11 @@ public:
         // The log-in that the user has given for this server, but once: what is refused would be sent again and again, as would an empty one
         // for an untouched question, until the server locks the user out.
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
-                [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
+                [&page, opener, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    // A stranger's page may hold, or lead to, one of the user's site that deletes something.
-                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(page.requestedUrl().host());
+                    // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
+                    const QUrl asker = opener.isEmpty() ? page.requestedUrl() : opener;
+                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(asker.host());
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
@@ -461,9 +462,16 @@ private:
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
         });
-        m_page.toHtml([this, opener](const QString &html) {
-            if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
-                m_page.setHtml(html, opener);
+        // It may be an advertisement in the opener that writes, with no right to act as the page around it.
+        m_page.runJavaScript("origin", QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &origin) {
+            if (!origin.isValid()) // the page is going
+                return;
+            const QUrl writer(origin.toString());
+            const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
+            m_page.toHtml([this, address = isOpener ? opener : writer](const QString &html) {
+                if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
+                    m_page.setHtml(html, address);
+            });
         });
     }
 
