@@ -632,15 +632,20 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
     const platform::SavedLogin login{.server = shop.url().chopped(1), .realm = "Staff", .user = "ann", .password = "tea"};
     platform::saveLogin(login);
     const auto sent = [&] { return std::ranges::count_if(shop.requests(), [](const WebRequest &request) { return !request.value("Authorization").isEmpty(); }); };
-    for (const QString &opener : {stranger.url().replace("127.0.0.1", "localhost"), shop.url()}) {
+    const QString strange = stranger.url().replace("127.0.0.1", "localhost");
+    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url(), false}};
+    for (const auto &[opener, isPreview] : cases) {
         BrowserView browser;
+        if (isPreview)
+            browser.makePreview();
         QSignalSpy loaded(&browser, &BrowserView::loaded);
         browser.resize(400, 300);
         browser.show();
         browser.load(opener);
         ASSERT_TRUE(loaded.wait(20000));
-        clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
-        EXPECT_EQ(QTest::qWaitFor([&] { return sent() > 0; }, 1000), opener == shop.url());
+        const qsizetype before = shop.requests().size();
+        clickUntil(browser, [&] { return shop.requests().size() > before; });
+        EXPECT_EQ(QTest::qWaitFor([&] { return sent() > 0; }, 1000), opener == shop.url()) << isPreview;
     }
     platform::removeLogin(login);
 }

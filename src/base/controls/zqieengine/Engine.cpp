@@ -222,6 +222,7 @@ public:
 
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
+    QUrl opener; // whose link has opened this window; empty: the program has
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -267,7 +268,10 @@ protected:
     QWebEnginePage *createWindow(WebWindowType type) override
     {
         const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
-        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
+        if (!isLookedAt || caught || type == WebDialog)
+            return nullptr;
+        opener = url();
+        return this;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -413,7 +417,8 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
-        guard(m_page, opener, from.url());
+        m_page.opener = from.url();
+        guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
         if (request.requestedUrl().scheme() == u"about")
@@ -423,7 +428,7 @@ public:
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
-    static void guard(Page &page, BrowserView *owner, const QUrl &opener = {})
+    static void guard(Page &page, BrowserView *owner)
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
             page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
@@ -435,10 +440,10 @@ public:
         // The log-in that the user has given for this server, but once: what is refused would be sent again and again, as would an empty one
         // for an untouched question, until the server locks the user out.
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
-                [&page, opener, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
+                [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
                     // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
-                    const QUrl asker = opener.isEmpty() ? page.requestedUrl() : opener;
+                    const QUrl asker = page.opener.isEmpty() ? page.requestedUrl() : page.opener;
                     const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(asker.host());
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
@@ -624,6 +629,7 @@ public:
             return;
         }
         m_page.setKept(false);
+        m_page.opener.clear();
         m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
