@@ -188,10 +188,10 @@ bool namesPicture(QStringView address)
     return ending.match(address).hasMatch();
 }
 
-// Whole addresses, as JSON writes them. "IMG_5.jpg" may be a caption, and a script fills in the size of "/a_{width}x.jpg".
+// Addresses with their folder, as JSON writes them. "IMG_5.jpg" may be a caption, and a script fills in the size of "/a_{width}x.jpg".
 void findQuotedPictures(const QString &text, const char *source, TLinks &links)
 {
-    static const QRegularExpression picture(uR"re("(?:https?:)?\\?/[^"\s{}]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s{}]*)?")re"_qs,
+    static const QRegularExpression picture(uR"re("(?:https?:|[^"\s{}:/\\]*)\\?/[^"\s{}]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s{}]*)?")re"_qs,
                                             QRegularExpression::CaseInsensitiveOption);
     for (const auto &found : picture.globalMatch(text))
         links.push_back({.URL = QJsonDocument::fromJson('[' + found.captured().toUtf8() + ']')[0].toString(), .Src = source});
@@ -208,9 +208,11 @@ bool isQuote(QChar c)
     return c == u'"' || c == u'\'';
 }
 
-// Behind the comment or the string that begins there, if one does. A string ends with its line at the latest.
+// Behind the comment, the string or the escaped sign that begins there, if one does. A string ends with its line at the latest.
 qsizetype behindStyleText(QStringView style, qsizetype start)
 {
+    if (style[start] == u'\\') // ".before\:content-\[\'\'\]:before" is a name
+        return std::min(start + 2, style.size());
     if (style.sliced(start).startsWith(u"/*")) {
         const qsizetype end = style.indexOf(u"*/", start + 2);
         return end < 0 ? style.size() : end + 2;
@@ -513,8 +515,10 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
         if (!param.Name.startsWith(u"data-", Qt::CaseInsensitive) || !namesPicture(param.Value) || isKnown(param))
             continue;
         const QString text = decoded(param.Value);
-        if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
-            findStyleLinks(text.startsWith(u"url(") ? text : QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
+        if (text.startsWith(u"url("))
+            findStyleLinks(text, m_content.Links);
+        else if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
+            findStyleLinks(QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
         else
             findQuotedPictures(u'"' + text + u'"', "IMG.SRCSET", m_content.Links);
     }
