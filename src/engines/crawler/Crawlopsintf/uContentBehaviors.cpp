@@ -188,10 +188,10 @@ bool namesPicture(QStringView address)
     return ending.match(address).hasMatch();
 }
 
-// Addresses with their folder, as JSON writes them. "IMG_5.jpg" may be a caption, and a script fills in the size of "/a_{width}x.jpg".
+// Whole addresses, as JSON writes them. "IMG_5.jpg" may be a caption, and a script fills in the size of "/a_{width}x.jpg".
 void findQuotedPictures(const QString &text, const char *source, TLinks &links)
 {
-    static const QRegularExpression picture(uR"re("(?:https?:|[^"\s{}:/\\]*)\\?/[^"\s{}]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s{}]*)?")re"_qs,
+    static const QRegularExpression picture(uR"re("(?:https?:)?\\?/[^"\s{}]+\.(?:avif|gif|jpe?g|png|svg|webp)(?:\?[^"\s{}]*)?")re"_qs,
                                             QRegularExpression::CaseInsensitiveOption);
     for (const auto &found : picture.globalMatch(text))
         links.push_back({.URL = QJsonDocument::fromJson('[' + found.captured().toUtf8() + ']')[0].toString(), .Src = source});
@@ -511,6 +511,7 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
     const auto isKnown = [&](const TjxWideParam &param) {
         return tag && std::ranges::any_of(tag->attributes, [&](const LinkAttribute &known) { return param.Name.compare(known.name, Qt::CaseInsensitive) == 0; });
     };
+    static const QRegularExpression relative(QStringLiteral(R"(^[^\s"'{}:,;|/]+/[^\s"'{}:,;|]+$)")); // "img/a.jpg"; of JSON's a script may know the folder
     for (const TjxWideParam &param : node.Params) {
         if (!param.Name.startsWith(u"data-", Qt::CaseInsensitive) || !namesPicture(param.Value) || isKnown(param))
             continue;
@@ -519,6 +520,8 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
             findStyleLinks(text, m_content.Links);
         else if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
             findStyleLinks(QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
+        else if (text.contains(relative))
+            m_content.Links.push_back({.URL = text, .Src = "IMG.SRCSET"});
         else
             findQuotedPictures(u'"' + text + u'"', "IMG.SRCSET", m_content.Links);
     }
