@@ -511,7 +511,9 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
     const auto isKnown = [&](const TjxWideParam &param) {
         return tag && std::ranges::any_of(tag->attributes, [&](const LinkAttribute &known) { return param.Name.compare(known.name, Qt::CaseInsensitive) == 0; });
     };
-    static const QRegularExpression relative(QStringLiteral(R"(^[^\s"'{}:,;|/]+/[^\s"'{}:,;|]+$)")); // "img/a.jpg"; of JSON's a script may know the folder
+    // "img/a.jpg" counts from the page; elsewhere, as in "data-public-id" or JSON, a script may know the folder.
+    static const QRegularExpression relative(QStringLiteral(R"(^[^\s"'{}:,;|/]+/[^\s"'{}:,;|]+$)")),
+        nameOfPicture(QStringLiteral("bg|background|image|img|src|original|thumb|poster"), QRegularExpression::CaseInsensitiveOption);
     for (const TjxWideParam &param : node.Params) {
         if (!param.Name.startsWith(u"data-", Qt::CaseInsensitive) || !namesPicture(param.Value) || isKnown(param))
             continue;
@@ -520,7 +522,7 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
             findStyleLinks(text, m_content.Links);
         else if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
             findStyleLinks(QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
-        else if (text.contains(relative))
+        else if (text.contains(relative) && param.Name.contains(nameOfPicture))
             m_content.Links.push_back({.URL = text, .Src = "IMG.SRCSET"});
         else
             findQuotedPictures(u'"' + text + u'"', "IMG.SRCSET", m_content.Links);

@@ -53,7 +53,7 @@ TEST(Content, LinksOfPages)
         {R"(<img data-original='/a.jpg?x=1&amp;y=2' data-title=IMG_1.jpg data-zoom='/a_{width}x.png'><ul><li data-src=//b.test/b.png></ul>)"
          R"(<section data-settings="{&quot;slides&quot;:[{&quot;id&quot;:1,&quot;url&quot;:&quot;https:\/\/a.test\/c.webp&quot;}]}">)",
             "IMG.SRCSET /a.jpg?x=1&y=2|IMG.SRCSET //b.test/b.png|IMG.SRCSET https://a.test/c.webp"},
-        {"<p data-setbg='img/a.jpg' data-title=IMG_1.jpg><p data-bg-image=\"url('b.jpg')\"><p data-text='Tea/coffee set, as in c.jpg'><p data-page='{\"photo\":\"teas/d.jpg\"}'>", "IMG.SRCSET img/a.jpg|STYLE.URL b.jpg"},
+        {"<p data-setbg='img/a.jpg' data-title=IMG_1.jpg><p data-bg-image=\"url('b.jpg')\"><p data-public-id=teas/c.jpg><p data-page='{\"photo\":\"teas/d.jpg\"}'>", "IMG.SRCSET img/a.jpg|STYLE.URL b.jpg"},
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
