@@ -443,8 +443,8 @@ public:
                 [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
                     // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
-                    const QUrl asker = page.opener.isEmpty() ? page.requestedUrl() : page.opener;
-                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(asker.host());
+                    const auto isOfServer = [&](const QUrl &asker) { return platform::withoutWww(url.host()) == platform::withoutWww(asker.host()); };
+                    const bool isOwn = isOfServer(page.requestedUrl()) && (page.opener.isEmpty() || isOfServer(page.opener));
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
