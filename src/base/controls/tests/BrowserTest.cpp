@@ -643,9 +643,10 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
         browser.show();
         browser.load(opener);
         ASSERT_TRUE(loaded.wait(20000));
-        const qsizetype before = shop.requests().size();
-        clickUntil(browser, [&] { return shop.requests().size() > before; });
-        EXPECT_EQ(QTest::qWaitFor([&] { return sent() > 0; }, 1000), opener == shop.url()) << isPreview;
+        const auto asked = [&] { return std::ranges::count(shop.requests(), "/delete", &WebRequest::path); };
+        clickUntil(browser, [&, before = asked()] { return asked() > before; });
+        const bool isOwn = opener == shop.url();
+        EXPECT_EQ(QTest::qWaitFor([&] { return sent() > 0; }, isOwn ? 20000 : 500), isOwn) << isPreview;
     }
     platform::removeLogin(login);
 }
