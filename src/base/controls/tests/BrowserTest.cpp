@@ -1,5 +1,6 @@
 #include "SilentShare.h"
 #include "WebServer.h"
+#include "modal.h"
 #include "print.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
@@ -17,6 +18,7 @@
 #include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -429,6 +431,39 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
         EXPECT_EQ(browser.title(), "Form") << link.toStdString();
     }
+}
+
+TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Ad</title><script>onbeforeunload = () => 'typed'; onclick = () => "
+                                                                   "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], "
+                                                                   "{type: 'text/html'})))</script>"});
+    BrowserView browser;
+    browser.keepToWeb();
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(browser.mayGo()) << "nobody has touched it";
+
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    const QPointer pop = browser.findChild<QDialog *>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return pop->windowTitle() == "More"; }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    EXPECT_FALSE(browser.mayGo());
+    EXPECT_TRUE(browser.mayGo([] { return false; }));
+
+    QTest::keyClick(pop->childAt(pop->rect().center()), Qt::Key_A);
+    QString question;
+    inDialog("Javascript Confirm", [&](QDialog &dialog) {
+        question = dialog.findChild<QLabel *>("qt_msgbox_label")->text();
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    pop->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
+    EXPECT_TRUE(question.contains("leave this page")) << question;
 }
 
 TEST(Browser, LeavesNoEmptyWindowForAMailAddress)

@@ -161,6 +161,13 @@ constexpr char FieldWriter[] = R"js((ticket, values) => {
     });
 })js";
 
+// Whether the page would ask before it is left. As in browsers, only one that was clicked or typed into may.
+constexpr char UnsavedFinder[] = R"js((() => {
+    const question = document.createEvent('BeforeUnloadEvent');
+    question.initEvent('beforeunload', false, true);
+    return navigator.userActivation.hasBeenActive && (!dispatchEvent(question) || question.returnValue !== '');
+})())js";
+
 QString call(const char *function, const QJsonArray &arguments)
 {
     return QString("(%1)(...%2)").arg(QLatin1String(function), QString::fromUtf8(QJsonDocument(arguments).toJson(QJsonDocument::Compact)));
@@ -237,7 +244,7 @@ protected:
     }
     bool accepts(const QUrl &url, NavigationType type, bool isMainFrame)
     {
-        const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || (!isMainFrame && url.scheme() == u"blob");
+        const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || url.scheme() == u"blob";
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
             return false;
         if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
@@ -453,6 +460,15 @@ public:
         });
     }
 
+    // Its page may ask first, for what is typed there.
+    void reject() override
+    {
+        if (m_page.renderProcessPid())
+            m_page.triggerAction(QWebEnginePage::RequestClose, false);
+        else
+            QDialog::reject();
+    }
+
 private:
     // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
     void showWritten(const QUrl &opener)
@@ -472,7 +488,7 @@ private:
     {
         const QDialog *over = findChild<QDialog *>();
         if (!over)
-            return void(close());
+            return QDialog::reject();
         hide();
         connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
     }
@@ -721,6 +737,30 @@ public:
     QString title() const override
     {
         return m_view.title();
+    }
+    QStringList unsaved() override
+    {
+        struct Answers
+        {
+            QEventLoop loop;
+            qsizetype open = 0;
+            QStringList titles;
+        };
+        const auto answers = std::make_shared<Answers>(); // a page may answer after we have stopped waiting
+        for (const auto *view : m_owner->findChildren<QWebEngineView *>()) {
+            ++answers->open;
+            view->page()->runJavaScript(QString::fromLatin1(UnsavedFinder), QWebEngineScript::ApplicationWorld,
+                                        [answers, title = view->title()](const QVariant &isUnsaved) {
+                if (isUnsaved.toBool())
+                    answers->titles += title;
+                if (!--answers->open)
+                    answers->loop.quit();
+            });
+        }
+        QTimer::singleShot(1000, &answers->loop, &QEventLoop::quit); // a script that never ends keeps nobody here
+        if (answers->open)
+            answers->loop.exec(QEventLoop::ExcludeUserInputEvents);
+        return answers->titles;
     }
     QAction *action(BrowserView::Command command) override
     {
