@@ -1,5 +1,6 @@
 #include "JXSEHttpPageScan/MetaKeywords.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
@@ -67,7 +68,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     QSet<QString> seen, counted; // several addresses can lead to one page
     const qsizetype before = keywords.size();
     bool isRead = false;
-    QStringList unreadLinks; // why; those that have gone have no keywords
+    QStringList unreadLinks; // why
     const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
         QList<TPageRequest> requests;
         for (const TPageRequest &page : wanted) {
@@ -92,7 +93,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
                     *unread += requests[index].Url + ": " + error;
-                if (areLinks && code >= 400 && code != 404 && code != 410)
+                if (areLinks && (code == 403 || platform::AsksForPatience(code) || code >= 500)) // may be there; 403 is also a wall against robots
                     unreadLinks += error;
                 pages[index] = read;
                 tellOf(index + 1);

@@ -21,9 +21,10 @@ TEST(MetaKeywords, AreCountedByPage)
     server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
     server.set("/old", {.status = 301, .lines = {"Location: /b"}});
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
-    server.set("/busy", {.body = "<meta name=keywords content=tea><a href=/1>1</a><a href=/2>2</a><a href=/missing>3</a>"});
+    server.set("/busy", {.body = "<meta name=keywords content=tea><a href=/1>1</a><a href=/2>2</a><a href=/missing>3</a><a href=/members>4</a>"});
+    server.set("/members", {.status = 401});
     server.set("/1", {.status = 500});
-    server.set("/2", {.status = 500});
+    server.set("/2", {.status = 429});
 
     QStringList read;
     QList<TMetaKeyword> keywords;
