@@ -18,7 +18,6 @@
 #include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
-#include <QLabel>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -436,9 +435,9 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
 TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
 {
     WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Ad</title><script>onbeforeunload = () => 'typed'; onclick = () => "
-                                                                   "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], "
-                                                                   "{type: 'text/html'})))</script>"});
+    server.set("/", {.lines = {"Content-Type: text/html"},
+                     .body = "<title>Ad</title><script>onbeforeunload = () => 'typed'; onkeydown = () => document.title = 'Typed'; onclick = () => "
+                             "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], {type: 'text/html'})))</script>"});
     BrowserView browser;
     browser.keepToWeb();
     QSignalSpy loaded(&browser, &BrowserView::loaded);
@@ -455,15 +454,16 @@ TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
     EXPECT_FALSE(browser.mayGo());
     EXPECT_TRUE(browser.mayGo([] { return false; }));
 
-    QTest::keyClick(pop->childAt(pop->rect().center()), Qt::Key_A);
-    QString question;
-    inDialog("Javascript Confirm", [&](QDialog &dialog) {
-        question = dialog.findChild<QLabel *>("qt_msgbox_label")->text();
-        press(dialog, QDialogButtonBox::Ok);
-    });
+    ASSERT_TRUE(QTest::qWaitFor([&] {
+        QTest::keyClick(pop->childAt(pop->rect().center()), Qt::Key_A);
+        return pop->windowTitle() == "Typed";
+    }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    pop->close();
+    ASSERT_TRUE(pop && pop->isVisible());
+    answer("Confirmation", QDialogButtonBox::Yes);
     pop->close();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
-    EXPECT_TRUE(question.contains("leave this page")) << question;
 }
 
 TEST(Browser, LeavesNoEmptyWindowForAMailAddress)

@@ -1,6 +1,5 @@
 #include "zqie/BrowserEngine.h"
 #include "platform/system/Application.h"
-#include "zqdlgs/TypedText.h"
 #include <QTimer>
 
 namespace zqie {
@@ -41,12 +40,7 @@ void BrowserView::keepToWeb() { m_engine->keepToWeb(); }
 void BrowserView::saveDownloads() { m_engine->saveDownloads(); }
 QString BrowserView::address() const { return m_engine->address(); }
 QString BrowserView::title() const { return m_engine->title(); }
-bool BrowserView::mayGo(const std::function<bool()> &mayAsk)
-{
-    const QStringList pages = m_engine->unsaved();
-    return pages.isEmpty() || !mayAsk()
-        || zqdlgs::MayLose(this, tr("Confirmation"), tr("Changes that you made on these pages may not be saved. Do you want to leave them?"), pages);
-}
+bool BrowserView::mayGo(const std::function<bool()> &mayAsk) { return m_engine->mayGo(mayAsk); }
 QAction *BrowserView::action(Command command) const { return m_engine->action(command); }
 QList<BrowserView::Visit> BrowserView::history(Command direction) const { return m_engine->history(direction); }
 bool BrowserView::travelTo(int offset) { return m_engine->travelTo(offset); }

@@ -9,6 +9,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include "zqie/BrowserEngine.h"
 #include <QAction>
 #include <QApplication>
@@ -171,6 +172,34 @@ constexpr char UnsavedFinder[] = R"js((() => {
 QString call(const char *function, const QJsonArray &arguments)
 {
     return QString("(%1)(...%2)").arg(QLatin1String(function), QString::fromUtf8(QJsonDocument(arguments).toJson(QJsonDocument::Compact)));
+}
+
+bool mayGo(QWidget *asker, const QList<QWebEngineView *> &views, const std::function<bool()> &mayAsk)
+{
+    struct Answers
+    {
+        QEventLoop loop;
+        qsizetype open = 0;
+        QStringList titles;
+    };
+    const auto answers = std::make_shared<Answers>(); // a page may answer after we have stopped waiting
+    answers->open = views.size();
+    for (const QWebEngineView *view : views) {
+        view->page()->runJavaScript(QString::fromLatin1(UnsavedFinder), QWebEngineScript::ApplicationWorld,
+                                    [answers, title = view->title()](const QVariant &isUnsaved) {
+            if (isUnsaved.toBool())
+                answers->titles += title;
+            if (!--answers->open)
+                answers->loop.quit();
+        });
+    }
+    QTimer::singleShot(3000, &answers->loop, &QEventLoop::quit); // a script that never ends keeps nobody here
+    const QPointer there = asker;
+    if (answers->open)
+        answers->loop.exec(QEventLoop::ExcludeUserInputEvents);
+    return !there || answers->titles.isEmpty() || !mayAsk()
+        || zqdlgs::MayLose(asker, BrowserView::tr("Confirmation"),
+                           BrowserView::tr("Changes that you made on these pages may not be saved. Do you want to leave them?"), answers->titles);
 }
 
 class Page : public QWebEnginePage
@@ -463,9 +492,8 @@ public:
     // Its page may ask first, for what is typed there.
     void reject() override
     {
-        if (m_page.renderProcessPid())
-            m_page.triggerAction(QWebEnginePage::RequestClose, false);
-        else
+        const QPointer there = this;
+        if (mayGo(this, {&m_view}, [] { return true; }) && there)
             QDialog::reject();
     }
 
@@ -738,29 +766,9 @@ public:
     {
         return m_view.title();
     }
-    QStringList unsaved() override
+    bool mayGo(const std::function<bool()> &mayAsk) override
     {
-        struct Answers
-        {
-            QEventLoop loop;
-            qsizetype open = 0;
-            QStringList titles;
-        };
-        const auto answers = std::make_shared<Answers>(); // a page may answer after we have stopped waiting
-        for (const auto *view : m_owner->findChildren<QWebEngineView *>()) {
-            ++answers->open;
-            view->page()->runJavaScript(QString::fromLatin1(UnsavedFinder), QWebEngineScript::ApplicationWorld,
-                                        [answers, title = view->title()](const QVariant &isUnsaved) {
-                if (isUnsaved.toBool())
-                    answers->titles += title;
-                if (!--answers->open)
-                    answers->loop.quit();
-            });
-        }
-        QTimer::singleShot(1000, &answers->loop, &QEventLoop::quit); // a script that never ends keeps nobody here
-        if (answers->open)
-            answers->loop.exec(QEventLoop::ExcludeUserInputEvents);
-        return answers->titles;
+        return zqie::mayGo(m_owner, m_owner->findChildren<QWebEngineView *>(), mayAsk); // also what the page has opened
     }
     QAction *action(BrowserView::Command command) override
     {
