@@ -258,6 +258,7 @@ public:
 
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
+    QUrl opener; // whose link has opened this window; empty: the program has
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -303,7 +304,10 @@ protected:
     QWebEnginePage *createWindow(WebWindowType type) override
     {
         const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
-        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
+        if (!isLookedAt || caught || type == WebDialog)
+            return nullptr;
+        opener = url();
+        return this;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -449,6 +453,7 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
+        m_page.opener = from.url();
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -473,8 +478,9 @@ public:
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
                 [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    // A stranger's page may hold, or lead to, one of the user's site that deletes something.
-                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(page.requestedUrl().host());
+                    // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
+                    const auto isOfServer = [&](const QUrl &asker) { return platform::withoutWww(url.host()) == platform::withoutWww(asker.host()); };
+                    const bool isOwn = isOfServer(page.requestedUrl()) && (page.opener.isEmpty() || isOfServer(page.opener));
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
@@ -505,9 +511,16 @@ private:
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
         });
-        m_page.toHtml([this, opener](const QString &html) {
-            if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
-                m_page.setHtml(html, opener);
+        // It may be an advertisement in the opener that writes, with no right to act as the page around it.
+        m_page.runJavaScript("origin", QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &origin) {
+            if (!origin.isValid()) // the page is going
+                return;
+            const QUrl writer(origin.toString());
+            const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
+            m_page.toHtml([this, address = isOpener ? opener : writer](const QString &html) {
+                if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
+                    m_page.setHtml(html, address);
+            });
         });
     }
 
@@ -660,6 +673,7 @@ public:
             return;
         }
         m_page.setKept(false);
+        m_page.opener.clear();
         m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
