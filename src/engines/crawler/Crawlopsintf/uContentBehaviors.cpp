@@ -208,9 +208,11 @@ bool isQuote(QChar c)
     return c == u'"' || c == u'\'';
 }
 
-// Behind the comment or the string that begins there, if one does. A string ends with its line at the latest.
+// Behind the comment, the string or the escaped sign that begins there, if one does. A string ends with its line at the latest.
 qsizetype behindStyleText(QStringView style, qsizetype start)
 {
+    if (style[start] == u'\\') // ".before\:content-\[\'\'\]:before" is a name
+        return std::min(start + 2, style.size());
     if (style.sliced(start).startsWith(u"/*")) {
         const qsizetype end = style.indexOf(u"*/", start + 2);
         return end < 0 ? style.size() : end + 2;
@@ -509,12 +511,19 @@ void HtmlReader::readLatePictures(const TjxWideTagNode &node, const LinkTag *tag
     const auto isKnown = [&](const TjxWideParam &param) {
         return tag && std::ranges::any_of(tag->attributes, [&](const LinkAttribute &known) { return param.Name.compare(known.name, Qt::CaseInsensitive) == 0; });
     };
+    // "img/a.jpg" counts from the page; elsewhere, as in "data-public-id" or JSON, a script may know the folder.
+    static const QRegularExpression relative(QStringLiteral(R"(^[^\s"'{}:,;|/]+/[^\s"'{}:,;|]+$)")),
+        nameOfPicture(QStringLiteral("bg|background|image|img|src|original|thumb|poster"), QRegularExpression::CaseInsensitiveOption);
     for (const TjxWideParam &param : node.Params) {
         if (!param.Name.startsWith(u"data-", Qt::CaseInsensitive) || !namesPicture(param.Value) || isKnown(param))
             continue;
         const QString text = decoded(param.Value);
-        if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
-            findStyleLinks(text.startsWith(u"url(") ? text : QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
+        if (text.startsWith(u"url("))
+            findStyleLinks(text, m_content.Links);
+        else if (param.Name.compare(u"data-bg", Qt::CaseInsensitive) == 0)
+            findStyleLinks(QStringLiteral("url(\"%1\")").arg(text), m_content.Links);
+        else if (text.contains(relative) && param.Name.contains(nameOfPicture))
+            m_content.Links.push_back({.URL = text, .Src = "IMG.SRCSET"});
         else
             findQuotedPictures(u'"' + text + u'"', "IMG.SRCSET", m_content.Links);
     }

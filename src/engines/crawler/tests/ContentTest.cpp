@@ -53,6 +53,7 @@ TEST(Content, LinksOfPages)
         {R"(<img data-original='/a.jpg?x=1&amp;y=2' data-title=IMG_1.jpg data-zoom='/a_{width}x.png'><ul><li data-src=//b.test/b.png></ul>)"
          R"(<section data-settings="{&quot;slides&quot;:[{&quot;id&quot;:1,&quot;url&quot;:&quot;https:\/\/a.test\/c.webp&quot;}]}">)",
             "IMG.SRCSET /a.jpg?x=1&y=2|IMG.SRCSET //b.test/b.png|IMG.SRCSET https://a.test/c.webp"},
+        {"<p data-setbg='img/a.jpg' data-title=IMG_1.jpg><p data-bg-image=\"url('b.jpg')\"><p data-public-id=teas/c.jpg><p data-page='{\"photo\":\"teas/d.jpg\"}'>", "IMG.SRCSET img/a.jpg|STYLE.URL b.jpg"},
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
@@ -69,6 +70,7 @@ TEST(Content, LinksOfPages)
         {"<style>p{background:url(a\\ b\\(1\\).png)}q{background:url(c\\d.png)}</style>", "STYLE.URL a b(1).png|STYLE.URL c\\d.png"},
         {"<style>p{background:url(data:image/svg+xml;utf8,<svg xmlns='http://a.test'/>)}q{background:url('b')}i{background:url(c')}b{background:url('d')}</style>",
             "STYLE.URL b|STYLE.URL c|STYLE.URL d"},
+        {R"(<style>.before\:content-\[\'\'\]:before{content:""}.bg-\[url\(\'a\'\)\]{background:url(a)}p{background:url(b)}</style>)", "STYLE.URL a|STYLE.URL b"},
         {"<style>p { background: image-set('a' 1x, \"b\" type('image/png') 2x, url('c') 3x, 'd' 4x) } q { content: 'x' }</style>",
             "STYLE.URL a|STYLE.URL b|STYLE.URL c|STYLE.URL d"},
         {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},

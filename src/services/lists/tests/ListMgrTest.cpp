@@ -82,6 +82,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
+        {"a wiki's", {.root = site}, u"/Category:Tea"_s, u"http://a.test/shop/Category:Tea"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
         {"own site without scheme", {.root = u"https://www.a.test/"_s}, u"A.test/x"_s, u"https://a.test/x"_s},
         {"own site with its port", {.root = u"http://localhost:8000/"_s}, u"localhost:8000/x"_s, u"http://localhost:8000/x"_s},
@@ -408,7 +409,9 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
         server.set(path, page(QByteArray("<title>") + title + "</title><link rel=canonical href='" + own + "'>" + body));
     };
     set("/", "Shop", "/", "<a href=/tea/assam>1</a><a href='/tea?sort=price'>2</a><a href=/about>3</a><a href=/team>4</a><a href=/contact>5</a><a href=/index.html>6</a>"
-                      "<a href='/offers?utm_source=banner'>7</a>");
+                      "<a href='/offers?utm_source=banner'>7</a><a href=/news>8</a>");
+    for (const char *news : {"/news", "//news"}) // a theme's slip
+        set(news, "News", server.url("//news").toUtf8().constData());
     server.set("/offers", page("<title>Offers</title>"));
     set("/tea/assam", "Assam", "/assam");
     set("/assam", "Assam", "/assam");
@@ -422,8 +425,8 @@ TEST(SiteScans, ListPagesByTheAddressThatTheyName)
         QStringList found;
         TSiteList().RunSiteScan({.url = server.url("/"), .level = 1, .obeyRobots = obeyRobots}, [&](const QString &url) { found << url.mid(server.url("").size()); });
         found.sort();
-        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/contact"_s, u"/offers"_s, u"/tea"_s, u"/team"_s}
-                                     : QStringList{u"/"_s, u"/about"_s, u"/contact"_s, u"/index.html"_s, u"/offers?utm_source=banner"_s,
+        EXPECT_EQ(found, (obeyRobots ? QStringList{u"/"_s, u"/about"_s, u"/assam"_s, u"/contact"_s, u"/news"_s, u"/offers"_s, u"/tea"_s, u"/team"_s}
+                                     : QStringList{u"/"_s, u"/about"_s, u"/contact"_s, u"/index.html"_s, u"/news"_s, u"/offers?utm_source=banner"_s,
                                                  u"/tea/assam"_s, u"/tea?sort=price"_s, u"/team"_s}));
     }
 }

@@ -64,7 +64,7 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
         else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
             entry.prepend(u"http://"_s);
         else if (!root.isEmpty())
-            entry = platform::resolveUrl(root, withoutSlashes(entry)).value_or(QString());
+            entry = platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
     }
     const auto parts = platform::splitUrl(entry);
     const bool isMarkup = entry.contains(u'<'); // as of a sitemap.xml

@@ -9,6 +9,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
 #include "zqScanUtils/UrlParse.h"
 
@@ -27,10 +28,11 @@ public:
     {
     }
 
-    void OnControlJobBeforeRun(IScanner &, zqBase::TBaseThread &thread) override
+    void OnControlJobBeforeRun(IScanner &scanner, zqBase::TBaseThread &thread) override
     {
         if (!m_settings.obeyRobots)
             return;
+        m_spelling = std::make_unique<scanner::CrawlSettings>(*scanner.GetOptions());
         const auto file = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(m_settings.url) + u"/robots.txt"_s, .thread = &thread});
         if (file.ok())
             m_robots = Graderobots::TRobotsRules(file.body);
@@ -49,7 +51,7 @@ public:
         if (!m_settings.obeyRobots || !page)
             return;
         const QString named = content.Canonical.isEmpty() ? zqScanUtils::WithoutSource(page->URL) : content.Canonical; // a banner's "?utm_source=home"
-        const QString own = platform::canonicalUrl(platform::resolveUrl(result.location, named).value_or(QString()));
+        const QString own = m_spelling->pageUrl(result.location, named).value_or(QString()); // as links to it are read
         if (named == page->URL || !scanner.IsSiteURL(own))
             return;
         const int target = scanner.GetStorage()->InvokeUrlToScan(platform::withoutFragment(own).toString());
@@ -164,6 +166,7 @@ private:
     const TListMgrSiteScanAddPage m_addPage;
     const QRegularExpression m_index{u"(?<=[^/]/)(index|default)\\.\\w+$"_s, QRegularExpression::CaseInsensitiveOption};
     Graderobots::TRobotsRules m_robots; // before the first page
+    std::unique_ptr<const scanner::CrawlSettings> m_spelling;
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QSet<int> m_allowed;
