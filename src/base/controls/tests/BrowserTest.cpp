@@ -1,5 +1,6 @@
 #include "SilentShare.h"
 #include "WebServer.h"
+#include "modal.h"
 #include "print.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
@@ -429,6 +430,40 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
         EXPECT_EQ(browser.title(), "Form") << link.toStdString();
     }
+}
+
+TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"},
+                     .body = "<title>Ad</title><script>onbeforeunload = () => 'typed'; onkeydown = () => document.title = 'Typed'; onclick = () => "
+                             "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], {type: 'text/html'})))</script>"});
+    BrowserView browser;
+    browser.keepToWeb();
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(browser.mayGo()) << "nobody has touched it";
+
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    const QPointer pop = browser.findChild<QDialog *>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return pop->windowTitle() == "More"; }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    EXPECT_FALSE(browser.mayGo());
+    EXPECT_TRUE(browser.mayGo([] { return false; }));
+
+    ASSERT_TRUE(QTest::qWaitFor([&] {
+        QTest::keyClick(pop->childAt(pop->rect().center()), Qt::Key_A);
+        return pop->windowTitle() == "Typed";
+    }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    pop->close();
+    ASSERT_TRUE(pop && pop->isVisible());
+    answer("Confirmation", QDialogButtonBox::Yes);
+    pop->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
 }
 
 TEST(Browser, LeavesNoEmptyWindowForAMailAddress)
