@@ -86,6 +86,11 @@ bool AsksForPatience(int status)
     return status == 429 || status == 430 || status == 508 || status == 529;
 }
 
+bool MayBeThere(int status)
+{
+    return status == 403 || AsksForPatience(status) || status >= 500;
+}
+
 bool IsTooMuch(const HttpHead &head)
 {
     return AsksForPatience(head.status()) || (head.status() == 503 && PauseAskedBy(head) < std::chrono::minutes(1));

@@ -20,6 +20,8 @@ std::chrono::seconds PauseAskedBy(const HttpHead &head);
 // Such a status tells of too many requests, whatever the page. 430 is that of Shopify, 508 that of many shared hosts: their sites serve 20
 // visitors at once.
 bool AsksForPatience(int status);
+// Such a status, or failure to connect, doesn't say that there is no page for visitors: 403 is also what a wall against robots answers.
+bool MayBeThere(int status);
 // Too many requests, or so it may be: many servers say 503 unless they are told otherwise. With a long pause it is an outage.
 bool IsTooMuch(const HttpHead &head);
 

@@ -1,5 +1,6 @@
 #include "SilentShare.h"
 #include "WebServer.h"
+#include "modal.h"
 #include "print.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
@@ -431,6 +432,40 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
     }
 }
 
+TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"},
+                     .body = "<title>Ad</title><script>onbeforeunload = () => 'typed'; onkeydown = () => document.title = 'Typed'; onclick = () => "
+                             "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], {type: 'text/html'})))</script>"});
+    BrowserView browser;
+    browser.keepToWeb();
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(browser.mayGo()) << "nobody has touched it";
+
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    const QPointer pop = browser.findChild<QDialog *>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return pop->windowTitle() == "More"; }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    EXPECT_FALSE(browser.mayGo());
+    EXPECT_TRUE(browser.mayGo([] { return false; }));
+
+    ASSERT_TRUE(QTest::qWaitFor([&] {
+        QTest::keyClick(pop->childAt(pop->rect().center()), Qt::Key_A);
+        return pop->windowTitle() == "Typed";
+    }, 20000));
+    answer("Confirmation", QDialogButtonBox::No);
+    pop->close();
+    ASSERT_TRUE(pop && pop->isVisible());
+    answer("Confirmation", QDialogButtonBox::Yes);
+    pop->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
+}
+
 TEST(Browser, LeavesNoEmptyWindowForAMailAddress)
 {
     WebServer server;
@@ -618,6 +653,54 @@ TEST(Browser, GivesNoLogInToWhatAStrangersPageHolds)
     ASSERT_TRUE(loaded.wait(20000));
     EXPECT_NE(shop.requests().back().value("Authorization"), "");
     platform::removeLogin(login);
+}
+
+TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
+{
+    WebServer shop, stranger;
+    shop.serve("/delete", [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}} : WebAnswer{};
+    });
+    for (WebServer *server : {&shop, &stranger})
+        server->set("/", {.lines = {"Content-Type: text/html"},
+                          .body = "<a target=_blank href='" + shop.url("/delete").toUtf8() + "'><div style='height: 90vh'>Your prize</div></a>"});
+    const platform::SavedLogin login{.server = shop.url().chopped(1), .realm = "Staff", .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    const auto sent = [&] { return std::ranges::count_if(shop.requests(), [](const WebRequest &request) { return !request.value("Authorization").isEmpty(); }); };
+    const QString strange = stranger.url().replace("127.0.0.1", "localhost");
+    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url(), false}};
+    for (const auto &[opener, isPreview] : cases) {
+        BrowserView browser;
+        if (isPreview)
+            browser.makePreview();
+        QSignalSpy loaded(&browser, &BrowserView::loaded);
+        browser.resize(400, 300);
+        browser.show();
+        browser.load(opener);
+        ASSERT_TRUE(loaded.wait(20000));
+        const auto asked = [&] { return std::ranges::count(shop.requests(), "/delete", &WebRequest::path); };
+        clickUntil(browser, [&, before = asked()] { return asked() > before; });
+        const bool isOwn = opener == shop.url();
+        EXPECT_EQ(QTest::qWaitFor([&] { return sent() > 0; }, isOwn ? 20000 : 500), isOwn) << isPreview;
+    }
+    platform::removeLogin(login);
+}
+
+TEST(Browser, KeepsAnAdvertisementOutOfThePageAroundIt)
+{
+    WebServer shop, stranger;
+    shop.set("/", {.lines = {"Content-Type: text/html"}, .body = "<iframe width=400 height=300 src='" + stranger.url().replace("127.0.0.1", "localhost").toUtf8() + "'>"});
+    stranger.set("/", {.lines = {"Content-Type: text/html"},
+                       .body = "<body onclick=\"window.open('').document.write('<script>fetch(origin + `/delete`)</script>')\"><div style='height: 90vh'>"});
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(shop.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    const auto asked = [](const WebServer &server) { return std::ranges::count(server.requests(), "/delete", &WebRequest::path); };
+    clickUntil(browser, [&] { return asked(stranger) + asked(shop) > 1; }); // it is written, and then loaded
+    EXPECT_EQ(asked(shop), 0);
 }
 
 TEST(Browser, LeavesItToOthersHowTheySendALogIn)

@@ -40,6 +40,7 @@ void BrowserView::keepToWeb() { m_engine->keepToWeb(); }
 void BrowserView::saveDownloads() { m_engine->saveDownloads(); }
 QString BrowserView::address() const { return m_engine->address(); }
 QString BrowserView::title() const { return m_engine->title(); }
+bool BrowserView::mayGo(const std::function<bool()> &mayAsk) { return m_engine->mayGo(mayAsk); }
 QAction *BrowserView::action(Command command) const { return m_engine->action(command); }
 QList<BrowserView::Visit> BrowserView::history(Command direction) const { return m_engine->history(direction); }
 bool BrowserView::travelTo(int offset) { return m_engine->travelTo(offset); }

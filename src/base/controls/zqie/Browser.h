@@ -41,6 +41,8 @@ public:
     void saveDownloads();
     QString address() const;
     QString title() const;
+    // Asks when its pages, or the windows that they have opened, say that what was typed there isn't saved yet, if `mayAsk()`.
+    [[nodiscard]] bool mayGo(const std::function<bool()> &mayAsk = [] { return true; });
 
     enum Command { Back, Forward, Stop, Reload, Print, SaveAs, Preview };
     QAction *action(Command command) const;

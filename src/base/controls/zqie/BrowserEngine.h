@@ -18,6 +18,7 @@ public:
     virtual void saveDownloads() = 0;
     virtual QString address() const = 0;
     virtual QString title() const = 0;
+    virtual bool mayGo(const std::function<bool()> &mayAsk) = 0;
     virtual QAction *action(BrowserView::Command command) = 0;
     virtual QList<BrowserView::Visit> history(BrowserView::Command direction) const = 0;
     virtual bool travelTo(int offset) = 0;

@@ -9,6 +9,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include "zqie/BrowserEngine.h"
 #include <QAction>
 #include <QApplication>
@@ -161,9 +162,44 @@ constexpr char FieldWriter[] = R"js((ticket, values) => {
     });
 })js";
 
+// Whether the page would ask before it is left. As in browsers, only one that was clicked or typed into may.
+constexpr char UnsavedFinder[] = R"js((() => {
+    const question = document.createEvent('BeforeUnloadEvent');
+    question.initEvent('beforeunload', false, true);
+    return navigator.userActivation.hasBeenActive && (!dispatchEvent(question) || question.returnValue !== '');
+})())js";
+
 QString call(const char *function, const QJsonArray &arguments)
 {
     return QString("(%1)(...%2)").arg(QLatin1String(function), QString::fromUtf8(QJsonDocument(arguments).toJson(QJsonDocument::Compact)));
+}
+
+bool mayGo(QWidget *asker, const QList<QWebEngineView *> &views, const std::function<bool()> &mayAsk)
+{
+    struct Answers
+    {
+        QEventLoop loop;
+        qsizetype open = 0;
+        QStringList titles;
+    };
+    const auto answers = std::make_shared<Answers>(); // a page may answer after we have stopped waiting
+    answers->open = views.size();
+    for (const QWebEngineView *view : views) {
+        view->page()->runJavaScript(QString::fromLatin1(UnsavedFinder), QWebEngineScript::ApplicationWorld,
+                                    [answers, title = view->title()](const QVariant &isUnsaved) {
+            if (isUnsaved.toBool())
+                answers->titles += title;
+            if (!--answers->open)
+                answers->loop.quit();
+        });
+    }
+    QTimer::singleShot(3000, &answers->loop, &QEventLoop::quit); // a script that never ends keeps nobody here
+    const QPointer there = asker;
+    if (answers->open)
+        answers->loop.exec(QEventLoop::ExcludeUserInputEvents);
+    return !there || answers->titles.isEmpty() || !mayAsk()
+        || zqdlgs::MayLose(asker, BrowserView::tr("Confirmation"),
+                           BrowserView::tr("Changes that you made on these pages may not be saved. Do you want to leave them?"), answers->titles);
 }
 
 class Page : public QWebEnginePage
@@ -222,6 +258,7 @@ public:
 
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
+    QUrl opener; // whose link has opened this window; empty: the program has
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -237,7 +274,7 @@ protected:
     }
     bool accepts(const QUrl &url, NavigationType type, bool isMainFrame)
     {
-        const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || (!isMainFrame && url.scheme() == u"blob");
+        const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || url.scheme() == u"blob";
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
             return false;
         if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
@@ -267,7 +304,10 @@ protected:
     QWebEnginePage *createWindow(WebWindowType type) override
     {
         const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
-        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
+        if (!isLookedAt || caught || type == WebDialog)
+            return nullptr;
+        opener = url();
+        return this;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -413,6 +453,7 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
+        m_page.opener = from.url();
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -437,8 +478,9 @@ public:
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
                 [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    // A stranger's page may hold, or lead to, one of the user's site that deletes something.
-                    const bool isOwn = platform::withoutWww(url.host()) == platform::withoutWww(page.requestedUrl().host());
+                    // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
+                    const auto isOfServer = [&](const QUrl &asker) { return platform::withoutWww(url.host()) == platform::withoutWww(asker.host()); };
+                    const bool isOwn = isOfServer(page.requestedUrl()) && (page.opener.isEmpty() || isOfServer(page.opener));
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
@@ -453,6 +495,14 @@ public:
         });
     }
 
+    // Its page may ask first, for what is typed there.
+    void reject() override
+    {
+        const QPointer there = this;
+        if (mayGo(this, {&m_view}, [] { return true; }) && there)
+            QDialog::reject();
+    }
+
 private:
     // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
     void showWritten(const QUrl &opener)
@@ -461,9 +511,16 @@ private:
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
         });
-        m_page.toHtml([this, opener](const QString &html) {
-            if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
-                m_page.setHtml(html, opener);
+        // It may be an advertisement in the opener that writes, with no right to act as the page around it.
+        m_page.runJavaScript("origin", QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &origin) {
+            if (!origin.isValid()) // the page is going
+                return;
+            const QUrl writer(origin.toString());
+            const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
+            m_page.toHtml([this, address = isOpener ? opener : writer](const QString &html) {
+                if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
+                    m_page.setHtml(html, address);
+            });
         });
     }
 
@@ -472,7 +529,7 @@ private:
     {
         const QDialog *over = findChild<QDialog *>();
         if (!over)
-            return void(close());
+            return QDialog::reject();
         hide();
         connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
     }
@@ -616,6 +673,7 @@ public:
             return;
         }
         m_page.setKept(false);
+        m_page.opener.clear();
         m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
@@ -721,6 +779,10 @@ public:
     QString title() const override
     {
         return m_view.title();
+    }
+    bool mayGo(const std::function<bool()> &mayAsk) override
+    {
+        return zqie::mayGo(m_owner, m_owner->findChildren<QWebEngineView *>(), mayAsk); // also what the page has opened
     }
     QAction *action(BrowserView::Command command) override
     {

@@ -29,7 +29,7 @@ namespace Crawlopsintf {
 using zqBase::TBaseThread;
 
 enum TCheckState { csNotChecked = 1, csChecking = 2, csQueued = 128, csChecked = 256 };
-enum TErrorSource { esNone = 0, esLoader = 1, esAnswer = 2, esStopped = 4, esApplication = 8, esAnchor = 16, esMailto = 32, esFtp = 64 };
+enum TErrorSource { esNone = 0, esLoader = 1, esAnswer = 2, esStopped = 4, esApplication = 8, esAnchor = 16, esMailto = 32, esFtp = 64, esRefused = 128 };
 constexpr quint64 qpPageOfSite = 1 << 6, qpRedirects = 1 << 7; // problem flags 7 and 8
 
 // A page: an address with the request body that belongs to it. The fields are the record's properties of the same names.

@@ -285,7 +285,7 @@ void TAbstractPageStorage::ResetCheckStates()
             continue;
         const TPage fresh;
         // What a limit or an error has left out keeps its reason.
-        if (page.CheckState != csNotChecked || (page.ErrorSource != esAnswer && page.ErrorSource != esApplication))
+        if (page.CheckState != csNotChecked || !(page.ErrorSource & (esAnswer | esApplication | esRefused)))
             page.CondPhrase = fresh.CondPhrase;
         page.CheckState = fresh.CheckState;
         page.RespCode = page.ContMimeType = page.ContSubType = 0;

@@ -93,7 +93,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
                     *unread += requests[index].Url + ": " + error;
-                if (areLinks && (code == 403 || platform::AsksForPatience(code) || code >= 500)) // may be there; 403 is also a wall against robots
+                if (areLinks && platform::MayBeThere(code))
                     unreadLinks += error;
                 pages[index] = read;
                 tellOf(index + 1);

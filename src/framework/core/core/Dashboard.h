@@ -26,6 +26,9 @@ inline constexpr char AsksForMeasuring[] = "dashboard::measured";
 // answer since: the first such day.
 inline constexpr char CountsFrom[] = "dashboard::countsfrom";
 
+// FillReport() sets this parameter where the newest figures lack results that no scan has got yet: their number.
+inline constexpr char MissingResults[] = "dashboard::missing";
+
 // Thrown by FillReport(), and caught by type.
 class ENoData : public Exception // the tool has yet to run for this project
 {

@@ -118,11 +118,9 @@ private:
     static constexpr const char *Canonical = "LINK.CANONICAL"; // source of a link
     static inline const QString SearchEngine = u"googlebot"_s; // many sites shut out all robots but those of search engines
 
-    // 403 is also what a wall against robots answers.
     static bool mayBeThere(const Fetchmgr::TLoadResult &result)
     {
-        return result.state == Fetchmgr::rsFailed
-            || (result.state == Fetchmgr::rsAnswered && (result.code == 403 || platform::AsksForPatience(result.code) || result.code >= 500));
+        return result.state == Fetchmgr::rsFailed || (result.state == Fetchmgr::rsAnswered && platform::MayBeThere(result.code));
     }
 
     void add(const Crawlopsintf::TPage &page)

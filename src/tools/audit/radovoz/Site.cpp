@@ -323,6 +323,8 @@ QString TSite::Notice() const
         notices += tr("The local copy of the site was scanned, not the site on its server.");
     if (const int unread = m_storage->GetCount({.all = qpSitePage, .checked = true, .condition = Crawlopsintf::IsFilledByScript}))
         notices += tr("Pages that a script fills in the visitor's browser: %1. Their texts and links could not be checked.").arg(unread);
+    if (const int refused = m_storage->GetCount({.all = qpInternal, .condition = IsRefused}))
+        notices += tr("The server refused pages or files of the site to the scan: %1. They were not checked.").arg(refused);
     const bool lacksOrphans = m_config.Reference()->CheckOrphaned != osNone && Orphans().State == TOrphans::NotSearched;
     if (IsPartial() && lacksOrphans && WhyNoOrphanedSearch(*m_storage).isEmpty())
         notices += tr("The search for orphaned files was stopped before its end.");

@@ -181,6 +181,23 @@ TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
     EXPECT_EQ(audit->Counts().brokenLinks, 1) << "that of the members' area";
 }
 
+TEST(Scan, TellsHowMuchOfTheSiteWasRefused)
+{
+    WebServer server;
+    QByteArrayList pages;
+    for (int i = 0; i < 6; ++i) {
+        pages += QByteArray::number(i);
+        server.set('/' + pages.last(), i % 2 ? SampleSite::html({}) : WebAnswer{.status = 403, .lines = {"cf-mitigated: challenge"}});
+    }
+    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    audit.open();
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+    EXPECT_EQ(audit->Notice(), "The server refused pages or files of the site to the scan: 3. They were not checked.");
+    EXPECT_THAT(WhyNoOrphanedSearch(audit->Storage()).toStdString(), testing::HasSubstr("files in use would be listed"));
+}
+
 TEST(Scan, LeavesASmallServerTheTimeThatItNeeds)
 {
     WebServer server;
@@ -567,6 +584,7 @@ TEST(Scan, BlamesNoOtherSiteForARefusalOfTheProxyAFilterOrOfPrograms)
     EXPECT_EQ(audit->Counts().brokenInternal, 0) << "whose visitors are let in";
     EXPECT_EQ(audit->Counts().externalChecked, 3);
     EXPECT_EQ(WhyNoOrphanedSearch(audit->Storage()), "");
+    EXPECT_EQ(audit->Notice(), "The server refused pages or files of the site to the scan: 1. They were not checked.");
     EXPECT_FALSE(audit->CanContinueScan());
     other.set("/refused", SampleSite::html({}));
     audit.open();

@@ -31,7 +31,7 @@ TConsole::TConsole() : History(new zqVaxoNav::TBackForward(zqStSkins::icon("main
 {
     keepToWeb();
     saveDownloads();
-    History->OnRestore = [this](zqVaxoNav::TPlace &place) { load(static_cast<THistoryItem &>(place).Url); };
+    History->OnRestore = [this](zqVaxoNav::TPlace &place) { returnTo(static_cast<THistoryItem &>(place).Url); };
     connect(this, &BrowserView::started, this, [this] {
         IsBusy = true;
         m_hasFailedScript = false;
@@ -70,6 +70,16 @@ void TConsole::Clear()
     load("about:blank");
     History->Clear();
     StatusText.clear();
+}
+
+// The browser keeps what was typed there, as after a form that the console has refused.
+void TConsole::returnTo(const QString &url)
+{
+    QList<Visit> visits = history(Back) + history(Forward);
+    std::ranges::stable_sort(visits, {}, [](const Visit &visit) { return std::abs(visit.offset); });
+    const auto visit = std::ranges::find(visits, url, &Visit::address);
+    if (visit == visits.end() || !travelTo(visit->offset))
+        load(url);
 }
 
 void TConsole::addHistoryEntry()

@@ -31,6 +31,7 @@ Q_SIGNALS:
 
 private:
     void addHistoryEntry();
+    void returnTo(const QString &url);
     std::optional<QString> loginFieldValue(const TAccount &account, const FormField &field);
     void selectInputByName(const QString &name);
 

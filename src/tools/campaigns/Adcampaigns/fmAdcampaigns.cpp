@@ -2,6 +2,7 @@
 #include "Adcampaigns/Console.h"
 #include "Adcampaigns/Dialogs.h"
 #include "Adcampaigns/InfoPage.h"
+#include "framework/contracts/Host.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
@@ -108,6 +109,8 @@ void TfmAdcampaigns::makeActions()
     acDeleteAccount = action("acDeleteAccount", tr("Delete account dataset"), "main/edit/delete", [this] { deleteAccount(); });
     acLoginAccount = action("acLoginAccount", tr("Log In to Account"), "main/connected", [this] { logIn(); });
     acLogoutAccount = action("acLogoutAccount", tr("Log Out Account"), "main/disconnected", [this] {
+        if (TConsole *console = m_consoles.value(m_node); console && !console->mayGo())
+            return;
         dropConsole(*m_node);
         showPage();
         m_tree->setFocus();
@@ -300,8 +303,17 @@ void TfmAdcampaigns::showWaiting(const QString &page, const QString &text)
     repaint();
 }
 
+bool TfmAdcampaigns::SaveQuery(const std::function<bool()> &mayAsk)
+{
+    return std::ranges::all_of(m_consoles.values(), [&](TConsole *console) { return console->mayGo(mayAsk); });
+}
+
 bool TfmAdcampaigns::CloseQuery()
 {
+    if (!core::Host()->sessionEnds() && !SaveQuery([] { return true; })) {
+        KeepHostOpen();
+        return false;
+    }
     if (!saveChanges()
         && QMessageBox::warning(this, tr("Confirm"), tr("Notes or sessions could not be saved. Do you want to close the window and lose them?"),
                                 QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes) {

@@ -36,6 +36,7 @@ public:
 
     void StartUp() override;
     bool CloseQuery() override;
+    bool SaveQuery(const std::function<bool()> &mayAsk) override;
 
 protected:
     bool event(QEvent *event) override;

@@ -66,6 +66,7 @@ struct Provider
         setPage(2, door.url("/help"));
         server.set("/signup", {.lines = {Html}, .body = "<title>Sign up &amp; save</title><a href='/help'>Help</a>"});
         server.set("/help", {.lines = {Html}, .body = "<title>Help</title>"});
+        server.set("/refused", {.lines = {Html}, .body = "<title>Refused</title>The headline is too long. Please go back."});
         server.set("/both", {.lines = {Html}, .body = "<title>Both</title><input name='identifier'><input name='Passwd' type='password'><input name='Code'>"});
         server.set("/login", {.lines = {Html}, .body = R"(<title>Log in</title><h2>Log in</h2><form method="post" action="/console"
             onsubmit="if (!this.Passwd) { this.insertAdjacentHTML('beforeend', '<input name=Passwd type=password>'); return false }">
@@ -75,7 +76,8 @@ struct Provider
             const QString login = form.queryItemValue("identifier", QUrl::FullyDecoded);
             if (passwords.contains(login) && passwords.value(login) == form.queryItemValue("Passwd", QUrl::FullyDecoded))
                 return WebAnswer{.status = 303, .lines = {"Location: /console", "Set-Cookie: user=" + login.toUtf8() + "; Secure; Max-Age=9999"}};
-            return WebAnswer{.lines = {Html}, .body = "<title>Campaigns of " + request.value("Cookie").mid(5) + "</title><input name='Passwd' type='password'>"};
+            return WebAnswer{.lines = {Html}, .body = "<title>Campaigns of " + request.value("Cookie").mid(5) + "</title><input name='Passwd' type='password'>"
+                                                           "<form action='/refused' method='post'><input name='Headline'></form>"};
         });
     }
 

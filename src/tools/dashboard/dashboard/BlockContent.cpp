@@ -67,6 +67,7 @@ TBlockContent LoadContent(TDashboardBlockData &block)
         const auto params = report->GetData()->Params();
         content.Day = params->GetValue("period::date").toDate();
         content.CountsFrom = params->GetValue(core::CountsFrom).toDate();
+        content.MissingResults = params->GetValue(core::MissingResults).toInt();
         return content;
     } catch (const core::ENoData &) {
         return {.Kind = TBlockContent::NoData};
@@ -99,9 +100,14 @@ QString TextInPlaceOf(const TBlockContent &content)
 
 QString AgeOf(const TBlockContent &content)
 {
+    QStringList notes;
+    if (content.MissingResults)
+        notes += tr("Incomplete (queries not answered yet: %1)").arg(content.MissingResults);
     if (content.CountsFrom.isValid())
-        return tr("Some figures are as of %1").arg(QLocale().toString(content.CountsFrom, QLocale::ShortFormat));
-    return content.Day.isValid() && content.Day != QDate::currentDate() ? tr("As of %1").arg(QLocale().toString(content.Day, QLocale::LongFormat)) : QString();
+        notes += tr("Some figures are as of %1").arg(QLocale().toString(content.CountsFrom, QLocale::ShortFormat));
+    else if (content.Day.isValid() && content.Day != QDate::currentDate())
+        notes += tr("As of %1").arg(QLocale().toString(content.Day, QLocale::LongFormat));
+    return notes.join(". ");
 }
 
 } // namespace dashboard

@@ -440,13 +440,14 @@ TEST_F(Dashboard, OldFiguresTellTheirDayAndAreScannedAnewThoughTheirBlockIsNew)
     EXPECT_EQ(toys::calls.filter("start").size(), 1);
 }
 
-TEST_F(Dashboard, TellsFromWhichDaySomeFiguresAre)
+TEST_F(Dashboard, TellsFromWhichDaySomeFiguresAreAndHowManyAreMissing)
 {
     meter->daysOld = 2;
+    meter->missing = 3;
     shop::profile("One", {12}, {"dash_SiteRankings"});
     for (const char *from : {"the tool", "the cache"}) {
         show();
-        EXPECT_EQ(status(0), "Some figures are as of " + QLocale().toString(QDate::currentDate().addDays(-2), QLocale::ShortFormat).toStdString()) << from;
+        EXPECT_EQ(status(0), "Incomplete (queries not answered yet: 3). Some figures are as of " + QLocale().toString(QDate::currentDate().addDays(-2), QLocale::ShortFormat).toStdString()) << from;
     }
 }
 

@@ -20,7 +20,7 @@ namespace shop {
 
 struct Measures
 {
-    std::atomic<int> fills = 0, daysOld = 1, days = 12, base = 10;
+    std::atomic<int> fills = 0, daysOld = 1, days = 12, base = 10, missing = 0;
     std::atomic<int> withoutData = 0, notSetUp = 0, broken = 0, slow = 0; // projects
     bool tellsDay = false; // in the report's title
     std::unique_ptr<platform::Semaphore> decisions; // what reports wait for before they tell what to scan
@@ -66,6 +66,7 @@ public:
             add("columns", {{"column", "c" + QString::number(column)}, {"title", titles[column]}});
         if (meter->daysOld != 1)
             data->Params()->SetValue(core::CountsFrom, GetDataTime(report).date());
+        data->Params()->SetValue(core::MissingResults, meter->missing.load());
         for (int day = 0; day < meter->days; ++day) {
             QVariantMap values{{"date", QDate::currentDate().addDays(7 * (day - meter->days))}};
             for (int column = day == 4; column < titles.size(); ++column) // the first has a gap

@@ -1,6 +1,7 @@
 #include "ZQEMailFind/SiteScanner.h"
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXSEJobCmn/KBWork.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -254,6 +255,8 @@ void TMyScanner::crawl()
         if (page.Code >= 1000) { // a dead link hides no address, but a server that fails may
             addError(page);
             ++m_pages;
+        } else if (place == ContactPage && platform::MayBeThere(page.Code) && m_result.Error.ErrorMessage.isEmpty()) {
+            m_result.Error.ErrorMessage = tr("This page could not be read: %1 (%2).").arg(page.Url, page.Error);
         }
     }
 }

@@ -155,12 +155,16 @@ public:
             line->SetValue("title", title);
         }
         QDate oldest = counts.Days()[0];
+        int missing = 0;
         for (const int engine : block.record.SeIds) {
             for (const int phrase : block.record.PhraseIds) {
-                if (const QDate last = counts.Last({engine, phrase}).Day; last.isValid())
+                const QDate last = counts.Last({engine, phrase}).Day;
+                missing += !last.isValid();
+                if (last.isValid())
                     oldest = std::min(oldest, last);
             }
         }
+        block.data->Params()->SetValue(core::MissingResults, missing);
         if (oldest != counts.Days()[0])
             block.data->Params()->SetValue(core::CountsFrom, oldest);
         QList<QDate> days = counts.Days().mid(0, MostDays);

@@ -96,6 +96,10 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     db_ProfileSave(fib, profile, {"SEsChecked=" + QString::number(LinkShop::Alpha)});
     EXPECT_THROW(lines("dash_Competition"), core::ENotConfigured) << "without competitors there is nothing to retrieve";
     db_ProfileSave(fib, profile, shop.lines(scanCompetitors));
+    TLinkStore(LinkShop::Day1).StoreCount({LinkShop::Alpha, shop.leaf}, 4000);
+    const auto begun = blockOf("dash_Competition", project->GetId());
+    feed()->FillReport(begun);
+    EXPECT_EQ(begun->GetData()->Params()->GetValue(core::MissingResults), 3) << "Alpha refused the second site, and Beta both";
     shop.storeThreeDays();
     TLinkStore(LinkShop::Day1.addDays(-1)).StoreCount({LinkShop::Alpha, shop.home}, 5'000'000'000);
     EXPECT_THAT(lines("dash_InboundLinks"), ElementsAre("Alpha|5000000000|4000|5000|4000", "Beta||1000|2000|3000"));
@@ -103,6 +107,7 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     const auto filled = blockOf("dash_Competition", project->GetId());
     feed()->FillReport(filled);
     EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsFrom).toDate(), LinkShop::Day2) << "Beta wasn't asked on the third day";
+    EXPECT_EQ(filled->GetData()->Params()->GetValue(core::MissingResults), 0);
     EXPECT_EQ(feed()->GetDataTime(blockOf("dash_Competition", project->GetId())).date(), LinkShop::Day3);
     const auto scheduled = blockOf("dash_Competition", project->GetId());
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);

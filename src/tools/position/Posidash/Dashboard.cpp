@@ -20,6 +20,7 @@ constexpr int MostDays = 30;
 constexpr int TopLevels[] = {5, 10, 20, 30};
 using TFigures = QMap<QString, qint64>; // by column
 using TFound = QMap<std::tuple<int, int, int>, TFigures>; // by engine, keyword and site
+using TQueries = QSet<std::pair<int, int>>; // by engine and keyword
 
 QString topColumn(int level) { return "top" + QString::number(level); }
 QString siteColumn(int site) { return "site" + QString::number(site); }
@@ -67,7 +68,7 @@ struct TBlock
 
     // What wasn't looked for on that day is missing, and so is a score that can't be worked out, unless the earlier one was 0 as well.
     // If none can be, the text says why.
-    TFound foundOn(QDate day, const TFound &earlier, std::stop_token stop, QString &whyEmpty) const
+    TFound foundOn(QDate day, const TFound &earlier, std::stop_token stop, QString &whyEmpty, TQueries &answered) const
     {
         TFound found;
         if (selection.Report == repScore) {
@@ -77,6 +78,8 @@ struct TBlock
             for (const TDetail &detail : scores.Details()) {
                 const TFound::key_type query{detail.Engine, detail.Keyword, detail.Site};
                 const TFigures figures{{siteColumn(detail.Site), detail.Last.Score}};
+                if (detail.Last.Day.isValid())
+                    answered.insert({detail.Engine, detail.Keyword});
                 if (detail.Last.Day.isValid() && (!detail.Last.IsUnscored || earlier.value(query) == figures))
                     found[query] = figures;
                 isScored |= detail.Last.Score > 0;
@@ -91,6 +94,7 @@ struct TBlock
             const int position = row.Current.Position;
             if (!row.Current.Day.isValid())
                 continue;
+            answered.insert({row.Engine, row.Keyword});
             TFigures &figures = found[{row.Engine, row.Keyword, row.Site}];
             if (selection.Report == repCompetitors) {
                 figures[siteColumn(row.Site)] = position > 0 && position <= top;
@@ -133,10 +137,11 @@ public:
         QMap<QDate, TFigures> days;
         QMap<TFound::key_type, QDate> measured;
         QString whyEmpty; // the newest day is
+        TQueries answered;
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
-            const TFound found = block.foundOn(day, last, stop, whyEmpty);
+            const TFound found = block.foundOn(day, last, stop, whyEmpty, answered);
             last.insert(found);
             for (const auto &query : found.keys())
                 measured[query] = day;
@@ -159,6 +164,7 @@ public:
             throw core::ENotConfigured(whyEmpty);
         if (const QDate oldest = measured.isEmpty() ? QDate() : std::ranges::min(measured); oldest < days.lastKey())
             block.data->Params()->SetValue(core::CountsFrom, oldest);
+        block.data->Params()->SetValue(core::MissingResults, block.selection.QueryCount() - int(answered.size()));
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();
             row->SetValue("column", column);

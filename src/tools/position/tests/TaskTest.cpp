@@ -216,6 +216,7 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     const auto filled = reportOf("dash_SiteRankings");
     feed()->FillReport(filled);
     EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsFrom).toDate(), shop.second) << "and its former place counts";
+    EXPECT_EQ(filled->GetData()->Params()->GetValue(core::MissingResults), 0);
     const auto scheduled = reportOf("dash_SiteRankings");
     EXPECT_EQ(feed()->GetDataTime(scheduled).date(), shop.third);
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);
@@ -256,6 +257,7 @@ TEST_F(ScheduledCheck, DashboardTakesNoScoreOfAnEarlierDayForANewFindWithoutTota
     const auto report = reportOf("dash_Score");
     feed()->FillReport(report);
     EXPECT_FALSE(report->GetData()->Params()->GetValue(core::CountsFrom).toDate().isValid());
+    EXPECT_EQ(report->GetData()->Params()->GetValue(core::MissingResults), 4) << "of six queries only two were ever answered";
 }
 
 TEST_F(ScheduledCheck, DashboardKeepsWhatWithdrawnEnginesHaveFound)

@@ -61,10 +61,16 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
         return tr("The search for orphaned files was skipped: the initial page could not be loaded.");
     if (Crawlopsintf::IsFilledByScript(*start))
         return tr("The search for orphaned files was skipped: a script fills the site in the visitor's browser, so files in use would be listed.");
-    const auto isLeft = [](const TPage &page) { // what only browsers may see stays unread in each scan
-        return !IsChecked(page) && page.ErrorSource != Crawlopsintf::esApplication && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
+    const auto isLeft = [](const TPage &page) {
+        return !IsChecked(page) && !IsRefused(page) && page.ErrorSource != Crawlopsintf::esApplication
+            && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     };
-    if (storage.GetCount({.all = qpInternal, .condition = isLeft}))
+    // A log-in that lets only browsers in, or a page that fails, stays unread in each scan, and has hardly any files of its own.
+    const int read = storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
+    const int unread = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
+        return IsRefused(page) || (page.QP & qpBroken && (page.ErrorSource == Crawlopsintf::esLoader || page.RespCode >= 500));
+    }});
+    if (unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
                   "Scan the entire site to find them.");
     return {};

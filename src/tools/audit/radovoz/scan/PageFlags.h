@@ -39,6 +39,8 @@ enum TContentSubclass { stPlain = 1, stHtml = 4, stStyle, stXml, stScript = 8 };
 inline bool IsChecked(const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }
 // No other site answered, which is the connection's fault and not the link's.
 inline bool IsCutOff(const TPage &page) { return !IsChecked(page) && page.ErrorSource == Crawlopsintf::esLoader; }
+// By a server that may let its visitors in.
+inline bool IsRefused(const TPage &page) { return !IsChecked(page) && page.ErrorSource == Crawlopsintf::esRefused; }
 inline bool IsRedirected(const TPage &page) { return page.QP & qpRedirect && page.RespCode >= 300; } // not by the page's own text
 inline bool IsHtml(const TPage &page) { return page.ContMimeType == ctText && page.ContSubType == stHtml; }
 

@@ -175,7 +175,7 @@ void TScanRun::OnContinue(IScanner &)
         tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
-    const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
+    const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || IsRefused(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
     if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
         for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
             m_chosen += page;
@@ -498,7 +498,7 @@ void TScanRun::leaveRefused()
     for (const int id : refused) {
         m_storage.Store().ChangePage(id, [](TPage &page) {
             page.CheckState = csNotChecked;
-            page.ErrorSource = esApplication;
+            page.ErrorSource = esRefused;
         });
     }
 }
