@@ -33,7 +33,7 @@ public:
         if (!m_settings.obeyRobots)
             return;
         m_spelling = std::make_unique<scanner::CrawlSettings>(*scanner.GetOptions());
-        const auto file = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(m_settings.url) + u"/robots.txt"_s, .thread = &thread});
+        const auto file = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(m_settings.url) + u"/robots.txt"_s, .thread = &thread, .sentBy = m_settings.url});
         if (file.ok())
             m_robots = Graderobots::TRobotsRules(file.body);
         else if (file.code != 403 && mayBeThere(file)) // some stores answer 403 for a file that they lack

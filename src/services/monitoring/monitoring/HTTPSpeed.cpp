@@ -27,6 +27,7 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
         .total = Timeout,
         .decode = false,
         .askLogin = false, // the time of typing would count
+        .sentBy = Address, // a competitor's may lead to the user's own site, with his log-in
         .stopped = [&] { return stop.stop_requested(); },
         .onSend = [&](platform::HttpHead &) { std::exchange(isLedOn, false) ? void() : clock.start(); }, // proxy and log-in take none of the site's time
         .onData = [&](QByteArrayView data) { return (received += data.size()) <= SizeLimit; }, // some servers send all

@@ -46,6 +46,13 @@ TEST(Speed, CountsNoTimeBeforeTheLogIn)
     const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
     EXPECT_GT((THTTPSpeed{web.url()}.Run().Speed), 25'000);
     EXPECT_EQ(web.requests().size(), 2);
+
+    WebServer competitor; // who leads there gets nothing done in the user's name
+    competitor.set("/", {.status = 302, .lines = {"Location: " + web.url().toUtf8()}});
+    web.forgetRequests();
+    EXPECT_THAT((THTTPSpeed{competitor.url().replace("127.0.0.1", "localhost")}.Run().Error.toStdString()), HasSubstr("401"));
+    for (const WebRequest &request : web.requests())
+        EXPECT_EQ(request.value("Authorization"), "");
 }
 
 TEST(Speed, TellsWhyThereIsNone)

@@ -87,7 +87,9 @@ public:
     void tellLimit();
 
     void askSuggestions(const QString &text, int key);
-    void scanMetaKeywords(const QStringList &addresses, bool followLinks, std::function<int(const QList<TMetaKeyword> &)> take);
+    // `take` gives how many it has taken, or nothing when it keeps what an earlier scan has found.
+    using TTake = std::function<std::optional<int>(const QList<TMetaKeyword> &, bool isWhole)>;
+    void scanMetaKeywords(const QStringList &addresses, bool followLinks, TTake take);
     void spy(const QString &text, int key);
     void askSourceKeywords(int key);
     void completeSuggestions(int key);
@@ -204,7 +206,7 @@ void TRun::Private::askSuggestions(const QString &text, int key)
     });
 }
 
-void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLinks, std::function<int(const QList<TMetaKeyword> &)> take)
+void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLinks, TTake take)
 {
     phases.Work([=, this](std::stop_token stop) -> Step {
         const auto progress = [this](const QString &address) { phases.Post([=, this] { tell(run.OnProgress, address); }); };
@@ -217,8 +219,11 @@ void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLi
             outcome.Found = -1;
             if (found < 0)
                 return;
-            outcome.Found = take(keywords);
-            if (!unread.isEmpty())
+            const auto taken = take(keywords, unread.isEmpty() && !stop.stop_requested());
+            outcome.Found = taken.value_or(1);
+            if (!taken)
+                log(tr("The earlier list stays, since it has more keywords, and not all pages could be read now. %1").arg(unread.join(", ")).trimmed());
+            else if (!unread.isEmpty())
                 log(tr("The list lacks the keywords of pages that couldn't be read: %1").arg(unread.join(", ")));
         };
     });
@@ -226,7 +231,9 @@ void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLi
 
 void TRun::Private::spy(const QString &text, int key)
 {
-    scanMetaKeywords(zqUtils::SplitCommaText(QString(text).replace(u';', u',')), true, [=, this](const QList<TMetaKeyword> &keywords) {
+    scanMetaKeywords(zqUtils::SplitCommaText(QString(text).replace(u';', u',')), true, [=, this](const QList<TMetaKeyword> &keywords, bool isWhole) -> std::optional<int> {
+        if (!isWhole && key == dat.SuggestionsKey() && keywords.size() < dat.Suggestions().size())
+            return {};
         QList<TNewKeyword> list;
         for (const TMetaKeyword &keyword : keywords)
             list.append({{.Phrase = keyword.Text}, {{view->Name(meFrequency), QString::number(keyword.Pages)}}});
@@ -511,7 +518,7 @@ void TRun::RefreshBasket(TView view)
 void TRun::ImportOwnKeywords()
 {
     d->prepare(vwSpy);
-    const auto take = [this](const QList<TMetaKeyword> &keywords) {
+    const auto take = [this](const QList<TMetaKeyword> &keywords, bool) {
         QStringList phrases;
         for (const TMetaKeyword &keyword : keywords)
             phrases += keyword.Text;

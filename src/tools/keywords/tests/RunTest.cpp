@@ -240,11 +240,23 @@ TEST(Spy, CountsThePagesThatNameAKeyword)
     shop.finish();
     EXPECT_EQ(list(), found);
 
+    one.set("/", {.body = "<meta name=keywords content=tea><a href=/more>more</a>"});
+    one.set("/more", {.delay = std::chrono::minutes(5)});
+    one.forgetRequests();
+    shop.run.Search(vwSpy, text);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return one.requests().size() > 1; }, 60'000));
+    shop.run.Stop();
+    shop.finish();
+    EXPECT_EQ(list(), found) << "a part replaced the whole";
+
     one.set("/", {.body = "<p>None"});
+    shop.search(vwSpy, text);
+    EXPECT_EQ(list(), found);
+    EXPECT_THAT(shop.log.last().toStdString(), testing::AllOf(testing::HasSubstr("The earlier list stays"), testing::HasSubstr(two.url().toStdString())));
+    two.set("/", {.body = "<p>None"});
     shop.search(vwSpy, text);
     EXPECT_EQ(shop.outcome.Found, 0);
     EXPECT_EQ(list(), QStringList());
-    EXPECT_EQ(shop.log.filter(two.url()).size(), 1) << "nobody told that one of the sites is missing";
 
     one.set("/", {.body = "<meta name=keywords content='Own, b&b'><a href=/more>more</a>"});
     shop.dat.OpenProject(shop.project, one.url());

@@ -313,7 +313,7 @@ QString WebAddress(const QString &typed)
 QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
 {
     // The question mark gets past the caches on the way.
-    const auto page = Fetchmgr::LoadManager()->Load({.url = address + u'?', .thread = thread});
+    const auto page = Fetchmgr::LoadManager()->Load({.url = address + u'?', .thread = thread, .sentBy = address});
     const bool isAnswered = page.state == Fetchmgr::rsAnswered;
     if (!page.ok() && page.state != Fetchmgr::rsNone && !(isAnswered && (page.code == 404 || page.code == 410))) // it may be there
         throw Exception(isAnswered ? QStringLiteral("%1 %2").arg(page.code).arg(page.text) : page.text);

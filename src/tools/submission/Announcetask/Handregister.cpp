@@ -86,7 +86,7 @@ HttpAnswer THandRegister::load(const QString &url, const QString &referrer, std:
 {
     if (m_request.stopped())
         throw Abort();
-    m_request.url = url;
+    m_request.url = m_request.sentBy = url; // its server may lead on to the user's own site
     m_request.body = std::move(body);
     m_request.lines = {"Accept-Language: en-us"};
     if (!referrer.isEmpty())

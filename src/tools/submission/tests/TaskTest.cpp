@@ -1,6 +1,7 @@
 #include "MailServer.h"
 #include "Scheduling.h"
 #include "SubmittedShop.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QTest>
@@ -37,6 +38,24 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
     RemoveProjectData(shop.project->GetId());
     EXPECT_TRUE(shop.data().History().All().isEmpty());
     EXPECT_FALSE(LoadAnswer(shop.project->GetId(), "Form", shop.site.url("/")));
+}
+
+TEST(Submission, ADirectoryThatLeadsToTheUsersSiteGetsNoLogInThere)
+{
+    SubmittedShop shop;
+    auto directory = shop.plainEngine("Directory");
+    directory["RegURL"] = directory["RegURL"].toString().replace("127.0.0.1", "localhost");
+    shop.setEngines({directory});
+    shop.fillIn({"Directory"});
+    shop.engines.set("/Directory", {.status = 302, .lines = {"Location: " + shop.site.url("/delete").toUtf8()}});
+    shop.site.set("/delete", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    const platform::SavedLogin login{.server = shop.site.url().chopped(1), .realm = "Staff", .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    EXPECT_EQ(shop.run().exitCode, core::Failed);
+    platform::removeLogin(login);
+    const auto requests = shop.site.requests();
+    EXPECT_GT(std::ranges::count(requests, "/delete", &WebRequest::path), 0);
+    EXPECT_TRUE(std::ranges::all_of(requests, [](const WebRequest &request) { return request.value("Authorization").isEmpty(); }));
 }
 
 TEST(Submission, ToIndexNowTellsWhyItFails)
