@@ -203,6 +203,10 @@ TEST_F(Campaigns, TwoAccountsAreLoggedInAtOnceEachAsItself)
     window->browser()->action(TConsole::Reload)->trigger();
     QTest::qWait(200);
     EXPECT_TRUE(provider.server.requests().isEmpty()) << "the advertisement would be there twice";
+    window->script("document.onclick = () => location = '/help'; document.onclick()");
+    ASSERT_TRUE(window->shows("Help"));
+    window->browser()->History->GoBack();
+    ASSERT_TRUE(window->shows("Refused"));
     window->browser()->History->GoBack();
     EXPECT_TRUE(window->comesTrue("document.forms[0]?.Headline.value === 'Best teas'"));
 
