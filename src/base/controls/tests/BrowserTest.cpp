@@ -534,6 +534,9 @@ TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
     EXPECT_EQ(proposed, QStringList("report.csv"));
     EXPECT_EQ(platform::readFile(file), "Clicks,Cost\n7,4.20\n");
 
+    browser.runScript("navigator.permissions.query({name: 'clipboard-write'}).then(answer => { document.title = answer.state })");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "granted"; }, 20000)) << "for buttons 'Copy'";
+
     browser.load(server.url("/broken.csv"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return told.size() == 2; }, 20000));
     EXPECT_THAT(told[1].toStdString(), testing::HasSubstr("could not be saved"));

@@ -202,6 +202,20 @@ bool mayGo(QWidget *asker, const QList<QWebEngineView *> &views, const std::func
                            BrowserView::tr("Changes that you made on these pages may not be saved. Do you want to leave them?"), answers->titles);
 }
 
+// Whether the page that is asked for last is the answer to a form.
+class FormNotice : public QWebEngineUrlRequestInterceptor
+{
+public:
+    using QWebEngineUrlRequestInterceptor::QWebEngineUrlRequestInterceptor;
+    bool isAnswer = false;
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        if (request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame)
+            isAnswer = request.requestMethod() == "POST";
+    }
+};
+
 class Page : public QWebEnginePage
 {
 public:
@@ -211,6 +225,12 @@ public:
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
         // A file or link that is dropped beside a field would take the place of the page, with all that was typed there.
         settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
+        auto notice = new FormNotice(this);
+        setUrlRequestInterceptor(notice);
+        connect(this, &QWebEnginePage::loadingChanged, this, [this, notice](const QWebEngineLoadingInfo &info) {
+            if (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()) // else it was a download
+                m_isAnswer = notice->isAnswer;
+        });
     }
 
     void setKept(bool kept)
@@ -233,6 +253,10 @@ public:
     void triggerAction(WebAction action, bool checked) override
     {
         const bool leaves = action == Stop || action == Back || action == Forward || action == Reload || action == ReloadAndBypassCache;
+        // The engine sends the form again without a word, and what it has ordered comes twice.
+        if ((action == Reload || action == ReloadAndBypassCache) && m_isAnswer
+            && !zqdlgs::MayLose(m_view, tr("Confirmation"), tr("To load this page again, its form has to be sent again. What it did may happen twice. Do you want to send it?")))
+            return;
         if (!m_isPrinting || !leaves) // to stop a page that is being printed ends the program
             QWebEnginePage::triggerAction(action, checked);
     }
@@ -382,7 +406,7 @@ private:
     }
 
     BrowserView *m_view;
-    bool m_isKept = false, m_isPrinting = false;
+    bool m_isKept = false, m_isPrinting = false, m_isAnswer = false;
     std::optional<QUrl> m_next; // when it is printed
     int m_asked = 0;
     QDeadlineTimer m_rest;
@@ -719,6 +743,7 @@ public:
     void saveDownloads() override
     {
         m_savesDownloads = true;
+        m_profile.settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true); // to write: pages have buttons "Copy"
         for (const auto saving : SavingActions)
             m_page.action(saving)->setVisible(true);
         QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [](QWebEngineDownloadRequest *download) {

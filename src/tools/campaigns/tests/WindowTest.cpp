@@ -198,6 +198,11 @@ TEST_F(Campaigns, TwoAccountsAreLoggedInAtOnceEachAsItself)
     EXPECT_TRUE(window->shows("Campaigns of anna"));
     window->script("document.forms[0].Headline.value = 'Best teas'; document.forms[0].submit()");
     ASSERT_TRUE(window->shows("Refused"));
+    provider.server.forgetRequests();
+    answer("Confirmation", QDialogButtonBox::No);
+    window->browser()->action(TConsole::Reload)->trigger();
+    QTest::qWait(200);
+    EXPECT_TRUE(provider.server.requests().isEmpty()) << "the advertisement would be there twice";
     window->script("document.onclick = () => location = '/help'; document.onclick()");
     ASSERT_TRUE(window->shows("Help"));
     window->browser()->History->GoBack();
