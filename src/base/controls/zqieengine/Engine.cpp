@@ -578,6 +578,12 @@ public:
                                       " document.body.style = `margin: 1em; font: ${size}px sans-serif; overflow-wrap: anywhere` }",
                                       {text, 14 / m_view.zoomFactor()}), QWebEngineScript::ApplicationWorld);
         });
+        // Back to the answer to a form, which the server wanted nobody to keep: sending the form again might order twice.
+        QObject::connect(&m_page, &QWebEnginePage::loadingChanged, m_owner, [this](const QWebEngineLoadingInfo &info) {
+            constexpr int notKept = -400;
+            if (info.errorCode() == notKept)
+                m_page.load(info.url());
+        }, Qt::QueuedConnection);
         QObject::connect(&m_page, &QWebEnginePage::windowCloseRequested, m_owner, &BrowserView::closeRequested);
         QObject::connect(&m_view, &QWebEngineView::loadStarted, &m_print, [this] { m_print.setEnabled(false); });
         // After a link that leads to a download, or to another program, the page is still there.

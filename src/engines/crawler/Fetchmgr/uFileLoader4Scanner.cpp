@@ -8,6 +8,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
 #include <QDir>
+#include <QMimeDatabase>
 #include <QStringBuilder>
 #include <QUrl>
 
@@ -31,7 +32,8 @@ const QHash<QString, QByteArray> &contentTypes()
         {"css", "text/css"}, {"stm", "text/html"}, {"txt", "text/plain"}, {"mp2", "video/mpeg"}, {"mpa", "video/mpeg"}, {"mpe", "video/mpeg"},
         {"mpeg", "video/mpeg"}, {"mpg", "video/mpeg"}, {"mov", "video/quicktime"}, {"qt", "video/quicktime"}, {"avi", "video/x-msvideo"},
         {"vrml", "x-world/x-vrml"}, {"wrl", "x-world/x-vrml"}, {"xml", "text/xml"}, {"rpm", "application/x-redhat-package-manager"},
-        {"deb", "application/x-debian-package"}};
+        {"deb", "application/x-debian-package"}, {"svg", "image/svg+xml"}, {"csv", "text/csv"}, {"ics", "text/calendar"},
+        {"vcf", "text/vcard"}, {"json", "application/json"}};
     return types;
 }
 
@@ -41,7 +43,12 @@ QByteArray typeByName(const TLoadOptions &options, const QFileInfo &file)
         if (Crawlcommon::MatchesMaskAdvanced(file.fileName(), line.section(u'=', 0, 0), false))
             return line.section(u'=', 1).toLatin1();
     }
-    return options.contentTypes.isEmpty() ? contentTypes().value(file.suffix().toLower()) : QByteArray();
+    if (!options.contentTypes.isEmpty())
+        return {};
+    if (const QByteArray usual = contentTypes().value(file.suffix().toLower()); !usual.isNull())
+        return usual;
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(file.fileName(), QMimeDatabase::MatchExtension);
+    return type.isDefault() || type.inherits("text/plain") ? QByteArray() : type.name().toLatin1(); // a program's text may give a page
 }
 
 QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options, const QFileInfo &file)

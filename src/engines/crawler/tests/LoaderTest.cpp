@@ -337,6 +337,8 @@ TEST(Loader, ServesASiteFromItsFolder)
     platform::writeFile(folder + "/blog.html", "<p>Blog");
     platform::writeFile(folder + "/Sub/Straße 1.js", "x()");
     platform::writeFile(folder + "/a.png", "picture");
+    platform::writeFile(folder + "/clip.mp4", "film");
+    platform::writeFile(folder + "/shop.php", "<p>Shop");
     platform::writeFile(platform::programFolder() + "/secret.js", "secret");
     auto options = std::make_shared<TLoadOptions>();
     options->initialUrl = "http://a.test/";
@@ -347,6 +349,7 @@ TEST(Loader, ServesASiteFromItsFolder)
     struct Pages : TBaseLoadContextHandler
     {
         bool OnIsWebPage(const TLoadRequest &request) override { return request.url.endsWith(u".htm") || request.url.endsWith(u'/'); }
+        bool OnIsContTypeApplicable(const TLoadRequest &, const QString &sources) override { return sources.contains("/A.HREF/"); }
         void OnGetFileNameFromURL(const TLoadRequest &, QString &path) override { path.replace("alias", "index"); }
     };
     const std::vector<Ref<TBaseLoadContextHandler>> handlers{std::make_shared<Pages>()};
@@ -360,6 +363,8 @@ TEST(Loader, ServesASiteFromItsFolder)
         {"http://a.test/alias.htm", 200, "text/html", "<p>Start"},
         {"http://a.test/a.png?x=1", 200, "image/png", ""},
         {"http://a.test/a.png", 200, "image/png", ""},
+        {"http://a.test/clip.mp4", 200, "video/mp4", ""},
+        {"http://a.test/shop.php", 200, "text/html", "<p>Shop"},
         {"https://www.a.test/a.png", 200, "image/png", ""},
         {"http://a.test/Sub/Stra%C3%9Fe%201.js", 200, "application/x-javascript", "x()"},
         {"http://a.test/sub/Stra%C3%9Fe%201.js", 404, "", ""},

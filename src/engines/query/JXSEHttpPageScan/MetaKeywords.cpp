@@ -55,7 +55,7 @@ void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
 } // namespace
 
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
-                      const std::function<void(const QString &address)> &progress, std::stop_token stop, QStringList *unread)
+                      const std::function<void(const QString &address)> &progress, std::stop_token stop, QStringList *unread, bool *lacksMuch)
 {
     struct Page
     {
@@ -113,6 +113,8 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     for (const QString &address : addresses)
         start += {address};
     scan(scan(start, false), true);
+    if (lacksMuch) // a members' area is closed in each scan
+        *lacksMuch = (unread && !unread->isEmpty()) || unreadLinks.size() > 1 + counted.size() / 10;
     if (unread && !unreadLinks.isEmpty())
         *unread += tr("%1 of the pages behind their links: %2").arg(unreadLinks.size()).arg(unreadLinks.first());
     return isRead ? int(keywords.size() - before) : -1;

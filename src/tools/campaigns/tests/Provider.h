@@ -66,7 +66,7 @@ struct Provider
         setPage(2, door.url("/help"));
         server.set("/signup", {.lines = {Html}, .body = "<title>Sign up &amp; save</title><a href='/help'>Help</a>"});
         server.set("/help", {.lines = {Html}, .body = "<title>Help</title>"});
-        server.set("/refused", {.lines = {Html}, .body = "<title>Refused</title>The headline is too long. Please go back."});
+        server.set("/refused", {.lines = {Html, "Cache-Control: no-store"}, .body = "<title>Refused</title>The headline is too long. Please go back."});
         server.set("/both", {.lines = {Html}, .body = "<title>Both</title><input name='identifier'><input name='Passwd' type='password'><input name='Code'>"});
         server.set("/login", {.lines = {Html}, .body = R"(<title>Log in</title><h2>Log in</h2><form method="post" action="/console"
             onsubmit="if (!this.Passwd) { this.insertAdjacentHTML('beforeend', '<input name=Passwd type=password>'); return false }">

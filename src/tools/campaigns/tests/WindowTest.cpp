@@ -198,6 +198,10 @@ TEST_F(Campaigns, TwoAccountsAreLoggedInAtOnceEachAsItself)
     EXPECT_TRUE(window->shows("Campaigns of anna"));
     window->script("document.forms[0].Headline.value = 'Best teas'; document.forms[0].submit()");
     ASSERT_TRUE(window->shows("Refused"));
+    window->script("document.onclick = () => location = '/help'; document.onclick()");
+    ASSERT_TRUE(window->shows("Help"));
+    window->browser()->History->GoBack();
+    ASSERT_TRUE(window->shows("Refused"));
     window->browser()->History->GoBack();
     EXPECT_TRUE(window->comesTrue("document.forms[0]?.Headline.value === 'Best teas'"));
 

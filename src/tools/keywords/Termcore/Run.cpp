@@ -212,14 +212,15 @@ void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLi
         const auto progress = [this](const QString &address) { phases.Post([=, this] { tell(run.OnProgress, address); }); };
         QList<TMetaKeyword> keywords;
         QStringList unread;
-        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, stop, &unread);
+        bool lacksMuch = false;
+        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, stop, &unread, &lacksMuch);
         if (stop.stop_requested() && found <= 0) // that says nothing about the site
             return {};
         return [=, this] {
             outcome.Found = -1;
             if (found < 0)
                 return;
-            const auto taken = take(keywords, unread.isEmpty() && !stop.stop_requested());
+            const auto taken = take(keywords, !lacksMuch && !stop.stop_requested());
             outcome.Found = taken.value_or(1);
             if (!taken)
                 log(tr("The earlier list stays, since it has more keywords, and not all pages could be read now. %1").arg(unread.join(", ")).trimmed());

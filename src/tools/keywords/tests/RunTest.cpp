@@ -253,7 +253,8 @@ TEST(Spy, CountsThePagesThatNameAKeyword)
     shop.search(vwSpy, text);
     EXPECT_EQ(list(), found);
     EXPECT_THAT(shop.log.last().toStdString(), testing::AllOf(testing::HasSubstr("The earlier list stays"), testing::HasSubstr(two.url().toStdString())));
-    two.set("/", {.body = "<p>None"});
+    two.set("/", {.body = "<p>None<a href=/members>Members</a>"});
+    two.set("/members", {.status = 403}); // as in each scan
     shop.search(vwSpy, text);
     EXPECT_EQ(shop.outcome.Found, 0);
     EXPECT_EQ(list(), QStringList());
