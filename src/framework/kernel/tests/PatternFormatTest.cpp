@@ -25,7 +25,7 @@ TEST(PatternFormat, WritesDates)
         {"hh:mm", english, "14:05"},                 {"h:nn am/pm", english, "2:05 PM"}, {"'week of' d mmmm", english, "week of 9 March"},
         {"d/m/yy", german, "9.3.26"},                {"dddd", german, "Montag"},      {"mmmm\" \"dd", english, "March 09"},
         {"c", english, "3/9/2026 2:05:07 PM"},       {"c", german, "09.03.2026 14:05:07"}, {"c", spanish, "9/3/2026 14:05:07"},
-        {"zzz", english, "080"}};
+        {"zzz", english, "080"},                     {"d mmmm yyyy", german, "9. März 2026"}, {"dddd, d mmmm", spanish, "lunes, 9 marzo"}};
     for (const auto &c : cases)
         EXPECT_EQ(FormatDate(c.pattern, moment, c.locale), c.text) << c.pattern;
     EXPECT_EQ(FormatDate("c", QDate(2026, 3, 9).startOfDay(), english), "3/9/2026");

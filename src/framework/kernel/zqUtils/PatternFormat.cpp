@@ -117,8 +117,12 @@ QString LocalDigits(QString text, const QLocale &locale)
     return text;
 }
 
-QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocale &locale)
+QString FormatDate(const QString &asked, const QDateTime &moment, const QLocale &locale)
 {
+    static const QRegularExpression dayBeforeMonth("\\b(dd?) (?=mmm)", QRegularExpression::CaseInsensitiveOption);
+    QString pattern = asked;
+    if (locale.dateFormat(QLocale::LongFormat).contains(QLatin1StringView("d. "))) // as in German: "30. Dezember"
+        pattern.replace(dayBeforeMonth, QStringLiteral("\\1. "));
     static const QRegularExpression parts("'[^']*'|\"[^\"]*\"|am/pm|a/p|ampm|([a-z])\\1*|.", QRegularExpression::CaseInsensitiveOption);
     const bool halfDays = pattern.contains(QLatin1StringView("a/p"), Qt::CaseInsensitive)
         || pattern.contains(QLatin1StringView("am"), Qt::CaseInsensitive);

@@ -8,6 +8,7 @@
 #include "zqBase/uDebugLogs.h"
 #include "zqExport/Branding.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUtils/PatternFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
 #include <QUrl>
@@ -158,7 +159,7 @@ void TCustomJob::FillCommonTemplateVariables(Gradecommon::TWideTemplateParser &p
     const bool hasLogo = QFileInfo(LogoFile).isFile();
     parser.VariableList += {u"ZUZ_CURDATA="_s + StartTime.toString(u"yyyy-MM-dd"),
                             u"ZUZ_CURTIME="_s + StartTime.toString(u"HH:mm"),
-                            u"V_CREATED_ON="_s + QLocale().toString(StartTime, u"d MMMM yyyy, HH:mm"),
+                            u"V_CREATED_ON="_s + zqUtils::FormatDate(u"d mmmm yyyy, hh:nn"_s, StartTime),
                             u"%LogoFile%="_s + HtmlEscape(QUrl::fromLocalFile(LogoFile).toString(QUrl::FullyEncoded)),
                             u"V_RES_URL="_s + PageLinkCell(SiteUrl, SiteUrl),
                             u"%ZUZ_CSS_STYLE%="_s + textOfFile(StyleSheetFile),
