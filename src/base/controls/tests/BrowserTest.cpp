@@ -464,6 +464,11 @@ TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
     answer("Confirmation", QDialogButtonBox::Yes);
     pop->close();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
+
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    answer("Confirmation", QDialogButtonBox::Yes);
+    EXPECT_TRUE(browser.mayGo());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000)) << "it would ask again";
 }
 
 TEST(Browser, LeavesNoEmptyWindowForAMailAddress)

@@ -813,7 +813,15 @@ public:
     }
     bool mayGo(const std::function<bool()> &mayAsk) override
     {
-        return zqie::mayGo(m_owner, m_owner->findChildren<QWebEngineView *>(), mayAsk); // also what the page has opened
+        const QPointer owner = m_owner;
+        const auto views = owner->findChildren<QWebEngineView *>(); // also what the page has opened
+        bool isAsked = false;
+        const bool mayGo = zqie::mayGo(owner, views, [&] { return isAsked = mayAsk(); });
+        if (mayGo && isAsked && owner) {
+            for (QDialog *popup : owner->findChildren<QDialog *>("BrowserPopup"))
+                popup->done(QDialog::Rejected); // it would ask again when the session ends
+        }
+        return mayGo;
     }
     QAction *action(BrowserView::Command command) override
     {
