@@ -54,6 +54,15 @@ private:
 };
 const auto *const variables = testing::AddGlobalTestEnvironment(new Variables);
 
+bool isShown(BrowserView &browser, const QString &address)
+{
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(address);
+    return loaded.wait(20000);
+}
+
 TEST(Browser, StartsWithoutMovingTheVariablesThatOtherThreadsRead)
 {
     const BrowserView browser;
@@ -191,11 +200,7 @@ TEST(Browser, StartsNoOtherPrograms)
     server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<a href='ssh://-oProxyCommand=x@host/' onclick='document.title = 1'>"
                                                                    "<div style='height: 90vh'>Our shop</div></a>"});
     BrowserView browser;
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.resize(400, 300);
-    browser.show();
-    browser.load(server.url());
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(isShown(browser, server.url()));
     EXPECT_TRUE(QTest::qWaitFor([&] {
         QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
         QTest::qWait(200);
@@ -389,11 +394,7 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     server.set("/login", {.lines = {"Content-Type: text/html"}, .body = "<script>opener.postMessage('in ' + document.cookie)</script>"});
     BrowserView browser;
     browser.keepToWeb();
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.resize(400, 300);
-    browser.show();
-    browser.load(server.url());
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(isShown(browser, server.url()));
     const auto popUp = [&] { return browser.findChild<QDialog *>(); };
     EXPECT_FALSE(popUp());
     clickUntil(browser, [&] { return popUp() != nullptr; });
@@ -420,11 +421,7 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         BrowserView browser;
         browser.keepToWeb();
         browser.watchForms([](const BrowserView::FormField &field) { return field.name == "site" ? std::optional<QString>("tea.test") : std::nullopt; });
-        QSignalSpy loaded(&browser, &BrowserView::loaded);
-        browser.resize(400, 300);
-        browser.show();
-        browser.load(server.url());
-        ASSERT_TRUE(loaded.wait(20000));
+        ASSERT_TRUE(isShown(browser, server.url()));
         const auto title = [&] { return browser.findChild<QDialog *>() ? browser.findChild<QDialog *>()->windowTitle() : QString(); };
         clickUntil(browser, [&] { return !title().isEmpty(); });
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
@@ -440,11 +437,7 @@ TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
                              "open(URL.createObjectURL(new Blob([`<title>More</title>${document.scripts[0].outerHTML}`], {type: 'text/html'})))</script>"});
     BrowserView browser;
     browser.keepToWeb();
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.resize(400, 300);
-    browser.show();
-    browser.load(server.url());
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(isShown(browser, server.url()));
     EXPECT_TRUE(browser.mayGo()) << "nobody has touched it";
 
     clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
@@ -477,11 +470,7 @@ TEST(Browser, LeavesNoEmptyWindowForAMailAddress)
     server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<a href='mailto:ann@tea.test' target=_blank onclick='document.title = 1'><div style='height: 90vh'>Write to us</div></a>"});
     BrowserView browser;
     browser.keepToWeb();
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.resize(400, 300);
-    browser.show();
-    browser.load(server.url());
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(isShown(browser, server.url()));
     clickUntil(browser, [&] { return browser.title() == "1"; });
     QTest::qWait(500);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
@@ -681,11 +670,7 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
         BrowserView browser;
         if (isPreview)
             browser.makePreview();
-        QSignalSpy loaded(&browser, &BrowserView::loaded);
-        browser.resize(400, 300);
-        browser.show();
-        browser.load(opener);
-        ASSERT_TRUE(loaded.wait(20000));
+        ASSERT_TRUE(isShown(browser, opener));
         const auto asked = [&] { return std::ranges::count(shop.requests(), "/delete", &WebRequest::path); };
         clickUntil(browser, [&, before = asked()] { return asked() > before; });
         const bool isOwn = opener == shop.url();
@@ -701,11 +686,7 @@ TEST(Browser, KeepsAnAdvertisementOutOfThePageAroundIt)
     stranger.set("/", {.lines = {"Content-Type: text/html"},
                        .body = "<body onclick=\"window.open('').document.write('<script>fetch(origin + `/delete`)</script>')\"><div style='height: 90vh'>"});
     BrowserView browser;
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.resize(400, 300);
-    browser.show();
-    browser.load(shop.url());
-    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_TRUE(isShown(browser, shop.url()));
     const auto asked = [](const WebServer &server) { return std::ranges::count(server.requests(), "/delete", &WebRequest::path); };
     clickUntil(browser, [&] { return asked(stranger) + asked(shop) > 1; }); // it is written, and then loaded
     EXPECT_EQ(asked(shop), 0);
