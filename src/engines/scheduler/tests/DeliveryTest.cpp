@@ -53,9 +53,11 @@ TEST_F(Delivery, MailsEachForm)
 
 TEST_F(Delivery, AsksABusyServerAgain)
 {
-    const MailServer server({.putsOff = 1});
-    EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
-    EXPECT_EQ(server.mails().size(), 2);
+    for (const char *words : {"451 4.7.1 Please try again later", "550 Domain a.test has exceeded the max emails per hour (31/30) allowed"}) {
+        const MailServer server({.putsOff = 1, .withWords = words});
+        EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
+        EXPECT_EQ(server.mails().size(), 2);
+    }
 }
 
 TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)
