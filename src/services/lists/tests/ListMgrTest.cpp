@@ -479,10 +479,13 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 {
     WebServer server;
     EXPECT_EQ(TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {}).failure, u"Not Found"_s);
-    server.set("/", {.status = 301, .lines = {"Location: http://elsewhere.localhost:1/"}});
-    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
-    EXPECT_EQ(counts.found, 0);
-    EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
+    for (const WebAnswer &move : {WebAnswer{.status = 301, .lines = {"Location: http://elsewhere.localhost:1/"}},
+                                  page("<meta http-equiv=refresh content='0; url=http://elsewhere.localhost:1/'>")}) {
+        server.set("/", move);
+        const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+        EXPECT_EQ(counts.found, 0);
+        EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
+    }
 }
 
 TEST(SiteScans, CountPagesThatMayBeThere)
@@ -526,7 +529,9 @@ TEST(SiteScans, FindThePagesThatAreThere)
     WebServer server;
     server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a><a href=hidden>h</a>"));
     server.set("/1", page("<a href=2>2</a>"));
-    server.set("/2", page("<a href=3>3</a>"));
+    server.set("/2", page("<a href=3>3</a><a href=moved>m</a><a href=slides>s</a>"));
+    server.set("/moved", page("<META HTTP-EQUIV=Refresh content='0; url=3'>"));
+    server.set("/slides", page("<meta http-equiv=refresh content='20; url=3'>"));
     server.set("/3", page("<meta name=robots content='max-image-preview:none'>"));
     server.set("/no", page("<meta name=ROBOTS content='NoIndex'>"));
     WebAnswer hidden = page("x");
@@ -539,7 +544,7 @@ TEST(SiteScans, FindThePagesThatAreThere)
     server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /\n\nUser-agent: Googlebot\nUser-agent: Bingbot\nDisallow: /secret/"});
     const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
         {"one level", 1, false, {u"/"_s, u"/1"_s, u"/hidden"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
-        {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},
+        {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s, u"/slides"_s}},
     };
     for (const auto &c : cases) {
         QStringList found;
