@@ -248,6 +248,31 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
 }
 
+TEST(PageLists, KeepTheFilesOfAFolderThatIsMissingAmongOthers)
+{
+    const QTemporaryDir drives;
+    const QString here = drives.filePath(u"a"_s), away = drives.filePath(u"b"_s), single = drives.filePath(u"c/4.html"_s);
+    QDir().mkpath(here);
+    platform::writeFile(here + u"/1.html"_s, "x");
+    const QMap<QString, bool> all{{here + u"/1.html"_s, true}, {away + u"/2.html"_s, false}, {single, true}};
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, all);
+    frame->GetListData()->Table(u"data"_s)->AddRow()->SetValue(u"value"_s, here + u"/deleted.html"_s);
+    for (const QString &folder : {here, away, single})
+        frame->GetListData()->Table(u"selections"_s)->AddRow()->SetValue(u"value"_s, folder);
+    frame->CreateListFrame(&window);
+    EXPECT_EQ(pages(frame->GetListResult()), all);
+    const auto rescan = [&] {
+        window.findChild<QPushButton *>(u"RescanBtn"_s)->click();
+        return pages(frame->GetListResult());
+    };
+    EXPECT_EQ(rescan(), all);
+    QDir().mkpath(away);
+    platform::writeFile(away + u"/3.html"_s, "x");
+    EXPECT_EQ(rescan(), (QMap<QString, bool>{{here + u"/1.html"_s, true}, {away + u"/3.html"_s, true}, {single, true}})) << "connected again";
+}
+
 TEST(PageLists, AreShownThoughTheirShareIsAway)
 {
     const SilentShare share;
