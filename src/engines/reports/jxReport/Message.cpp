@@ -201,6 +201,8 @@ bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, co
     if (m_pauses.isEmpty() || (m_pauses.size() == 1 && std::abs(now - wasInVain) < 3600))
         return false;
     std::chrono::seconds pause = m_pauses.takeFirst();
+    if (m_pauses.isEmpty() && letter.onWait)
+        letter.onWait();
     if (isHourly && m_pauses.isEmpty()) {
         pause = std::chrono::minutes(61);
         const QString time = QLocale().toString(QDateTime::currentDateTime().addSecs(pause.count()).time(), QLocale::ShortFormat);

@@ -418,11 +418,23 @@ void Scheduler::deliver(const RunRef &run)
         run->definition->queued = true;
     }
     postState(*run->definition, Timetabstub::StatusQueued);
+    delivery->onWait = [this, run] { QMetaObject::invokeMethod(&m_loop, [this, run] { release(run); }, Qt::QueuedConnection); };
     m_sender.start([this, run, delivery] {
         const std::stop_callback programEnds(m_sending.get_token(), [&] { run->sending.request_stop(); });
         delivery->send();
         QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
+    startQueued();
+}
+
+// Somebody may want to open the tool on its project meanwhile.
+void Scheduler::release(const RunRef &run)
+{
+    attempt([&] { run->task->Shutdown(); });
+    {
+        const std::lock_guard lock(m_mutex);
+        run->lock.reset();
+    }
     startQueued();
 }
 

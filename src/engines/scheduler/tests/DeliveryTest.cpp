@@ -60,6 +60,21 @@ TEST_F(Delivery, AsksABusyServerAgain)
     }
 }
 
+TEST_F(Delivery, LeavesTheProjectToOthersWhileTheServerLetsItWait)
+{
+    const MailServer server({.putsOff = 2});
+    const auto job = mailing(server, HowToSend::AttachedCsv);
+    const auto isHeld = [&] { return bool(core::SiteManager()->Locks()->Held(job->Site(), job->PluginHelper())); };
+    EXPECT_EQ(run(job, [&] {
+        taskOf(job)->end();
+        EXPECT_TRUE(isHeld());
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !isHeld(); }));
+        EXPECT_TRUE(job->IsQueued());
+        m_scheduler->Dequeue(job);
+    }), "3 0");
+    EXPECT_THAT(calls, ElementsAre("start mailed", "end mailed"));
+}
+
 TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)
 {
     const MailServer server;
