@@ -271,6 +271,22 @@ static void choose(const BrowserView &browser, BrowserView::Command command, con
     browser.action(command)->trigger();
 }
 
+TEST(Browser, PrintsWhenThePageAsksForIt)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
+    BrowserView browser;
+    bool isAsked = false;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget()))
+            isAsked = dialog->close();
+    });
+    user.start(20);
+    ASSERT_TRUE(isShown(browser, server.url()));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return isAsked; }, 20000));
+}
+
 TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
 {
     QTemporaryDir folder;
@@ -414,6 +430,7 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
 TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
 {
     for (const QByteArray link : {"<a href=/terms target=_blank>", "<a onclick=\"window.open('/terms')\">",
+                                  "<a onclick=\"let w = window.open('/wait'); w.document.write('<title>Wait</title>Wait'); setTimeout(() => { w.location = '/terms' }, 500)\">",
                                   "<a onclick=\"let w = window.open(''); w.document.write('<title>Wait</title>Wait'); setTimeout(() => { w.location = '/terms' }, 500)\">"}) {
         WebServer server;
         server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Form</title>" + link + "<div style='height: 90vh'>Terms</div></a><input value=typed>"});

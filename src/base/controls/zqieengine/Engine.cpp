@@ -49,7 +49,7 @@
 
 namespace zqie {
 
-using zqStSkinCtrls::column, zqStSkinCtrls::fill, zqStSkinCtrls::grow;
+using zqStSkinCtrls::column, zqStSkinCtrls::fill, zqStSkinCtrls::grow, zqStSkinCtrls::panel;
 
 namespace {
 
@@ -280,6 +280,22 @@ public:
         });
     }
 
+    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is cancelled.
+    bool ask(const std::function<bool()> &question)
+    {
+        constexpr int most = 3;
+        m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
+        if (m_asked <= most && zqStSkinCtrls::toolBehindOthers(m_view)) { // the next key is for the one in front
+            QTimer::singleShot(0, m_view, [] {
+                if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget()))
+                    zqStSkinCtrls::ignoreTyping(box);
+            });
+        }
+        const bool answer = m_asked <= most && question();
+        m_rest.setRemainingTime(1000);
+        return answer;
+    }
+
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
     QUrl opener; // whose link has opened this window; empty: the program has
@@ -377,22 +393,6 @@ private:
         });
     }
 
-    // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is cancelled.
-    bool ask(const std::function<bool()> &question)
-    {
-        constexpr int most = 3;
-        m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
-        if (m_asked <= most && zqStSkinCtrls::toolBehindOthers(m_view)) { // the next key is for the one in front
-            QTimer::singleShot(0, m_view, [] {
-                if (auto *box = qobject_cast<QDialog *>(QApplication::activeModalWidget()))
-                    zqStSkinCtrls::ignoreTyping(box);
-            });
-        }
-        const bool answer = m_asked <= most && question();
-        m_rest.setRemainingTime(1000);
-        return answer;
-    }
-
     void tellForm(const QUrl &url)
     {
         runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
@@ -458,7 +458,7 @@ public:
         auto *address = new QLineEdit;
         address->setReadOnly(true);
         address->setAccessibleName(tr("Address"));
-        setLayout(fill(column({address, grow(&m_view)}, 0)));
+        setLayout(fill(column({address, grow(panel(fill(column({grow(&m_view)}, 0))))}, 0)));
         const QSize asked = request.requestedGeometry().size();
         const QSize wanted = asked.isEmpty() ? opener->size().expandedTo({640, 520}) : asked + QSize(0, address->sizeHint().height());
         resize(wanted.expandedTo({320, 240}).boundedTo(screen()->availableSize()));
@@ -484,7 +484,7 @@ public:
         if (request.requestedUrl().scheme() == u"about")
             showWritten(from.url());
         else
-            show();
+            showEmpty(from.url());
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
@@ -528,6 +528,27 @@ public:
     }
 
 private:
+    // Its page may take its time. Before that comes, or in place of it, the opener may write into this window as well: its address goes then.
+    void showEmpty(const QUrl &opener)
+    {
+        m_view.hide();
+        connect(&m_page, &QWebEnginePage::loadProgress, this, [this](int percent) {
+            if (m_view.isHidden() && percent > 0 && !m_page.url().isEmpty()) {
+                m_view.show();
+                m_view.setFocus();
+            }
+        });
+        connect(&m_page, &QWebEnginePage::urlChanged, this, [=, this](const QUrl &url) {
+            if (!url.isEmpty())
+                return;
+            connect(&m_page, &QWebEnginePage::loadFinished, this, [=, this](bool whole) {
+                if (!whole)
+                    showWritten(opener);
+            }, Qt::SingleShotConnection);
+        });
+        show();
+    }
+
     // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
     void showWritten(const QUrl &opener)
     {
@@ -535,16 +556,15 @@ private:
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
         });
-        // It may be an advertisement in the opener that writes, with no right to act as the page around it.
-        m_page.runJavaScript("origin", QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &origin) {
-            if (!origin.isValid()) // the page is going
+        constexpr char written[] = "[origin, (document.doctype ? '<!DOCTYPE html>' : '') + (document.documentElement?.outerHTML ?? '')]";
+        m_page.runJavaScript(written, QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &answer) {
+            const QVariantList page = answer.toList();
+            if (page.isEmpty() || m_page.isLoading()) // it is closing, or another page is on its way
                 return;
-            const QUrl writer(origin.toString());
+            // It may be an advertisement in the opener that writes, with no right to act as the page around it.
+            const QUrl writer(page[0].toString());
             const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
-            m_page.toHtml([this, address = isOpener ? opener : writer](const QString &html) {
-                if (!html.isEmpty() && !m_page.isLoading()) // else it is closing, or another page is on its way
-                    m_page.setHtml(html, address);
-            });
+            m_page.setHtml(page[1].toString(), isOpener ? opener : writer);
         });
     }
 
@@ -622,6 +642,9 @@ public:
             else // another page is on its way since
                 QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this] { printPage(); }, Qt::SingleShotConnection);
         });
+        QObject::connect(&m_page, &QWebEnginePage::printRequested, &m_print, [this] {
+            m_page.ask([this] { return m_print.trigger(), true; });
+        }, Qt::QueuedConnection);
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
             m_page.setPrinting(false);
             allowPrint(m_isWhole);

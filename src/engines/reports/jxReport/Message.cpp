@@ -27,6 +27,14 @@ QString param(const Ref<IjxReport> &report, const char *name)
     return report->GetData()->Params()->GetValue(name).toString();
 }
 
+// As its readers are told.
+QString titleOf(const Ref<IjxReport> &report)
+{
+    const QString title = param(report, "report::fullname");
+    const auto processor = query<IreportProcessorHolder>(report)->GetProcessor();
+    return processor ? processor->Translate(title) : title;
+}
+
 class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 {
 public:
@@ -78,7 +86,7 @@ void TjxReportMessage::Send(const Letter &letter)
     const auto about = [&](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = param(report, "report::fullname");
+            named.subject = titleOf(report);
         return named;
     };
     if (letter.format == IreportRendererMSG::iid) {
@@ -113,7 +121,7 @@ void TjxReportMessage::Send(const Letter &letter)
         Letter whole = about(m_reports.first());
         if (QStringList names; whole.body.isEmpty() && !letter.interactive) { // a letter of nothing but files looks like spam
             for (const auto &report : std::as_const(m_reports))
-                names << param(report, "report::fullname");
+                names << titleOf(report);
             whole.body = names.join(u'\n');
         }
         sendOne(whole, letter.interactive ? Results() : renderAll(letter.format), false);
@@ -129,7 +137,7 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         if (!renderer)
             continue;
         const auto kind = query<IreportRendererFileExt>(renderer);
-        const QString title = jxRenderer::FileNameFor(param(report, "report::fullname"));
+        const QString title = jxRenderer::FileNameFor(titleOf(report));
         const QString end = QStringLiteral("_%1%2").arg(m_project).arg(kind ? kind->GetExtension() : QStringLiteral(".mht"));
         QString name = title + end;
         for (int i = 1; names.contains(name); ++i)

@@ -138,10 +138,20 @@ bool TSubmit::mayChangeProject()
     return saveAll();
 }
 
+bool TSubmit::mayCancel()
+{
+    return Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"));
+}
+
+// A directory's half-filled form is nowhere else.
+bool TSubmit::SaveQuery(const std::function<bool()> &mayAsk)
+{
+    return !m_session->ManualRunning() || !mayAsk() || mayCancel();
+}
+
 bool TSubmit::CloseQuery()
 {
-    if ((m_session->AutoRunning() || m_session->ManualRunning()) && !isClosing() && !core::Host()->sessionEnds()
-        && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
+    if ((m_session->AutoRunning() || m_session->ManualRunning()) && !isClosing() && !core::Host()->sessionEnds() && !mayCancel()) {
         KeepHostOpen();
         return false;
     }

@@ -22,6 +22,7 @@ public:
 
     void StartUp() override;
     bool CloseQuery() override;
+    bool SaveQuery(const std::function<bool()> &mayAsk) override;
     void SetProject(const Ref<core::ISiteGeneric> &project) override;
 
 private:
@@ -32,6 +33,7 @@ private:
     TSetupPage *setupPage() const;
     bool saveAll();
     bool mayChangeProject();
+    bool mayCancel();
     void submit();
     void followRun();
     void setLoading(bool loading);

@@ -467,6 +467,9 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     choose(*the<QPushButton>("btnMakeRecord").menu(), "Rejected");
     answer("Sorvane", QDialogButtonBox::No);
     EXPECT_FALSE(window->CloseQuery()) << "with what has been typed";
+    answer("Sorvane", QDialogButtonBox::No);
+    EXPECT_FALSE(window->SaveQuery([] { return true; })) << "before a log-out";
+    EXPECT_TRUE(window->SaveQuery([] { return false; }));
     answer("Sorvane", QDialogButtonBox::Yes);
     the("acManualSubmitStop").click();
 
