@@ -682,7 +682,8 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
     platform::saveLogin(login);
     const auto sent = [&] { return std::ranges::count_if(shop.requests(), [](const WebRequest &request) { return !request.value("Authorization").isEmpty(); }); };
     const QString strange = stranger.url().replace("127.0.0.1", "localhost");
-    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url(), false}};
+    shop.set("/ad", {.lines = {"Content-Type: text/html"}, .body = "<iframe width=400 height=300 src='" + strange.toUtf8() + "'>"}); // beside its own
+    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url("/ad"), false}, {shop.url(), false}};
     for (const auto &[opener, isPreview] : cases) {
         BrowserView browser;
         if (isPreview)

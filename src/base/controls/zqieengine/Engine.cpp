@@ -216,10 +216,35 @@ public:
     }
 };
 
+bool isSameServer(const QUrl &one, const QUrl &other)
+{
+    return platform::withoutWww(one.host()) == platform::withoutWww(other.host());
+}
+
+// Of all pages of a view, and the frames in them.
+class Requests : public QWebEngineUrlRequestInterceptor
+{
+public:
+    QString folder;         // of a site's copy, which names its files as its server does: "/logo.png"
+    QSet<QUrl> byStrangers; // for which a page or frame of another server asked last
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        const QUrl url = request.requestUrl(), asker = request.initiator();
+        if (asker.isEmpty() || isSameServer(url, asker)) // the program or the user, or the site itself
+            byStrangers.remove(url);
+        else
+            byStrangers += url;
+        const QString file = folder + url.toLocalFile();
+        if (!folder.isEmpty() && url.isLocalFile() && platform::responds(folder) && QFileInfo(file).isFile())
+            request.redirect(QUrl::fromLocalFile(file));
+    }
+};
+
 class Page : public QWebEnginePage
 {
 public:
-    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view)
+    Page(QWebEngineProfile *profile, BrowserView *view, const Requests &requests) : QWebEnginePage(profile), requests(requests), m_view(view)
     {
         // The others would start programs of this computer, with what the page passes to them.
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
@@ -298,7 +323,7 @@ public:
 
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
-    QUrl opener; // whose link has opened this window; empty: the program has
+    const Requests &requests;
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -344,10 +369,7 @@ protected:
     QWebEnginePage *createWindow(WebWindowType type) override
     {
         const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
-        if (!isLookedAt || caught || type == WebDialog)
-            return nullptr;
-        opener = url();
-        return this;
+        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -412,20 +434,6 @@ private:
     QDeadlineTimer m_rest;
 };
 
-// A site's copy names its files as its server does: "/logo.png".
-class SiteFiles : public QWebEngineUrlRequestInterceptor
-{
-public:
-    QString folder;
-
-    void interceptRequest(QWebEngineUrlRequestInfo &request) override
-    {
-        const QString file = folder + request.requestUrl().toLocalFile();
-        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && platform::responds(folder) && QFileInfo(file).isFile())
-            request.redirect(QUrl::fromLocalFile(file));
-    }
-};
-
 class View : public QWebEngineView
 {
 public:
@@ -450,7 +458,7 @@ protected:
 class Popup : public QDialog
 {
 public:
-    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener), m_view(&m_page)
+    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener, from.requests), m_view(&m_page)
     {
         setObjectName("BrowserPopup");
         setAttribute(Qt::WA_DeleteOnClose);
@@ -477,7 +485,6 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
-        m_page.opener = from.url();
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -502,9 +509,8 @@ public:
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
                 [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
-                    const auto isOfServer = [&](const QUrl &asker) { return platform::withoutWww(url.host()) == platform::withoutWww(asker.host()); };
-                    const bool isOwn = isOfServer(page.requestedUrl()) && (page.opener.isEmpty() || isOfServer(page.opener));
+                    // A stranger's page, or an advertisement in the user's own, may hold, lead to, or open one of his site that deletes something.
+                    const bool isOwn = isSameServer(url, page.requestedUrl()) && !page.requests.byStrangers.contains(url);
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
@@ -606,9 +612,9 @@ class Engine : public BrowserEngine
     using enum BrowserView::Command;
 
 public:
-    explicit Engine(BrowserView *owner) : m_owner(owner), m_page(&m_profile, owner), m_view(&m_page)
+    explicit Engine(BrowserView *owner) : m_owner(owner), m_page(&m_profile, owner, m_requests), m_view(&m_page)
     {
-        m_profile.setUrlRequestInterceptor(&m_siteFiles);
+        m_profile.setUrlRequestInterceptor(&m_requests);
         m_owner->setLayout(fill(column({&m_view})));
         m_owner->setFocusProxy(&m_view);
         QObject::connect(&m_view, &QWebEngineView::loadProgress, m_owner, &BrowserView::progress);
@@ -643,7 +649,8 @@ public:
                 QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this] { printPage(); }, Qt::SingleShotConnection);
         });
         QObject::connect(&m_page, &QWebEnginePage::printRequested, &m_print, [this] {
-            m_page.ask([this] { return m_print.trigger(), true; });
+            if (!m_owner->mayFollow) // else pages are just looked at, one after the other
+                m_page.ask([this] { return m_print.trigger(), true; });
         }, Qt::QueuedConnection);
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
             m_page.setPrinting(false);
@@ -726,13 +733,12 @@ public:
             return;
         }
         m_page.setKept(false);
-        m_page.opener.clear();
         m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
     void setSiteFolder(const QString &folder) override
     {
-        m_siteFiles.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
+        m_requests.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
     }
     void makePreview(int pageWidth) override
     {
@@ -918,7 +924,7 @@ private:
     }
 
     BrowserView *const m_owner;
-    SiteFiles m_siteFiles;
+    Requests m_requests;
     QWebEngineProfile m_profile; // without a name nothing is kept on disk
     Page m_page;
     View m_view;
