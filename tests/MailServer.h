@@ -27,7 +27,8 @@ struct MailServerOptions
     QByteArray refuses{};      // answers this recipient with 550
     QByteArray hangsUpAfter{}; // this command; ".": a mail's text
     std::chrono::milliseconds thinks{}; // before it takes a mail
-    int putsOff = 0;                    // so many mails, with 451
+    int putsOff = 0;                    // so many mails,
+    QByteArray withWords{"451 4.7.1 Please try again later"};
 };
 
 class MailServer
@@ -113,7 +114,7 @@ private:
                 say(login.endsWith('\0' + m_password) ? "235 Welcome" : m_options.wrongLogin);
             } else if (command == "MAIL" && m_putsOff > 0) {
                 --m_putsOff;
-                say("451 4.7.1 Please try again later");
+                say(m_options.withWords);
             } else if (command == "MAIL") {
                 mail = {.sender = address, .recipients = {}, .text = {}};
                 say("250 ok");

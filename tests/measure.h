@@ -35,4 +35,5 @@ inline void measure(const char *what, const std::function<void()> &work)
     for (int turn = 0; turn < 3; ++turn) // until it is painted
         QCoreApplication::processEvents();
     std::printf("%-58s %5lld ms (processor %ld)\n", what, time.elapsed(), (std::clock() - before) * 1000 / CLOCKS_PER_SEC);
+    std::fflush(stdout); // a file, too, has it at once
 }

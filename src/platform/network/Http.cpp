@@ -2,6 +2,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpClient.h"
 #include "platform/network/HttpEngine.h"
+#include "platform/network/Issuers.h"
 #include "platform/network/Logins.h"
 #include "platform/network/Proxies.h"
 #include "platform/network/Urls.h"
@@ -232,6 +233,7 @@ private:
     void deliverHead();
     void deliverBody();
     void follow();
+    bool findIssuer();
     bool findNextLogin();
     HttpAnswer answer();
 
@@ -258,6 +260,7 @@ private:
     QList<QByteArray> m_lines;
     std::optional<HttpLogin> m_login, m_proxyLogin;
     int m_redirects = 0;
+    QStringList m_issuers; // the addresses that were asked for a certificate
 
     bool m_hasLongCookies = false, m_isPackedAnyway = false, m_wasLate = false;
     enum { Undecided, Deliver, Follow, LogIn, AskAgain } m_plan = Undecided; // for the answer that is arriving
@@ -377,7 +380,7 @@ void Fetch::exchange()
     if (!mayGoOn())
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
-        .login = login, .proxyLogin = proxyLogin, .checkCertificate = !m_isBare, .onlyPublic = !m_sentBy.isEmpty(),
+        .login = login, .proxyLogin = proxyLogin, .checkCertificate = !m_isBare, .findsIssuer = m_request.findsIssuer, .onlyPublic = !m_sentBy.isEmpty(),
         .decode = m_request.decode && !part, .isPackedAnyway = m_isPackedAnyway, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
         .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
         .trustedFolder = QFile::encodeName(m_trusted.folder)});
@@ -551,6 +554,18 @@ bool Fetch::findNextLogin()
     return next.has_value();
 }
 
+bool Fetch::findIssuer()
+try {
+    const QString address = QString::fromLatin1(std::exchange(m_client->missingIssuer, {}));
+    if (!address.startsWith(u"http://", Qt::CaseInsensitive) || m_issuers.contains(address)) // by "https://" it would need one itself
+        return false;
+    m_issuers += address;
+    return addIssuer(fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 64 << 10, .askLogin = false,
+                            .sentBy = m_url, .stopped = m_request.stopped}).body);
+} catch (const Exception &) { // no web address
+    return false;
+}
+
 // Proxies of the address one after the other until one connects, then log-ins and redirects.
 HttpAnswer Fetch::run()
 {
@@ -579,6 +594,8 @@ HttpAnswer Fetch::run()
         if (m_client->isPrivate) {
             again = isPrivate(hostOf(std::exchange(m_sentBy, {})), isOver); // neighbours may link to each other
             m_leadsInside = !again;
+        } else if (m_client->certificateFailed() && findIssuer()) {
+            again = true;
         } else if (m_client->certificateFailed() && !m_request.checkCertificate && !m_isBare && !m_body) {
             m_isBare = again = true;
             dropSecrets();

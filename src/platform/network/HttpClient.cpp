@@ -3,6 +3,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpDecoder.h"
 #include "platform/network/HttpEngine.h"
+#include "platform/network/Issuers.h"
 #include "platform/objects/Text.h"
 #include <cerrno>
 #include <cstring>
@@ -27,25 +28,26 @@ int GetCountSocketConnectFail()
     return s_failedConnects;
 }
 
+// The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
+// for every connection, which takes 30 ms.
+static CURLcode useSystemCertificates(CURL *, void *context, void *)
+{
+    static X509_STORE *const certificates = [] {
+        X509_STORE *store = X509_STORE_new();
+        X509_STORE_set_default_paths(store);
+        X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+        return store;
+    }();
+    SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+    return CURLE_OK;
+}
+
 void trustSystemCertificates(void *easy)
 {
     curl_easy_setopt(easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
-    // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
-    // for every connection, which takes 30 ms.
     curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
     curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
-    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *isBare) {
-        static X509_STORE *const certificates = [] {
-            X509_STORE *store = X509_STORE_new();
-            X509_STORE_set_default_paths(store);
-            X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
-            return store;
-        }();
-        SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
-        if (isBare)
-            SSL_CTX_set_options(static_cast<SSL_CTX *>(context), SSL_OP_LEGACY_SERVER_CONNECT);
-        return CURLE_OK;
-    });
+    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, useSystemCertificates);
 }
 
 HttpClient::HttpClient()
@@ -127,6 +129,7 @@ void HttpClient::start(const HttpExchange &exchange)
     head.lines.clear();
     body = {};
     headComplete = dropBody = limitReached = isPrivate = false;
+    missingIssuer.clear();
     m_falseAddress = 0;
     m_leadsInside = false;
     m_decoder.reset();
@@ -155,12 +158,20 @@ void HttpClient::start(const HttpExchange &exchange)
     setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
     setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
     trustSystemCertificates(m_easy);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_DATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *easy, void *context, void *self) {
+        HttpClient &client = *static_cast<HttpClient *>(self);
+        if (!client.m_exchange.checkCertificate)
+            SSL_CTX_set_options(static_cast<SSL_CTX *>(context), SSL_OP_LEGACY_SERVER_CONNECT);
+        else if (client.m_exchange.findsIssuer)
+            completeChains(static_cast<SSL_CTX *>(context), client.missingIssuer);
+        return useSystemCertificates(easy, context, nullptr);
+    });
     if (!exchange.trustedFile.isEmpty() || !exchange.trustedFolder.isEmpty()) {
         curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);
         curl_easy_setopt(m_easy, CURLOPT_CAINFO, exchange.trustedFile.isEmpty() ? nullptr : exchange.trustedFile.constData());
         curl_easy_setopt(m_easy, CURLOPT_CAPATH, exchange.trustedFolder.isEmpty() ? nullptr : exchange.trustedFolder.constData());
     }
-    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_DATA, m_exchange.checkCertificate ? nullptr : this);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYHOST, m_exchange.checkCertificate ? 2L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_CONNECTTIMEOUT_MS, long(m_exchange.timeout.count()));

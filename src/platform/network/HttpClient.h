@@ -25,6 +25,7 @@ struct HttpExchange
     QByteArray proxy;                 // empty: none
     std::optional<HttpLogin> login, proxyLogin;
     bool checkCertificate = true;
+    bool findsIssuer = false;
     bool onlyPublic = false; // asks nothing of a private address; behind a proxy nobody knows
     bool decode = true;
     bool isPackedAnyway = false; // in a way that only the library knows. It takes no wrong name of one, as some servers send
@@ -55,6 +56,7 @@ public:
     QByteArray body;
     bool dropBody = false; // of an answer that isn't wanted, so that the connection can stay open
     bool limitReached = false;
+    QByteArray missingIssuer; // where the certificate lies without which `findsIssuer` couldn't check the server's
     bool isPrivate = false; // the address that `onlyPublic` has kept from being asked
 
     // After the end.

@@ -3,6 +3,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Http.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
@@ -287,6 +288,29 @@ TEST(Http, ChecksCertificates)
     server.write("HTTP/1.1 307 Moved\r\nContent-Length: 0\r\nLocation: " + open.url().toUtf8() + "\r\n\r\n");
     EXPECT_EQ(fetch({.url = "https://localhost" + port, .body = "password=secret"}).status, 307);
     EXPECT_TRUE(open.requests().isEmpty());
+}
+
+TEST(Http, FindsTheCertificateThatAServerLeavesOut)
+{
+    TlsServer server;
+    WebServer authority;
+    const QString folder = server.folder() + u'/';
+    const auto openssl = [&](const QStringList &options) { EXPECT_EQ(QProcess::execute("openssl", options), 0) << options.join(' ').toStdString(); };
+    const auto sign = [&](const QString &name, const QString &issuer, const QString &key, const QByteArray &extensions) {
+        writeFile(folder + name + ".ext", extensions);
+        openssl({"req", "-new", "-key", folder + "key", "-subj", "/CN=" + name, "-out", folder + name + ".req"});
+        openssl({"x509", "-req", "-in", folder + name + ".req", "-CA", issuer, "-CAkey", key, "-CAcreateserial", "-extfile", folder + name + ".ext",
+                 "-out", folder + name});
+    };
+    sign("between", server.certificate(), folder + "key", "basicConstraints=CA:TRUE");
+    sign("own", folder + "between", folder + "key", "subjectAltName=DNS:localhost\nauthorityInfoAccess=caIssuers;URI:" + authority.url("/between").toUtf8());
+    openssl({"x509", "-in", folder + "between", "-outform", "DER", "-out", folder + "der"});
+    const QString port = QString::number(server.serve({"-www", "-cert", folder + "own"})), url = "https://localhost:" + port;
+    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).error, 1002) << "nobody has it";
+    authority.set("/between", {.body = readFile(folder + "der")});
+    EXPECT_EQ(fetch({.url = url}).error, 1002);
+    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).status, 200);
+    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port, .findsIssuer = true}).error, 1002) << "another name";
 }
 
 TEST(Http, RefusesAddressesWithoutAServer)

@@ -23,23 +23,12 @@ QString TextOfChange(const TChange &change, const QLocale &locale)
     return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? locale.toString(change.by) : QString()) : QString();
 }
 
-QString TakeRemark(TCell &cell)
+QString TakeDay(TCell &cell, const QLocale &locale)
 {
-    const qsizetype end = cell.text.indexOf(u" (");
-    const QString number = cell.text.left(end); // "-" is none
-    if (end < 0 || !cell.text.endsWith(u')') || !cell.below.isEmpty() || (number != u'-' && ShownNumber({.text = number, .value = cell.value}).isEmpty()))
+    if (!cell.day.isValid())
         return {};
-    const QString remark = cell.text.sliced(end + 1);
-    if (!zqUtils::PlainNumber(remark.sliced(1).chopped(1)).isEmpty()) // alone, "(2)" is minus two to a spreadsheet
-        return {};
-    cell.text.truncate(end);
-    return remark;
-}
-
-QDate DayOfRemark(const QString &remark)
-{
-    const QDate day = remark.isEmpty() ? QDate() : QLocale().toDate(remark.sliced(1).chopped(1), QLocale::ShortFormat);
-    return day.isValid() && day.year() < 2000 ? day.addYears(100) : day; // "26"
+    cell.text.truncate(cell.text.lastIndexOf(u" ("));
+    return u'(' + locale.toString(cell.day, QLocale::ShortFormat) + u')';
 }
 
 QColor ColorOfChange(const TChange &change)

@@ -6,9 +6,7 @@ namespace zqStSkinTree {
 
 QString ShownNumber(const TCell &cell); // the value as its text rounds it, as programs write it: "0.003"; empty when the text says more
 QString TextOfChange(const TChange &change, const QLocale &locale = {}); // "(▲3)"; empty for none
-// Of "2,000 (9 Mar 2026)", a number with a remark, leaves the number, which spreadsheets can add up, and gives the rest.
-QString TakeRemark(TCell &cell);
-QDate DayOfRemark(const QString &remark); // for readers who write it otherwise
+QString TakeDay(TCell &cell, const QLocale &locale = {}); // "(9 Mar 2026)"; leaves the number, which spreadsheets can add up
 QColor ColorOfChange(const TChange &change);
 QByteArray PictureAsPng(const QIcon &picture); // 16 x 16
 

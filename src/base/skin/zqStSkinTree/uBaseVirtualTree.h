@@ -39,6 +39,7 @@ struct TCell
     QString style = {};            // of the skin's style sheet: "bold", "gray_text", "red"
     QString link = {};             // makes the text one: see TTree::OnNodeActiveExecute
     TChange change = {};
+    QDate day = {};                // of an earlier number, whose text ends with it: "2,000 (9 Mar 2026)"
     double bar = 0;                // before a number: its share of the column's largest
     QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway

@@ -56,12 +56,14 @@ TEST_F(Export, ReadersOfAnotherLanguageGetTheirNumbersAndDates)
     const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
     QLocale::setDefault(QLocale("de_DE"));
     options.locale = QLocale("en_US");
+    const QDate day(2026, 3, 9);
     tree.add({"Links", {}, QDate(2026, 12, 5), TCell{.value = 1234567, .change = {TChange::Up, 1000}}});
     tree.add({"Share", {}, {}, TCell{.text = "2,50", .value = 2.5}});
-    tree.add({"Old", {}, {}, TCell{.text = "2.000 (09.03.26)", .value = 2000}});
-    tree.add({"None", {}, {}, "- (09.03.26)"});
+    tree.add({"Old", {}, {}, TCell{.text = "2.000 (09.03.26)", .value = 2000, .day = day}});
+    tree.add({"None", {}, {}, TCell{.text = "- (09.03.26)", .day = day}});
+    tree.add({"Snippet", {}, {}, TCell{.text = "4 (09.03.26)", .value = 4, .day = day, .below = "Good tea"}});
     const QString html = QString::fromUtf8(ustTreeExportHTM::ContentToHTMLAsUTF8(tree, options));
-    EXPECT_THAT(QTextDocumentFragment::fromHtml(html).toPlainText().simplified().toStdString(), HasSubstr("Links 1,234,567 (▲1,000) 12/5/26 Share 2.50 Old 2,000 (3/9/26) None - (3/9/26)"));
+    EXPECT_THAT(QTextDocumentFragment::fromHtml(html).toPlainText().simplified().toStdString(), HasSubstr("Links 1,234,567 (▲1,000) 12/5/26 Share 2.50 Old 2,000 (3/9/26) None - (3/9/26) Snippet 4 (3/9/26) Good tea"));
 }
 
 TEST_F(Export, SheetsGetNumbersAsNumbers)
@@ -79,12 +81,10 @@ TEST_F(Export, SheetsGetNumbersAsNumbers)
     EXPECT_TRUE(sheet.cell(1, 5).style().literal);
     TTree counts;
     counts.setColumns({{.caption = "Links"}});
-    for (const char *text : {"2000 (9 Mar 2026)", "2000 (7)"})
-        counts.add({TCell{.text = text, .value = 2000}});
+    counts.add({TCell{.text = "2000 (9 Mar 2026)", .value = 2000, .day = QDate(2026, 3, 9)}});
     ustTreeExportXLS::xlsExport(sheet, 30, 0, counts);
     EXPECT_EQ(sheet.cell(0, 31).value(), 2000.0);
     EXPECT_EQ(sheet.cell(1, 31).value(), "(9 Mar 2026)") << "as old as the number";
-    EXPECT_EQ(sheet.cell(0, 32).value(), "2000 (7)");
     EXPECT_GT(sheet.cell(1, 5).style().indent, 0);
     EXPECT_EQ(ustTreeExportXLS::xlsExport(sheet, 10, 0, tree, {}, group), 13);
     EXPECT_THAT(errorOf([&] { ustTreeExportXLS::xlsExport(sheet, 20, 254, tree); }).toStdString(), HasSubstr("has no column"));

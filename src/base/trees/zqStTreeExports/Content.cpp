@@ -95,12 +95,10 @@ ExportedCell Content::cell(const TNode &node, int index) const
     const TBaseVirtualTree &items = m_tree.Items();
     TCell cell = items.cell(node, index);
     ExportedCell out;
-    out.remark = TakeRemark(cell);
-    if (const QDate day = DayOfRemark(out.remark); day.isValid())
-        out.remark = u'(' + dateText(day, m_options.locale) + u')';
+    out.day = TakeDay(cell, m_options.locale);
     out.text = cell.translate && m_options.translator ? m_options.translator(cell.text) : cell.text;
     if (!cell.below.isEmpty())
-        out.text += u'\n' + cell.below;
+        out.text = QString(out.text + u' ' + std::exchange(out.day, {})).trimmed() + u'\n' + cell.below;
     if (const auto check = items.hasCheck(items.index(0, index)) ? node.check() : cell.check)
         out.text = ((*check == Qt::Checked ? "☑ " : *check == Qt::Unchecked ? "☐ " : "▣ ") + out.text).trimmed();
     if (m_options.cellText)
@@ -132,8 +130,8 @@ ExportedCell Content::cell(const TNode &node, int index) const
 bool Content::hasChanges(int column) const
 {
     return std::ranges::any_of(rows, [&](const Row &row) {
-        TCell cell = m_tree.Items().cell(*row.node, column);
-        return cell.change.kind != TChange::None || !TakeRemark(cell).isEmpty();
+        const TCell cell = m_tree.Items().cell(*row.node, column);
+        return cell.change.kind != TChange::None || (cell.day.isValid() && cell.below.isEmpty());
     });
 }
 

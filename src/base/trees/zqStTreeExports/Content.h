@@ -9,7 +9,7 @@ struct ExportedCell
 {
     QString text;      // with its check mark and what stands below it
     QVariant value;    // a number or date, when that is what the text says
-    QString remark;    // behind a number: "(9 Mar 2026)"
+    QString day;       // of an earlier number: "(9 Mar 2026)"
     QString change;    // "(▲3)"
     QColor changeColor;
     QString url;

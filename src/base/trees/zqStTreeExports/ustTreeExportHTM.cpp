@@ -28,8 +28,8 @@ QString cellHtml(const ExportedCell &cell, int level)
     for (const QString &name : cell.pictures)
         html += "<img src=\"" + name.toHtmlEscaped() + "\" width=\"16\" height=\"16\" align=\"absmiddle\" alt=\"\"> ";
     html += cell.url.isEmpty() ? escaped(cell.text) : "<a href=\"" + cell.url.toHtmlEscaped() + "\">" + escaped(cell.text) + "</a>";
-    if (!cell.remark.isEmpty())
-        html += u' ' + escaped(cell.remark);
+    if (!cell.day.isEmpty())
+        html += u' ' + escaped(cell.day);
     if (!cell.change.isEmpty())
         html += "&nbsp;<span style=\"color:" + cell.changeColor.name() + "\">" + cell.change + "</span>";
     return "<td align=\"" + sideOf(cell.align) + (style.isEmpty() ? "" : "\" style=\"" + style) + "\">" + html + "</td>";

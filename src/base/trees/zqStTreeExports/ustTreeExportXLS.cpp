@@ -84,7 +84,7 @@ private:
 QPoint writeBlock(TWorksheet &sheet, QPoint corner, const TTree &tree, const Content &content, const TExportOptions &options)
 {
     SheetWriter writer(sheet, options);
-    // A change or remark stands in a column of its own, so that the number beside it stays one.
+    // A change or day stands in a column of its own, so that the number beside it stays one.
     std::vector<int> starts{corner.x()};
     for (const int column : content.columns) {
         const int x = starts.back(), last = x + content.hasChanges(column);
@@ -102,7 +102,7 @@ QPoint writeBlock(TWorksheet &sheet, QPoint corner, const TTree &tree, const Con
         for (size_t i = 0; i < content.columns.size(); ++i) {
             const ExportedCell cell = content.cell(*node, content.columns[i]);
             writer.writeCell(sheet.cell(starts[i], y), cell, i ? 0 : level);
-            if (const QString beside = QString(cell.change + u' ' + cell.remark).trimmed(); !beside.isEmpty())
+            if (const QString beside = QString(cell.change + u' ' + cell.day).trimmed(); !beside.isEmpty())
                 sheet.cell(starts[i] + 1, y).setValue(beside).restyle([&](TCellStyle &style) { style.color = cell.change.isEmpty() ? 0 : cell.changeColor.rgba(); });
         }
         ++y;

@@ -57,6 +57,7 @@ TEST(Words, OtherFormsCountInTheChosenLanguages)
         {{u"English"_s}, u"книга"_s, u"книги"_s, 0},
         {{u"English"_s, u"Russian"_s}, u"книга"_s, u"книги"_s, 1},
         {{u"French"_s}, u"cheval"_s, u"chevaux"_s, 1},
+        {{u"French"_s}, u"ecole"_s, u"écoles"_s, 1},
         {{u"Spanish"_s}, u"zapato"_s, u"zapatos"_s, 1},
     };
     for (const auto &c : cases) {

@@ -29,7 +29,7 @@ void SetDictionariesGlobal(const QStringList &names)
     languages = bits;
 }
 
-static QByteArray stem(int language, QStringView word)
+static QString stem(int language, QStringView word)
 {
     // A stemmer serves one thread at a time.
     using Stemmer = std::unique_ptr<sb_stemmer, decltype([](sb_stemmer *s) { sb_stemmer_delete(s); })>;
@@ -40,7 +40,7 @@ static QByteArray stem(int language, QStringView word)
     const QByteArray text = word.toUtf8();
     const auto *letters = reinterpret_cast<const sb_symbol *>(text.data());
     const sb_symbol *found = stemmer ? sb_stemmer_stem(stemmer.get(), letters, int(text.size())) : nullptr;
-    return found ? QByteArray(reinterpret_cast<const char *>(found), sb_stemmer_length(stemmer.get())) : text;
+    return found ? QString::fromUtf8(reinterpret_cast<const char *>(found), sb_stemmer_length(stemmer.get())) : word.toString();
 }
 
 WordForms::WordForms(QStringView word) : m_word(word)
@@ -75,8 +75,8 @@ bool WordForms::operator==(QStringView other) const
     if (std::ranges::equal(m_word, other, isTypedFor))
         return true;
     // Forms differ at their ends: most words of a page need no stemming.
-    return m_word.front() == other.front()
-        && std::ranges::any_of(m_stems, [&](const Stem &s) { return stem(s.language, other) == s.text; });
+    return isTypedFor(m_word.front(), other.front())
+        && std::ranges::any_of(m_stems, [&](const Stem &s) { return std::ranges::equal(s.text, stem(s.language, other), isTypedFor); });
 }
 
 } // namespace zqwtool

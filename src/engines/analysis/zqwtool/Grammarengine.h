@@ -20,7 +20,7 @@ private:
     struct Stem
     {
         int language;
-        QByteArray text;
+        QString text;
     };
     QStringView m_word;
     std::vector<Stem> m_stems;

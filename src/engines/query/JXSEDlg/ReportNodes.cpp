@@ -122,6 +122,7 @@ void MarkEarlier(TCell &cell, QDate day)
 {
     cell.style = "gray_text";
     cell.text += QString(" (%1)").arg(JXSECmn::FormatDateShort(day));
+    cell.day = day;
 }
 
 void TChangesDataSubNode::FillSlicesInfo(TCell &cell)

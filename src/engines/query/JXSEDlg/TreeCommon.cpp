@@ -173,10 +173,10 @@ QByteArray TreeToCSV(TTree &tree)
     };
     collect(collect, *tree.Root());
     const auto besideOf = [](TCell &cell) {
-        const QString remark = TakeRemark(cell);
-        return QString(TextOfChange(cell.change) + u' ' + remark).trimmed();
+        const QString day = TakeDay(cell);
+        return QString(TextOfChange(cell.change) + u' ' + day).trimmed();
     };
-    QList<std::pair<int, bool>> columns; // and whether changes and remarks stand in one of their own behind it
+    QList<std::pair<int, bool>> columns; // and whether changes and days stand in one of their own behind it
     QStringList fields;
     for (int place = 0; place < tree.Header().count(); ++place) {
         const int column = tree.Header().logicalIndex(place);

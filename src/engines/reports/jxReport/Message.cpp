@@ -27,6 +27,14 @@ QString param(const Ref<IjxReport> &report, const char *name)
     return report->GetData()->Params()->GetValue(name).toString();
 }
 
+// As its readers are told.
+QString titleOf(const Ref<IjxReport> &report)
+{
+    const QString title = param(report, "report::fullname");
+    const auto processor = query<IreportProcessorHolder>(report)->GetProcessor();
+    return processor ? processor->Translate(title) : title;
+}
+
 class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 {
 public:
@@ -78,7 +86,7 @@ void TjxReportMessage::Send(const Letter &letter)
     const auto about = [&](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = param(report, "report::fullname");
+            named.subject = titleOf(report);
         return named;
     };
     if (letter.format == IreportRendererMSG::iid) {
@@ -113,7 +121,7 @@ void TjxReportMessage::Send(const Letter &letter)
         Letter whole = about(m_reports.first());
         if (QStringList names; whole.body.isEmpty() && !letter.interactive) { // a letter of nothing but files looks like spam
             for (const auto &report : std::as_const(m_reports))
-                names << param(report, "report::fullname");
+                names << titleOf(report);
             whole.body = names.join(u'\n');
         }
         sendOne(whole, letter.interactive ? Results() : renderAll(letter.format), false);
@@ -129,7 +137,7 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         if (!renderer)
             continue;
         const auto kind = query<IreportRendererFileExt>(renderer);
-        const QString title = jxRenderer::FileNameFor(param(report, "report::fullname"));
+        const QString title = jxRenderer::FileNameFor(titleOf(report));
         const QString end = QStringLiteral("_%1%2").arg(m_project).arg(kind ? kind->GetExtension() : QStringLiteral(".mht"));
         QString name = title + end;
         for (int i = 1; names.contains(name); ++i)
@@ -185,23 +193,33 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
 }
 
 // A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
-// has just woken has no connection yet. Once the long pause was in vain, the next reports do without it for an hour: forty would take as many pauses.
+// has just woken has no connection yet. Many providers take so many mails an hour, and an agency's reports go out at the same time. Once the long
+// pause was in vain, the next reports do without it for an hour: forty would take as many pauses.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
-    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b"));
+    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b")), hour(QStringLiteral("\\bhour(ly)?\\b"), QRegularExpression::CaseInsensitiveOption);
     static std::atomic<qint64> wasInVain = 0; // by the wall clock, since timers rest while the computer sleeps
-    const bool mayWorkLater = dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || failure.text().contains(later);
-    if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure)
-        || dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure))
+    const bool isRefused = dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure), isHourly = isRefused && failure.text().contains(hour);
+    const bool mayWorkLater = isHourly || dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || (!isRefused && failure.text().contains(later));
+    if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure))
         return false;
     const qint64 now = QDateTime::currentSecsSinceEpoch();
     if (m_pauses.isEmpty())
         wasInVain = now;
     if (m_pauses.isEmpty() || (m_pauses.size() == 1 && std::abs(now - wasInVain) < 3600))
         return false;
+    std::chrono::seconds pause = m_pauses.takeFirst();
+    if (m_pauses.isEmpty() && letter.onWait)
+        letter.onWait();
+    if (isHourly && m_pauses.isEmpty()) {
+        pause = std::chrono::minutes(61);
+        const QString time = QLocale().toString(QDateTime::currentDateTime().addSecs(pause.count()).time(), QLocale::ShortFormat);
+        zqVaxoUtils::MessageToMeX("MailTo", m_project, tr("Scheduled reports wait until %1, since the mail server takes no more mails now. %2").arg(time, failure.text()),
+                                  core::LogWarning);
+    }
     std::mutex guard;
     std::unique_lock lock(guard);
-    std::condition_variable_any().wait_for(lock, letter.stop, m_pauses.takeFirst(), [] { return false; });
+    std::condition_variable_any().wait_for(lock, letter.stop, pause, [] { return false; });
     return true;
 }
 

@@ -180,7 +180,8 @@ void TjxReport::Export()
     zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt(), nullptr, true);
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
-    dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + param("report::fullname")).trimmed()));
+    const QString title = param("report::fullname");
+    dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + (processor ? processor->Translate(title) : title)).trimmed()));
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
         try {

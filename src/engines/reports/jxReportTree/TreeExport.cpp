@@ -144,7 +144,11 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
 {
     const TBaseVirtualTree &items = m_tree.Items();
     TCell cell = items.cell(node, column);
-    const QString remark = zqStSkinTree::TakeRemark(cell);
+    TCell day{.style = cell.style, .day = cell.day};
+    if (cell.below.isEmpty()) {
+        day.text = zqStSkinTree::TakeDay(cell);
+        cell.day = {};
+    }
     if (const auto check = items.hasCheck(items.index(0, column)) ? node.check() : cell.check)
         object.AppendElement("checkbox").SetAttrValue("value", QString::number(*check));
     for (qsizetype i = 0; i < m_pictures.value({node.level(), column}); ++i)
@@ -159,11 +163,8 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
         addText(object, cell);
     if (cell.below.isEmpty())
         addChange(object, cell.change);
-    if (!remark.isEmpty()) {
-        TXmlNode text = addText(object, {.text = remark, .style = cell.style});
-        if (const QDate day = zqStSkinTree::DayOfRemark(remark); day.isValid())
-            text.SetAttrValue("render_nodetext", ": '('+format('%d{ddddd}','" + day.toString(Qt::ISODate) + "')+')'");
-    }
+    if (!day.text.isEmpty())
+        addText(object, day);
     for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
         item.SetAttrValue("align", alignment(cell.align ? cell.align : items.columns()[size_t(column)].align));
 }
@@ -185,7 +186,10 @@ TXmlNode TreeExport::addText(TXmlNode object, const TCell &cell)
         format = "%d{ddddd hh:nn}";
     }
     text.SetAttrValue("value", value);
-    if (!format.isEmpty())
+    if (cell.day.isValid()) {
+        const QString shown = QLocale().toString(cell.day, QLocale::ShortFormat), day = cell.day.toString(Qt::ISODate);
+        text.SetAttrValue("render_nodetext", ": " + QuoteScriptString(value).replace('(' + shown + ')', "('+format('%d{ddddd}','" + day + "')+')"));
+    } else if (!format.isEmpty())
         text.SetAttrValue("render_nodetext", ": format(" + QuoteScriptString(format) + ',' + QuoteScriptString(value) + ')');
     else if (cell.translate && cell.below.isEmpty())
         text.SetAttrValue("render_nodetext", ": " + translated(value));

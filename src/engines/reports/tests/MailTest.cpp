@@ -265,6 +265,23 @@ TEST(ToolsMail, RemembersTheUsersSubjectForTheSameReport)
     EXPECT_EQ(subjectOf("Rankings"), "Rankings");
 }
 
+TEST_F(ReportMessage, IsCalledAsItsReadersCallIt)
+{
+    writeDefinitions({{"r", "<transform/><render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    const QString folder = platform::programFolder() + "/Locale/de/LC_MESSAGES"; // whose only text is that of "Links"
+    QDir().mkpath(folder);
+    platform::writeFile(folder + "/report.mo", QByteArray::fromHex("de12049500000000010000001c000000240000000000000000000000050000002c0000000800000032000000")
+                                                   + QByteArray("Links\0Verweise", 15));
+    Post post;
+    const auto report = titled("Links");
+    report->GetData()->Params()->SetValue("report::localize", true);
+    report->GetData()->Params()->SetValue("report::language", "de");
+    report->Mail({.format = IreportRendererMHT::iid, .interactive = false});
+    QDir(platform::programFolder() + "/Locale/de").removeRecursively();
+    EXPECT_EQ(post.sent.value(0).params["subject"], "Verweise");
+    EXPECT_EQ(post.sent.value(0).files, QStringList("Verweise_7.mht"));
+}
+
 TEST(ToolsMail, ErrorsGoToTheSupportFromTheDefaultAccount)
 {
     Post post;

@@ -83,7 +83,8 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     tree.setColumns({{.caption = "Keyword"}, {.caption = "KEI", .align = Qt::AlignRight}});
     tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 1234}}});
     tree.add({"2024", TCell{.text = "1,234", .value = 1.23412}});
-    tree.add({"old", TCell{.text = "2.000 (09.03.26)", .value = 2000}});
+    tree.add({"old", TCell{.text = "2.000 (09.03.26)", .value = 2000, .day = QDate(2026, 3, 9)}});
+    tree.add({"snippet", TCell{.text = "4 (09.03.26)", .day = QDate(2026, 3, 9), .below = "Good tea"}});
     writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel><tree render:from='tree'/></render>"}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("report::localize", true);
@@ -99,7 +100,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
         renderer->Render();
     }
     EXPECT_EQ(platform::readFile(csv), "\xEF\xBB\xBF\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲1.234)\"\r\n\"2024\";\"1,234\";\r\n"
-                                       "\"old\";\"2000\";\"(09.03.26)\"\r\n");
+                                       "\"old\";\"2000\";\"(09.03.26)\"\r\n\"snippet\";\"4 (09.03.26) Good tea\";\r\n");
     const ReadSheet sheet = WorkbookReader::read(book).at(0);
     const auto name = std::ranges::find_if(sheet.cells, [](const auto &cell) { return cell.value == "1.500"; });
     ASSERT_NE(name, sheet.cells.end());
@@ -110,6 +111,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     EXPECT_EQ(sheet.value(1, row + 1), 1.234);
     EXPECT_EQ(sheet.value(1, row + 2), 2000.0);
     EXPECT_EQ(sheet.value(2, row + 2).toString(), "(9 Mar 2026)");
+    EXPECT_EQ(sheet.value(1, row + 3).toString(), "4 (9 Mar 2026)\nGood tea");
 
     TTree copy; // which is exported in its turn
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);

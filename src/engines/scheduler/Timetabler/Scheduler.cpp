@@ -43,11 +43,12 @@ static bool isInstalling() // new data for the tools
 }
 
 // It last ran while the clock was days ahead, and would wait for that day. Within a day the clock may have gone back with a traveller, and
-// what has run doesn't run again.
+// what has run doesn't run again. Before the schedule's first day it's the clock that is behind, as with an empty battery: once the network has set
+// it, an earlier start would be due at once.
 static bool isPutOff(const TaskDefinition &definition)
 {
     const TimeStamp next = definition.NextRunDateTime(), now = TimeStamp::now();
-    if (!definition.Enabled() || next.isNull() || definition.isEdited())
+    if (!definition.Enabled() || next.isNull() || definition.isEdited() || now.date < definition.GetSchedule().activeStart.date)
         return false;
     const TimeStamp scheduled = Timetabstub::nextStart(definition.GetSchedule(), {now.date.addDays(1), now.time});
     return !scheduled.isNull() && scheduled < next;
@@ -417,11 +418,23 @@ void Scheduler::deliver(const RunRef &run)
         run->definition->queued = true;
     }
     postState(*run->definition, Timetabstub::StatusQueued);
+    delivery->onWait = [this, run] { QMetaObject::invokeMethod(&m_loop, [this, run] { release(run); }, Qt::QueuedConnection); };
     m_sender.start([this, run, delivery] {
         const std::stop_callback programEnds(m_sending.get_token(), [&] { run->sending.request_stop(); });
         delivery->send();
         QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
+    startQueued();
+}
+
+// Somebody may want to open the tool on its project meanwhile.
+void Scheduler::release(const RunRef &run)
+{
+    attempt([&] { run->task->Shutdown(); });
+    {
+        const std::lock_guard lock(m_mutex);
+        run->lock.reset();
+    }
     startQueued();
 }
 

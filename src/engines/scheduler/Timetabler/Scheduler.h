@@ -66,6 +66,7 @@ private:
     int start(const RunRef &run); // the session
     void finishEnded();
     void deliver(const RunRef &run);
+    void release(const RunRef &run);
     void finish(const RunRef &run, const Delivery *delivery);
     void drop(const RunRef &run);
     bool makeTask(TaskDefinition &definition); // or counts that as a run which failed

@@ -53,9 +53,26 @@ TEST_F(Delivery, MailsEachForm)
 
 TEST_F(Delivery, AsksABusyServerAgain)
 {
-    const MailServer server({.putsOff = 1});
-    EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
-    EXPECT_EQ(server.mails().size(), 2);
+    for (const char *words : {"451 4.7.1 Please try again later", "550 Domain a.test has exceeded the max emails per hour (31/30) allowed"}) {
+        const MailServer server({.putsOff = 1, .withWords = words});
+        EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
+        EXPECT_EQ(server.mails().size(), 2);
+    }
+}
+
+TEST_F(Delivery, LeavesTheProjectToOthersWhileTheServerLetsItWait)
+{
+    const MailServer server({.putsOff = 2});
+    const auto job = mailing(server, HowToSend::AttachedCsv);
+    const auto isHeld = [&] { return bool(core::SiteManager()->Locks()->Held(job->Site(), job->PluginHelper())); };
+    EXPECT_EQ(run(job, [&] {
+        taskOf(job)->end();
+        EXPECT_TRUE(isHeld());
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !isHeld(); }));
+        EXPECT_TRUE(job->IsQueued());
+        m_scheduler->Dequeue(job);
+    }), "3 0");
+    EXPECT_THAT(calls, ElementsAre("start mailed", "end mailed"));
 }
 
 TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)

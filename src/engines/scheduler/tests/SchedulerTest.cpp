@@ -77,18 +77,20 @@ TEST_F(Scheduling, ForgetsAStartThatAClockAheadHasPutOff)
     EXPECT_EQ(again->NextRunDateTime(), next);
 }
 
-TEST_F(Scheduling, RunsNothingAgainWhenATravellersClockGoesBack)
+TEST_F(Scheduling, RunsNothingAgainWhenTheClockGoesBack)
 {
-    const QDate today = QDate::currentDate();
-    const TimeStamp next{today.addDays(7), {23, 59}}; // today's start has been
-    const auto job = add("weekly");
-    job->SetSchedule({.freqType = Weekly, .freqInterval = weekdayBit(today.dayOfWeek()), .activeStart = {today, next.time}});
-    job->SetNextRunDateTime(next);
-    job->Save();
-    restart();
-    m_scheduler->SetActive(true);
-    events();
-    EXPECT_EQ(m_jobs->ByJobId(job->JobId())->NextRunDateTime(), next);
+    for (const int days : {0, 399}) { // with a traveller, or with an empty battery
+        const QDate today = QDate::currentDate().addDays(days);
+        const TimeStamp next{today.addDays(7), {23, 59}}; // today's start has been
+        const auto job = add("weekly");
+        job->SetSchedule({.freqType = Weekly, .freqInterval = weekdayBit(today.dayOfWeek()), .activeStart = {today, next.time}});
+        job->SetNextRunDateTime(next);
+        job->Save();
+        restart();
+        m_scheduler->SetActive(true);
+        events();
+        EXPECT_EQ(m_jobs->ByJobId(job->JobId())->NextRunDateTime(), next) << days;
+    }
 }
 
 TEST_F(Scheduling, LeavesTheWindowTimeBetweenTwoStarts)

@@ -248,6 +248,31 @@ TEST(PageLists, KeepTheirFilesWhileTheDriveIsMissing)
     EXPECT_EQ(result(), QStringList({file, site + u"/en"_s})) << "the other one was deleted";
 }
 
+TEST(PageLists, KeepTheFilesOfAFolderThatIsMissingAmongOthers)
+{
+    const QTemporaryDir drives;
+    const QString here = drives.filePath(u"a"_s), away = drives.filePath(u"b"_s), single = drives.filePath(u"c/4.html"_s);
+    QDir().mkpath(here);
+    platform::writeFile(here + u"/1.html"_s, "x");
+    const QMap<QString, bool> all{{here + u"/1.html"_s, true}, {away + u"/2.html"_s, false}, {single, true}};
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, all);
+    frame->GetListData()->Table(u"data"_s)->AddRow()->SetValue(u"value"_s, here + u"/deleted.html"_s);
+    for (const QString &folder : {here, away, single})
+        frame->GetListData()->Table(u"selections"_s)->AddRow()->SetValue(u"value"_s, folder);
+    frame->CreateListFrame(&window);
+    EXPECT_EQ(pages(frame->GetListResult()), all);
+    const auto rescan = [&] {
+        window.findChild<QPushButton *>(u"RescanBtn"_s)->click();
+        return pages(frame->GetListResult());
+    };
+    EXPECT_EQ(rescan(), all);
+    QDir().mkpath(away);
+    platform::writeFile(away + u"/3.html"_s, "x");
+    EXPECT_EQ(rescan(), (QMap<QString, bool>{{here + u"/1.html"_s, true}, {away + u"/3.html"_s, true}, {single, true}})) << "connected again";
+}
+
 TEST(PageLists, AreShownThoughTheirShareIsAway)
 {
     const SilentShare share;
@@ -479,10 +504,13 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 {
     WebServer server;
     EXPECT_EQ(TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {}).failure, u"Not Found"_s);
-    server.set("/", {.status = 301, .lines = {"Location: http://elsewhere.localhost:1/"}});
-    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
-    EXPECT_EQ(counts.found, 0);
-    EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
+    for (const WebAnswer &move : {WebAnswer{.status = 301, .lines = {"Location: http://elsewhere.localhost:1/"}},
+                                  page("<meta http-equiv=refresh content='0; url=http://elsewhere.localhost:1/'>")}) {
+        server.set("/", move);
+        const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+        EXPECT_EQ(counts.found, 0);
+        EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
+    }
 }
 
 TEST(SiteScans, CountPagesThatMayBeThere)
@@ -526,7 +554,9 @@ TEST(SiteScans, FindThePagesThatAreThere)
     WebServer server;
     server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a><a href=hidden>h</a>"));
     server.set("/1", page("<a href=2>2</a>"));
-    server.set("/2", page("<a href=3>3</a>"));
+    server.set("/2", page("<a href=3>3</a><a href=moved>m</a><a href=slides>s</a>"));
+    server.set("/moved", page("<META HTTP-EQUIV=Refresh content='0; url=3'>"));
+    server.set("/slides", page("<meta http-equiv=refresh content='20; url=3'>"));
     server.set("/3", page("<meta name=robots content='max-image-preview:none'>"));
     server.set("/no", page("<meta name=ROBOTS content='NoIndex'>"));
     WebAnswer hidden = page("x");
@@ -539,7 +569,7 @@ TEST(SiteScans, FindThePagesThatAreThere)
     server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /\n\nUser-agent: Googlebot\nUser-agent: Bingbot\nDisallow: /secret/"});
     const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
         {"one level", 1, false, {u"/"_s, u"/1"_s, u"/hidden"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
-        {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},
+        {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s, u"/slides"_s}},
     };
     for (const auto &c : cases) {
         QStringList found;

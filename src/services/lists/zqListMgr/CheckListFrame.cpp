@@ -84,6 +84,27 @@ static bool isAway(const QString &file)
     return !platform::responds(QFileInfo(file).path());
 }
 
+// Chosen places that are away, as on a share that isn't connected, or gone.
+static QStringList missingOf(const Gradecommon::CheckedList &chosen)
+{
+    QStringList missing;
+    for (const auto &[place, isChosen] : chosen.asKeyValueRange()) {
+        if (isChosen && (!platform::responds(place) || (!QFileInfo(place).isFile() && QDir(place).isEmpty())))
+            missing << place;
+    }
+    return missing;
+}
+
+// Of a file that nobody has deleted by itself, since its whole folder is missing. Else empty.
+static QString missingFolderOf(const QString &file, const QStringList &missing)
+{
+    const auto place = std::ranges::find_if(missing, [&](const QString &place) { return withSlash(file).startsWith(withSlash(place)); });
+    if (place == missing.end() || *place != file)
+        return place == missing.end() ? QString() : *place;
+    const QString folder = QFileInfo(file).path();
+    return isAway(file) || QDir(folder).isEmpty() ? folder : QString();
+}
+
 static bool areAllMissing(IjxData &data)
 {
     const auto table = data.FindTable(u"data"_s);
@@ -255,7 +276,7 @@ bool TCheckLstFrame::add(const QString &entry, bool checked)
     return true;
 }
 
-// A list whose files are all missing stays whole: their drive may come back, and the tool forgets what it knows of pages that leave.
+// Files whose folder is missing stay: their drive may come back, and the tool forgets what it knows of pages that leave.
 void TCheckLstFrame::load(IjxData &data, bool isMissing)
 {
     if (m_entries.kind == TEntries::Files) {
@@ -265,20 +286,25 @@ void TCheckLstFrame::load(IjxData &data, bool isMissing)
             m_mask = Param(*data.Params(), "filemask", m_mask);
         }
         Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), true);
-        if (!isMissing)
-            m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
-        if (m_selections.isEmpty() && platform::responds(m_entries.root) && QFileInfo(m_entries.root).isDir())
-            m_selections.insert(QDir::cleanPath(m_entries.root), true);
     }
     const bool asTheyAre = isMissing || !Param(*m_params, "c_attr_needcheck_input", true);
     const TTree::TUpdate update(*m_tree);
     const auto table = data.FindTable(u"data"_s);
+    const QStringList missing = missingOf(m_selections);
     for (auto row = table ? table->FirstRow() : nullptr; row; row = row->NextRow()) {
         const QString value = row->GetValue(u"value"_s).toString();
         const QVariant checked = row->GetValue(u"checked"_s);
-        if (const auto entry = asTheyAre ? std::optional(value) : m_entries.NormalizeEntry(value); entry && !entry->isEmpty())
+        const bool isKept = !missingFolderOf(value, missing).isEmpty();
+        isMissing |= isKept;
+        if (const auto entry = asTheyAre || isKept ? std::optional(value) : m_entries.NormalizeEntry(value); entry && !entry->isEmpty())
             add(*entry, checked.isNull() || checked.toBool());
     }
+    if (m_entries.kind != TEntries::Files)
+        return;
+    if (!isMissing)
+        m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
+    if (m_selections.isEmpty() && platform::responds(m_entries.root) && QFileInfo(m_entries.root).isDir())
+        m_selections.insert(QDir::cleanPath(m_entries.root), true);
 }
 
 void TCheckLstFrame::remove(const Nodes &rows)
@@ -567,11 +593,18 @@ void TCheckLstFrame::scanFolders(QString root, QString mask, Gradecommon::Checke
     m_mask = std::move(mask);
     m_selections = std::move(selections);
     // Pages that are still there keep their marks.
-    QSet<QString> unchecked;
+    const QStringList missing = missingOf(m_selections);
+    QSet<QString> unchecked, away;
     for (const auto &[entry, row] : m_rows) {
         if (row->check() != Qt::Checked)
             unchecked << entry;
+        if (const QString folder = missingFolderOf(entry, missing); !folder.isEmpty()) {
+            found << entry;
+            away << folder;
+        }
     }
+    for (const QString &folder : std::as_const(away))
+        warn(tr("Folder %1 is missing or empty, so the list keeps its pages. If its disk is there, you can delete them from the list.").arg(folder));
     {
         const TTree::TUpdate update(*m_tree);
         m_tree->Clear();

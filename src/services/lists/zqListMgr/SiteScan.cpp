@@ -68,15 +68,16 @@ public:
 
     void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
-        if (!result.ok()) {
+        const auto page = scanner.GetStorage()->Page(id);
+        const QString next = result.ok() && page ? nextOf(*page) : result.head.location(); // the site may have moved there
+        if (!result.ok() || !next.isEmpty()) {
             const bool isUnread = mayBeThere(result);
             const std::lock_guard lock(m_guard);
             if (m_counts.failure.isEmpty() || (isUnread && !m_counts.unread))
-                m_counts.failure = (result.text + u' ' + result.head.location()).trimmed(); // the site may have moved there
+                m_counts.failure = (result.text + u' ' + next).trimmed();
             m_counts.unread += isUnread;
             return;
         }
-        const auto page = scanner.GetStorage()->Page(id);
         if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
             return;
         const std::lock_guard lock(m_guard);
@@ -121,6 +122,13 @@ private:
     static bool mayBeThere(const Fetchmgr::TLoadResult &result)
     {
         return result.state == Fetchmgr::rsFailed || (result.state == Fetchmgr::rsAnswered && platform::MayBeThere(result.code));
+    }
+
+    // Where a page sends its visitors at once, by a tag; empty: it stays.
+    static QString nextOf(const Crawlopsintf::TPage &page)
+    {
+        const auto refresh = JXHtmlLib::ReadRefresh(Crawlcommon::CommaTextValue(page.Meta, u"refresh"));
+        return page.QP & Crawlopsintf::qpRedirects && refresh.seconds.toDouble() <= 1 ? refresh.address : QString();
     }
 
     void add(const Crawlopsintf::TPage &page)

@@ -182,7 +182,8 @@ TEST(AuditReports, CallNoPageYoungWhoseDateIsUnknown)
 TEST(AuditReports, TellHowTheSearchForOrphansWent)
 {
     WebServer server;
-    server.set("/", SampleSite::html({}));
+    server.set("/", SampleSite::html({SampleSite::links({"members/", "gone"})}));
+    server.set("/members/", {.status = 403});
     Audit audit(server.url());
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osFtp, o.User_Name = "ann", o.Pass = "s3cret"; });
     const auto search = [&](const std::function<void(TOrphanedEnv &)> &walk) {
@@ -196,10 +197,10 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
     const QString failed = search([](TOrphanedEnv &) { throw Exception("Login incorrect"); });
     EXPECT_TRUE(failed.contains("Login incorrect") && !failed.contains("No orphaned files"));
 
-    EXPECT_TRUE(search([&](TOrphanedEnv &env) {
+    EXPECT_THAT(search([&](TOrphanedEnv &env) {
         env.CheckFile(server.url("/old%20film.mp4"), 5LL << 30);
         env.Result.Note = "Skipped: /private";
-    }).contains("Skipped: /private"));
+    }).toStdString(), testing::HasSubstr("could not be read: 1. Files that are used only there are listed, too. Skipped: /private"));
     EXPECT_THAT(rowsOf(fileOf(audit, 130)), IsSupersetOf({QString("/old film.mp4|5,368,709,120"), QString("Orphaned files: User name|ann")}));
     for (const QFileInfo &file : QDir(ReportFolderOf(audit->SiteID)).entryInfoList(QDir::Files))
         EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());

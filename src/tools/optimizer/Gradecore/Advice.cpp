@@ -1,5 +1,6 @@
 #include "Gradecore/Advice.h"
 #include "Gradecommon/AnReport.h"
+#include "Gradecore/ReportText.h"
 
 using namespace Qt::StringLiterals;
 
@@ -42,8 +43,9 @@ QList<TAdvice> Advise(const TdmSeData &rules, const TAnalyseValues &values)
             faulty += parameter.ParId;
         if (message->Id.isEmpty() || message->Text.trimmed().isEmpty())
             continue;
-        const QString text = Gradecommon::SetParValues(QString::number(rule->MinValue), QString::number(rule->MaxValue),
-                                                       QString::number((rule->MinValue + rule->MaxValue) / 2), Finding(value),
+        const auto shown = [](double number) { return LocalNumber(QString::number(number)); };
+        const QString text = Gradecommon::SetParValues(shown(rule->MinValue), shown(rule->MaxValue),
+                                                       shown((rule->MinValue + rule->MaxValue) / 2), LocalNumber(Finding(value)),
                                                        message->Text.trimmed());
         advice.append({parameter.ParId, area, {message->Id, text}, isFault});
     }

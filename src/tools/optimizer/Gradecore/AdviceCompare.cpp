@@ -154,14 +154,14 @@ void TAdviceCompareThread::loadOffPage(const std::vector<TPageSource *> &pages)
     const std::vector<QStringList> found = queryLinks(unknown);
     for (size_t i = 0; i < found.size() && wantsBackLinks(); ++i)
         if (!unknown[i]->BLThemeFromCache)
-            unknown[i]->BackLinkPages = FetchLinkedPages(*this, found[i], *unknown[i]);
+            unknown[i]->BackLinkPages = FetchLinkedPages(*this, found[i], *unknown[i], unknown[i]->KeepBackLinks);
 
     for (TPageSource *page : pages) {
         if (!wantsTheme() || IsStopped())
             break;
         pageCache().Read(*page, cpTheme);
         if (!page->ThemeInCache)
-            page->ThemePages = FetchLinkedPages(*this, THTMLAnaliser(*page).GetSiteLinks(), *page);
+            page->ThemePages = FetchLinkedPages(*this, THTMLAnaliser(*page).GetSiteLinks(), *page, page->KeepTheme);
     }
 }
 
@@ -340,7 +340,7 @@ void TAdviceCompareThread::fillSection(TWideTemplateParser &parser, int keyword)
             hasValue |= !value.isEmpty();
             const bool isHeading = parameter.ParType != TParameter::Measured;
             const QString cell = !value.isEmpty() || isHeading ? value : page->HasError() ? ErrorCell(page->ErrorText) : u"VAR_NONE"_s;
-            cells += u"<td>"_s + cell + u"</td>"_s;
+            cells += u"<td>"_s + LocalNumber(cell) + u"</td>"_s;
         }
         const auto isItsFault = [&](const TAdvice &advice) { return advice.IsFault && advice.ParId == parameter.ParId; };
         const QString kinds[] = {std::ranges::any_of(allAdvice, isItsFault) ? u"advised"_s : u"figure"_s, u"group"_s, u"subgroup"_s, u"subgroup"_s};

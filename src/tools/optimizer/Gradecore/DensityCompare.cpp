@@ -68,7 +68,7 @@ static void addPhrases(TReportRows &rows, const std::vector<const TDensityRList 
                 continue;
             }
             const TDensityResult &result = (*list)[place];
-            cells << BreakableText(result.Phrase) << QString::number(result.Quantity) << QString::number(result.Density, 'f', 1) + "&nbsp;%";
+            cells << BreakableText(result.Phrase) << QString::number(result.Quantity) << LocalNumber(QString::number(result.Density, 'f', 1)) + "&nbsp;%";
         }
         rows.add(TReportRows::Normal, cells);
     }
@@ -86,7 +86,7 @@ void TKeywordDensityCompareThread::FillReport(TWideTemplateParser &parser)
     parser.SetSelected(u"AL_GENDATA"_s, totals);
     BlocOf(parser, totals).CycleVarValues = totalsOf(UserPage(), LocalPage ? LastPathSegment(PageUrl) : PageUrl)
         + (other ? totalsOf(*other, other->URL) : QStringList());
-    parser.VariableList += "V_MINDENSITY=" + QString::number(Settings.MinDensity);
+    parser.VariableList += "V_MINDENSITY=" + LocalNumber(QString::number(Settings.MinDensity));
 
     std::vector<const TPageSource *> pages{&UserPage()};
     if (other && !other->HasError())

@@ -232,17 +232,21 @@ void FetchPages(TJobThread &job, const std::vector<TPageSource *> &pages, const 
     fetchStyleSheets(job, loader, styled);
 }
 
-TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor)
+TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor, bool &keep)
 {
     const Loader loader(job);
     TLinkedPages pages(size_t(addresses.size()));
+    std::atomic<size_t> mayAnswer = 0;
     job.RunSubJobs(int(addresses.size()), [&](int index, TBaseThread &worker) {
         TPageSource page{addresses[index]};
         loader.loadPage(page, worker, readFor.LoadedURL);
+        const int error = page.ErrorText.toInt();
+        mayAnswer += error == 429 || error >= 500;
         if (!page.HasError() && !job.IsStopped() && !JXHtmlLib::IsFilledByScript(page.Source)) // what such a page is about is unknown
             pages[size_t(index)] = THTMLAnaliser(page).AsLinkedPage(readFor);
     });
     std::erase_if(pages, [](const TLinkedPage &page) { return page.URL.isEmpty(); });
+    keep = mayAnswer < pages.size();
     return pages;
 }
 

@@ -15,8 +15,8 @@ struct TFetchOptions
 // Leaves what a page has from the cache. Name each page once.
 void FetchPages(TJobThread &job, const std::vector<TPageSource *> &pages, const TFetchOptions &options = {});
 
-// Those of the addresses that give a web page, in their order.
-TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor);
+// Those of the addresses that give a web page, in their order. They aren't worth keeping when as many have failed that may answer next time.
+TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor, bool &keep);
 
 class TGetKeywordsFromPageThread : public TJobThread
 {

@@ -206,8 +206,8 @@ void TPageCache::Read(TPageSource &page, TCachePart part) const
 void TPageCache::Write(const TPageSource &page, TCachePart part) const
 {
     const bool isCounted = !page.ExtLinksCount.isEmpty() && page.ExtLinksCount[0].isDigit();
-    const bool isNew[] = {!page.SourceFromCache, !page.RobotsCSSFromCache && page.RobotsTxt, !page.ThemeInCache && !page.ThemePages.empty(),
-                          !page.ExtLinksFromCache && isCounted, !page.BLThemeFromCache && !page.BackLinkPages.empty()};
+    const bool isNew[] = {!page.SourceFromCache, !page.RobotsCSSFromCache && page.RobotsTxt, page.KeepTheme,
+                          !page.ExtLinksFromCache && isCounted, page.KeepBackLinks};
     TAnCacheItem *found = isNew[part] ? entry(page, part) : nullptr;
     if (!found)
         return;

@@ -43,6 +43,7 @@ struct TPageSource
     // The pages of its own site that it links to, and pages that name it.
     bool ThemeInCache = false, BLThemeFromCache = false, ExtLinksFromCache = false;
     TLinkedPages ThemePages{}, BackLinkPages{};
+    bool KeepTheme = false, KeepBackLinks = false; // for the next days
     QString ExtLinksCount{}; // a number, "TIT_NOTFND" or "TIT_NOTSUP"; empty: not asked
 
     TPageDensity Density{};

@@ -37,6 +37,12 @@ QString BreakableText(QStringView text)
     return words.join(u' ');
 }
 
+QString LocalNumber(const QString &value)
+{
+    static const QRegularExpression number(u"^\\d+\\.\\d+%?$"_s);
+    return value.contains(number) ? QString(value).replace(u'.', QLocale().decimalPoint()) : value;
+}
+
 QString LastPathSegment(const QString &address)
 {
     const QString last = address.section(u'/', -1);

@@ -10,6 +10,8 @@ struct TPageSource;
 QString HtmlEscape(QStringView text);
 QString BreakableText(QStringView text); // the same, not for an attribute: long words may break, and don't widen their table
 
+QString LocalNumber(const QString &value); // "12.5%" as the user writes it; other texts stay
+
 QString LastPathSegment(const QString &address); // "/" when it ends with one
 QString PageLinkCell(const QString &address, const QString &shown); // takes plain texts; only web addresses and paths are links
 QString PageCell(const TPageSource &page, const QString &shown);    // also tells where the page has led, and what wasn't seen

@@ -209,6 +209,10 @@ TEST_F(AdviceRun, LooksOffThePage)
     const QString settings = platform::programFolder() + "/DB/main.cfg";
     const auto ask = [&](int engine) { platform::writeFile(settings, "[Optimization]\nm_backlink=" + QByteArray::number(engine)); };
     ask(FakeEngines::Gamma);
+    mine.set("/b", {.status = 500});
+    EXPECT_THAT(offPage(), HasSubstr("Pages read|1 "));
+    mine.set("/b", {.body = "<title>Pots</title>"}); // a share of half the pages isn't kept
+    mine.forgetRequests();
     EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Not available"));
     EXPECT_THAT(text(0), HasSubstr("Pages read|2 With the keyword in title or body|50.0% In the title|50.0% In the description|0.0%"));
     EXPECT_EQ(engines.requests(FakeEngines::Gamma), 0);

@@ -174,7 +174,8 @@ TEST(LinkedPages, CountWhenTheyMayBeReadAndHaveText)
         {
             QString address, page;
             TLinkedPages linked;
-            void Execute() override { linked = FetchLinkedPages(*this, {address}, {.URL = page, .LoadedURL = page}); }
+            bool keep = false;
+            void Execute() override { linked = FetchLinkedPages(*this, {address}, {.URL = page, .LoadedURL = page}, keep); }
         } job;
         job.address = intranet.url();
         job.page = c.page;

@@ -69,9 +69,11 @@ TEST_F(WordReports, WritesPhrasesAsTheirLanguageDoes)
 TEST_F(WordReports, ShowsThePageAloneBesideADeadCompetitor)
 {
     serve("/green-tea.HTML", "<title>Tea</title>");
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("de_DE"));
     const std::string report = rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/gone"));
     EXPECT_THAT(report, HasSubstr("/gone|Error 404|Error 404\n"));
-    EXPECT_THAT(report, HasSubstr("Phrase|Quantity|Density\ntea|1|100.0 %\n"));
+    EXPECT_THAT(report, HasSubstr("Phrase|Quantity|Density\ntea|1|100,0 %\n"));
 }
 
 TEST_F(WordReports, TakesACompetitorFromTheCacheOnlyForTheSameSettings)

@@ -12,7 +12,7 @@ constexpr int MostKeywords = 3, FewWords = 25;
 KeywordTable::KeywordTable(const QString &prominence, Kind kind)
 {
     const auto row = [this](const TNode &node) -> const Row & { return m_rows[size_t(node.data)]; };
-    const auto percent = [](double value) { return QString::number(value, 'f', 1) + '%'; };
+    const auto percent = [](double value) { return QLocale().toString(value, 'f', 1) + '%'; };
     const auto number = [](const QString &caption, int width, auto fill) {
         return TColumn{.caption = caption, .width = width, .align = Qt::AlignRight, .fill = fill};
     };

@@ -195,8 +195,8 @@ void TSiteList::DeleteSites()
     if (sites.isEmpty())
         return;
     const QString which = sites.size() == 1 ? sites.first().Domain : tr("these %1 sites").arg(FormatCount(sites.size()));
-    const QString question = tr("Delete %1 with all notes, letters and agreements?\n\nA search can find a deleted site again. "
-                                "To keep a site out of the list, move it to the trash.").arg(which);
+    const QString question = tr("Delete %1 with all notes, letters and agreements?\n\nA search can find a deleted site again, and its owner may get your letters anew. "
+                                "To prevent both, move it to the trash.").arg(which);
     if (!zqdlgs::MayLose(this, ToolCaption, question))
         return;
     Write([&] {

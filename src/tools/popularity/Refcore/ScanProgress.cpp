@@ -155,7 +155,7 @@ void TScanProgress::TellTime()
     }
     const QString text = tr("Started: %1, estimated time remaining: %2").arg(m_started.toString("h:mm"), m_estimate.GetLeftStr(total - done));
     QString hint = tr("Phase: %1, tasks: %2, completed: %3 (%4%).").arg(m_phase == TScanItem::Query ? 1 : 2).arg(total).arg(done)
-                       .arg(100.0 * done / total, 0, 'f', 2);
+                       .arg(QLocale().toString(100.0 * done / total, 'f', 2));
     if (m_phase != TScanItem::Page)
         hint.append(u'\n').append(tr("Data read from cache: %1 bytes. Data requested from the Internet: %2 bytes.").arg(m_bytesCache).arg(m_bytesInternet));
     lock.unlock();

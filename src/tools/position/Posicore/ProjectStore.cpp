@@ -15,7 +15,7 @@ namespace {
 
 const QString alias = QStringLiteral("zarazi");
 constexpr TIdStoreInfo Ident_zarazi_profile{1, TIdStoreInfo::Deflate | TIdStoreInfo::Checksum}, Ident_zarazi_mysite_rate{2};
-enum MetricField { fFetched = -2, fValues = -6 };
+enum MetricField { fFetched = -2, fValues = -6, fDays = -7 };
 
 struct Column
 {
@@ -227,6 +227,8 @@ TProjectStore::TMetrics TProjectStore::Metrics(TMetric metric) const
     TMetrics metrics{JXSECmn::DateOfDay(stored->GetValue(fFetched).toInt())};
     for (const auto &[keyword, slot] : stored->GetChild(fValues)->slots())
         metrics.Values[keyword] = slot.value.toLongLong();
+    for (const auto &[keyword, slot] : stored->GetChild(fDays)->slots())
+        metrics.Days[keyword] = JXSECmn::DateOfDay(slot.value.toInt());
     return metrics;
 }
 
@@ -240,6 +242,8 @@ void TProjectStore::StoreMetrics(TMetric metric, const TMetrics &metrics) const
         stored->SetValue(fFetched, DayNumber(metrics.Day));
         for (const auto &[keyword, value] : metrics.Values.asKeyValueRange())
             stored->GetChild(fValues)->SetValue(keyword, value);
+        for (const auto &[keyword, day] : metrics.Days.asKeyValueRange())
+            stored->GetChild(fDays)->SetValue(keyword, DayNumber(day));
         writeDocument(transaction, fullColumn(repMySite), m_id, 0, IdStore_SaveToMem(document, Ident_zarazi_mysite_rate));
     });
 }

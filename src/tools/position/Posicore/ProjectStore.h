@@ -49,6 +49,7 @@ public:
     {
         QDate Day{}; // when they were fetched
         QMap<int, qint64> Values{};
+        QMap<int, QDate> Days{}; // of the values that are older
     };
     TMetrics Metrics(TMetric metric) const;
     void StoreMetrics(TMetric metric, const TMetrics &metrics) const; // in place of the former ones

@@ -223,8 +223,9 @@ TSetupFrame *NewSitiesFrame(const TSetupParams &params)
         .AddText = tr("Add manually"),
         .EditText = tr("Colors and Description"),
         .EmptyText = tr("Please <a href='add'>add the websites</a> of your competitors."),
-        .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"), .NameText = tr("&Website URL:"), .Mirror = params.Mirrors,
-                   .HelpContext = 4004, .Normalize = NormalizeSiteUrl},
+        .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"),
+                   .Info = tr("Of an address such as competitor.com/shop, only the pages below it count."), .NameText = tr("&Website URL:"),
+                   .Mirror = params.Mirrors, .HelpContext = 4004, .Normalize = NormalizeSiteUrl},
         .EditHeader = tr("Change website color or description"),
         .AreAddresses = true,
     });

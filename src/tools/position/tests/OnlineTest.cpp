@@ -80,12 +80,14 @@ TEST_F(Online, MonthlySearchesOutliveABadAnswer)
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Id = TeaShop::Black, .Text = "Black Tea"}); });
     FetchMonthlySearches(shop.store, shop.store.Select(repMySite), shop.third);
     EXPECT_EQ(service.requests("searchq_rescan").value(0)["Request"], "green tea,Black Tea,white tea,");
+    keywords->phrases = {{"green tea", "50", "1"}};
+    FetchMonthlySearches(shop.store, shop.store.Select(repMySite), shop.today);
     service.on("searchq_rescan", [](const OnlineRequest &, OnlineReply &) {}, OnlineService::Anybody);
     EXPECT_THROW(FetchMonthlySearches(shop.store, shop.store.Select(repMySite), shop.today), Exception);
 
     const auto metrics = shop.store.Metrics(TProjectStore::MonthlySearches);
-    EXPECT_TRUE(metrics.Day == shop.third);
-    EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Black, 900}}));
+    EXPECT_TRUE(metrics.Day == shop.today);
+    EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Green, 50}, {TeaShop::Black, 900}}));
 
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.MonthlySearches = true; });
     shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Black}});

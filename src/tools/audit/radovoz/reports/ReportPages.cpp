@@ -169,6 +169,7 @@ void TAuditReporter::buildOrphanedFilesReport()
 {
     const bool isWanted = m_site.Config().Options()->CheckOrphaned != osNone;
     const TOrphans orphans = isWanted ? m_site.Orphans() : TOrphans();
+    QStringList notes(orphans.Note);
     if (orphans.State == TOrphans::NotSearched) {
         say(tr("Orphaned files check was not performed"));
     } else if (orphans.State == TOrphans::Failed) {
@@ -181,9 +182,11 @@ void TAuditReporter::buildOrphanedFilesReport()
         for (const TOrphan &file : orphans.Files)
             table.AddRow(TReportValues{{"PageID", ++id}, {"PageSize", file.FileSize}} + addressOf(file.URL));
         table.AddRow(totalRow(orphans.Files.size()));
+        notes.prepend(DoubtOfOrphans(m_storage));
     }
-    if (!orphans.Note.isEmpty())
-        m_data.Params["report::note"] = orphans.Note;
+    notes.removeAll({});
+    if (!notes.isEmpty())
+        m_data.Params["report::note"] = notes.join(u' ');
     TSettingsRows settings = addOptionTable();
     settings.AddOrphanedFilesSettings();
     settings.AddOrphanedIgnoreMasks();

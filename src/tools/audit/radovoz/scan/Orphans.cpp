@@ -1,5 +1,6 @@
 #include "radovoz/scan/Orphans.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/objects/Text.h"
 #include "radovoz/Configurator.h"
 #include <QRegularExpression>
@@ -74,6 +75,14 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
                   "Scan the entire site to find them.");
     return {};
+}
+
+QString DoubtOfOrphans(const IRadovozStorage &storage)
+{
+    const int closed = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
+        return IsRefused(page) || (page.QP & qpBroken && (page.RespCode == 401 || platform::MayBeThere(page.RespCode)));
+    }});
+    return closed ? tr("Pages or files of the site that could not be read: %1. Files that are used only there are listed, too.").arg(closed) : QString();
 }
 
 } // namespace radovoz

@@ -148,14 +148,14 @@ TDraw UrlsDraw(const TUrlMap &urls, const QString &siteUrl)
     return CellDraw(fill, [urls](qintptr a, qintptr b, TSortType type) { return compareUrls(urls, int(a), int(b), type); });
 }
 
-TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString &hintOfZero)
+TDraw StatDraw(const TProjectStore::TMetrics &metrics, std::function<bool(QDate)> isOld, const QString &hintOfZero)
 {
-    const auto fill = [values = metrics.Values, day = metrics.Day, isOld, hintOfZero](qintptr keyword, TCell &cell) {
-        const auto value = values.constFind(int(keyword));
-        if (value == values.cend())
+    const auto fill = [metrics, isOld, hintOfZero](qintptr keyword, TCell &cell) {
+        const auto value = metrics.Values.constFind(int(keyword));
+        if (value == metrics.Values.cend())
             return;
         FillNumber(*value, cell);
-        if (isOld)
+        if (const QDate day = metrics.Days.value(int(keyword), metrics.Day); isOld(day))
             MarkEarlier(cell, day);
         if (*value == 0)
             cell.toolTip = hintOfZero;

@@ -15,7 +15,7 @@ TDraw KeywordDraw(const TSelection &selection, const QString &style = {});
 TDraw SeDraw(const TSelection &selection, const QString &style = {});
 TDraw SiteDraw(const TSelection &selection, const QString &style = {});
 TDraw UrlsDraw(const TUrlMap &urls, const QString &siteUrl);
-TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString &hintOfZero = {}); // by keyword
+TDraw StatDraw(const TProjectStore::TMetrics &metrics, std::function<bool(QDate)> isOld, const QString &hintOfZero = {}); // by keyword
 
 // The value is the row's index. One that waits for a scan shows how far that is.
 enum TPosIcons { piMoves, piAll }; // whether added and dropped are marked too

@@ -90,10 +90,10 @@ private:
         const TProjectStore::TMetrics metrics = m_data.Store().Metrics(metric);
         const QDate last = m_data.Compared().Last;
         if (metric == TProjectStore::MonthlySearches) {
-            addColumn(id, tr("Google monthly searches"), 120, StatDraw(metrics, metrics.Day != last), Qt::AlignRight);
+            addColumn(id, tr("Google monthly searches"), 120, StatDraw(metrics, [last](QDate day) { return day != last; }), Qt::AlignRight);
         } else {
             addColumn(id, tr("Visits brought by SEs"), 120,
-                StatDraw(metrics, metrics.Day < last, tr("The statistics name no visits by this keyword. Search engines hide most phrases.")), Qt::AlignRight);
+                StatDraw(metrics, [last](QDate day) { return day < last; }, tr("The statistics name no visits by this keyword. Search engines hide most phrases.")), Qt::AlignRight);
         }
         m_metrics += id;
     }

@@ -67,10 +67,15 @@ void FetchMonthlySearches(const TProjectStore &store, const TSelection &selectio
         if (row.Searches)
             searches[row.Phrase.toCaseFolded()] = *row.Searches;
     }
-    TProjectStore::TMetrics metrics{day, store.Metrics(TProjectStore::MonthlySearches).Values};
+    TProjectStore::TMetrics metrics = store.Metrics(TProjectStore::MonthlySearches);
+    for (const int keyword : metrics.Values.keys())
+        metrics.Days.insert(keyword, metrics.Days.value(keyword, metrics.Day));
+    metrics.Day = day;
     for (const TPhrase &keyword : selection.Keywords) {
-        if (const auto found = searches.constFind(keyword.Text.toCaseFolded()); found != searches.cend())
+        if (const auto found = searches.constFind(keyword.Text.toCaseFolded()); found != searches.cend()) {
             metrics.Values[keyword.Id] = *found;
+            metrics.Days.remove(keyword.Id);
+        }
     }
     store.StoreMetrics(TProjectStore::MonthlySearches, metrics);
 }

@@ -1,0 +1,59 @@
+#include "platform/network/Issuers.h"
+#include <memory>
+#include <mutex>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <vector>
+
+namespace platform {
+
+static std::mutex s_guard;
+static std::vector<X509 *> s_issuers; // until the program ends
+
+static QByteArray issuerAddress(X509 *certificate)
+{
+    const std::unique_ptr<AUTHORITY_INFO_ACCESS, decltype(&AUTHORITY_INFO_ACCESS_free)> places(
+        static_cast<AUTHORITY_INFO_ACCESS *>(X509_get_ext_d2i(certificate, NID_info_access, nullptr, nullptr)), AUTHORITY_INFO_ACCESS_free);
+    for (int i = 0; places && i < sk_ACCESS_DESCRIPTION_num(places.get()); ++i) {
+        const ACCESS_DESCRIPTION *place = sk_ACCESS_DESCRIPTION_value(places.get(), i);
+        if (OBJ_obj2nid(place->method) != NID_ad_ca_issuers || place->location->type != GEN_URI)
+            continue;
+        const ASN1_IA5STRING *address = place->location->d.uniformResourceIdentifier;
+        return {reinterpret_cast<const char *>(ASN1_STRING_get0_data(address)), ASN1_STRING_length(address)};
+    }
+    return {};
+}
+
+static int verify(X509_STORE_CTX *chain, void *missing)
+{
+    STACK_OF(X509) *const sent = X509_STORE_CTX_get0_untrusted(chain);
+    const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509) *)> all(sk_X509_dup(sent), [](STACK_OF(X509) *stack) { sk_X509_free(stack); });
+    {
+        const std::lock_guard lock(s_guard);
+        for (X509 *issuer : s_issuers)
+            sk_X509_push(all.get(), issuer);
+    }
+    X509_STORE_CTX_set0_untrusted(chain, all.get());
+    const int isSound = X509_verify_cert(chain);
+    X509_STORE_CTX_set0_untrusted(chain, sent);
+    if (isSound <= 0 && X509_STORE_CTX_get_error(chain) == X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY)
+        *static_cast<QByteArray *>(missing) = issuerAddress(X509_STORE_CTX_get_current_cert(chain));
+    return isSound;
+}
+
+void completeChains(ssl_ctx_st *context, QByteArray &missing)
+{
+    SSL_CTX_set_cert_verify_callback(context, verify, &missing);
+}
+
+bool addIssuer(const QByteArray &certificate)
+{
+    const auto *bytes = reinterpret_cast<const unsigned char *>(certificate.constData());
+    X509 *const issuer = d2i_X509(nullptr, &bytes, certificate.size());
+    const std::lock_guard lock(s_guard);
+    if (issuer)
+        s_issuers.push_back(issuer);
+    return issuer;
+}
+
+} // namespace platform
