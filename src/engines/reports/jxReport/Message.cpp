@@ -213,7 +213,7 @@ bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, co
         letter.onWait();
     if (isHourly && m_pauses.isEmpty()) {
         pause = std::chrono::minutes(61);
-        const QString time = QLocale().toString(QDateTime::currentDateTime().addSecs(pause.count()).time(), QLocale::ShortFormat);
+        const QString time = QDateTime::currentDateTime().addSecs(pause.count()).toString(QStringLiteral("HH:mm"));
         zqVaxoUtils::MessageToMeX("MailTo", m_project, tr("Scheduled reports wait until %1, since the mail server takes no more mails now. %2").arg(time, failure.text()),
                                   core::LogWarning);
     }

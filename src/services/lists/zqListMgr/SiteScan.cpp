@@ -74,7 +74,7 @@ public:
             const bool isUnread = mayBeThere(result);
             const std::lock_guard lock(m_guard);
             if (m_counts.failure.isEmpty() || (isUnread && !m_counts.unread))
-                m_counts.failure = (result.text + u' ' + next).trimmed();
+                m_counts.failure = result.ok() ? tr("It leads to %1").arg(next) : (result.text + u' ' + next).trimmed();
             m_counts.unread += isUnread;
             return;
         }

@@ -197,10 +197,11 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
     const QString failed = search([](TOrphanedEnv &) { throw Exception("Login incorrect"); });
     EXPECT_TRUE(failed.contains("Login incorrect") && !failed.contains("No orphaned files"));
 
-    EXPECT_THAT(search([&](TOrphanedEnv &env) {
+    const QString found = search([&](TOrphanedEnv &env) {
         env.CheckFile(server.url("/old%20film.mp4"), 5LL << 30);
         env.Result.Note = "Skipped: /private";
-    }).toStdString(), testing::HasSubstr("could not be read: 1. Files that are used only there are listed, too. Skipped: /private"));
+    });
+    EXPECT_TRUE(found.contains("could not be read: 1. Files that are used only there are listed, too.") && found.contains("Skipped: /private"));
     EXPECT_THAT(rowsOf(fileOf(audit, 130)), IsSupersetOf({QString("/old film.mp4|5,368,709,120"), QString("Orphaned files: User name|ann")}));
     for (const QFileInfo &file : QDir(ReportFolderOf(audit->SiteID)).entryInfoList(QDir::Files))
         EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());

@@ -4,6 +4,7 @@
 #include "Gradecore/HtmlAnalyzer.h"
 #include "JXHtmlLib/JXGetRefs.h"
 #include "core/Log.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -241,7 +242,7 @@ TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, con
         TPageSource page{addresses[index]};
         loader.loadPage(page, worker, readFor.LoadedURL);
         const int error = page.ErrorText.toInt();
-        mayAnswer += error == 429 || error >= 500;
+        mayAnswer += error == 429 || (error >= 500 && !platform::isUnknownHost(error)); // many old links come from sites that are gone
         if (!page.HasError() && !job.IsStopped() && !JXHtmlLib::IsFilledByScript(page.Source)) // what such a page is about is unknown
             pages[size_t(index)] = THTMLAnaliser(page).AsLinkedPage(readFor);
     });

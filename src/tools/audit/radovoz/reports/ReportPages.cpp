@@ -169,7 +169,6 @@ void TAuditReporter::buildOrphanedFilesReport()
 {
     const bool isWanted = m_site.Config().Options()->CheckOrphaned != osNone;
     const TOrphans orphans = isWanted ? m_site.Orphans() : TOrphans();
-    QStringList notes(orphans.Note);
     if (orphans.State == TOrphans::NotSearched) {
         say(tr("Orphaned files check was not performed"));
     } else if (orphans.State == TOrphans::Failed) {
@@ -182,11 +181,10 @@ void TAuditReporter::buildOrphanedFilesReport()
         for (const TOrphan &file : orphans.Files)
             table.AddRow(TReportValues{{"PageID", ++id}, {"PageSize", file.FileSize}} + addressOf(file.URL));
         table.AddRow(totalRow(orphans.Files.size()));
-        notes.prepend(DoubtOfOrphans(m_storage));
+        m_data.Params["report::warning"] = DoubtOfOrphans(m_storage);
     }
-    notes.removeAll({});
-    if (!notes.isEmpty())
-        m_data.Params["report::note"] = notes.join(u' ');
+    if (!orphans.Note.isEmpty())
+        m_data.Params["report::note"] = orphans.Note;
     TSettingsRows settings = addOptionTable();
     settings.AddOrphanedFilesSettings();
     settings.AddOrphanedIgnoreMasks();

@@ -48,8 +48,8 @@ bool TAuditReporter::Build(int id)
     case 130: buildOrphanedFilesReport(); break;
     default: return false;
     }
-    if (const QString notice = m_site.Notice(); !notice.isEmpty())
-        m_data.Params["report::warning"] = notice;
+    const QString warning = m_site.Notice() + u' ' + m_data.Params.value("report::warning").toString();
+    m_data.Params["report::warning"] = warning.trimmed();
     return true;
 }
 
