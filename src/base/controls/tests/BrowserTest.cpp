@@ -271,22 +271,6 @@ static void choose(const BrowserView &browser, BrowserView::Command command, con
     browser.action(command)->trigger();
 }
 
-TEST(Browser, PrintsWhenThePageAsksForIt)
-{
-    WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
-    BrowserView browser;
-    bool isAsked = false;
-    QTimer user;
-    user.callOnTimeout([&] {
-        if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget()))
-            isAsked = dialog->close();
-    });
-    user.start(20);
-    ASSERT_TRUE(isShown(browser, server.url()));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return isAsked; }, 20000));
-}
-
 TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
 {
     QTemporaryDir folder;
@@ -425,6 +409,33 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     EXPECT_TRUE(over && over->isVisible());
     delete over;
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
+}
+
+TEST(Browser, PrintsWhenAPageAsksForIt)
+{
+    WebServer server;
+    server.set("/invoice", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
+    for (const QByteArray script : {"print()", "window.open('/invoice')", "w = window.open(''); w.document.write('Invoice'); w.document.close(); w.print(); w.close()"}) {
+        server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"" + script + "\"><div style='height: 90vh'>Print"});
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("a.pdf");
+        BrowserView browser;
+        bool isAsked = false;
+        QTimer user;
+        user.callOnTimeout([&] {
+            if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget())) {
+                isAsked = true;
+                dialog->findChild<QLineEdit *>("filename")->setText(file);
+                dialog->accept();
+            }
+        });
+        user.start(50);
+        ASSERT_TRUE(isShown(browser, server.url()));
+        clickUntil(browser, [&] { return isAsked; });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000)) << script.toStdString();
+        if (script.endsWith("close()"))
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
+    }
 }
 
 TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)

@@ -455,6 +455,14 @@ protected:
     }
 };
 
+// Pages come as pictures, which are huge at its usual resolution.
+std::unique_ptr<QPrinter> newPrinter()
+{
+    auto printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
+    printer->setResolution(300);
+    return printer;
+}
+
 // Shares the cookies of its opener and can talk to it. It always tells its address: a log-in is typed there.
 class Popup : public QDialog
 {
@@ -486,6 +494,19 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
+        connect(&m_page, &QWebEnginePage::printRequested, this, [this] {
+            if (std::exchange(m_prints, true)) // from now on, as its page may close it right after
+                return;
+            QTimer::singleShot(0, this, [this] {
+                if (!m_page.ask([this] { return print(); }))
+                    endPrinting();
+            });
+        });
+        connect(&m_view, &QWebEngineView::printFinished, this, [this] {
+            m_page.setPrinting(false);
+            endPrinting();
+            zqHtmlPreview::CheckPdf(m_printer->outputFileName()); // it may throw
+        }, Qt::QueuedConnection);
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -493,6 +514,12 @@ public:
             showWritten(from.url());
         else
             showEmpty(from.url());
+    }
+
+    ~Popup() override
+    {
+        if (m_page.isPrinting())
+            std::ignore = m_printer.release(); // a thread of Qt's still writes to it
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
@@ -531,7 +558,7 @@ public:
     {
         const QPointer there = this;
         if (mayGo(this, {&m_view}, [] { return true; }) && there)
-            QDialog::reject();
+            leave();
     }
 
 private:
@@ -575,18 +602,51 @@ private:
         });
     }
 
-    // Its page may ask for that at any time, and a dialog that was opened from it would go with it.
+    // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
     void leave()
     {
         const QDialog *over = findChild<QDialog *>();
-        if (!over)
+        if (!over && !m_prints)
             return QDialog::reject();
         hide();
-        connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+        m_isLeft = true;
+        if (over)
+            connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+    }
+
+    bool print()
+    {
+        zqHtmlPreview::FindPrintServer();
+        m_printer = newPrinter();
+        m_printer->setDocName(m_page.title());
+        QPrintDialog dialog(m_printer.get(), this);
+        zqHtmlPreview::ProposePdf(dialog);
+        if (dialog.exec() != QDialog::Accepted)
+            return false;
+        if (m_page.isLoading()) // as what its opener has written
+            connect(&m_page, &QWebEnginePage::loadFinished, this, &Popup::printPage, Qt::SingleShotConnection);
+        else
+            printPage();
+        return true;
+    }
+    void printPage()
+    {
+        if (!m_page.renderProcessPid()) // to print then would end the program
+            return endPrinting();
+        m_page.setPrinting(true);
+        m_view.print(m_printer.get());
+    }
+    void endPrinting()
+    {
+        m_prints = false;
+        if (m_isLeft)
+            leave();
     }
 
     Page m_page;
     QWebEngineView m_view;
+    std::unique_ptr<QPrinter> m_printer;
+    bool m_prints = false, m_isLeft = false;
 };
 
 // Opens a print dialog of its own.
@@ -898,14 +958,12 @@ public:
     }
 
 private:
-    // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
+    // Made when it is needed, since it asks the print server.
     QPrinter *printer()
     {
         zqHtmlPreview::FindPrintServer();
-        if (!m_madePrinter) {
-            m_madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
-            m_madePrinter->setResolution(300);
-        }
+        if (!m_madePrinter)
+            m_madePrinter = newPrinter();
         m_madePrinter->setDocName(m_page.title());
         zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
         return m_madePrinter.get();
