@@ -561,7 +561,7 @@ try {
         return false;
     m_issuers += address;
     return addIssuer(fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 64 << 10, .askLogin = false,
-                            .sentBy = m_url, .stopped = m_request.stopped}).body);
+                            .findsIssuer = false, .sentBy = m_url, .stopped = m_request.stopped}).body);
 } catch (const Exception &) { // no web address
     return false;
 }

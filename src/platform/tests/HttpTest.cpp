@@ -306,11 +306,11 @@ TEST(Http, FindsTheCertificateThatAServerLeavesOut)
     sign("own", folder + "between", folder + "key", "subjectAltName=DNS:localhost\nauthorityInfoAccess=caIssuers;URI:" + authority.url("/between").toUtf8());
     openssl({"x509", "-in", folder + "between", "-outform", "DER", "-out", folder + "der"});
     const QString port = QString::number(server.serve({"-www", "-cert", folder + "own"})), url = "https://localhost:" + port;
-    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).error, 1002) << "nobody has it";
+    EXPECT_EQ(fetch({.url = url}).error, 1002) << "nobody has it";
     authority.set("/between", {.body = readFile(folder + "der")});
-    EXPECT_EQ(fetch({.url = url}).error, 1002);
-    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).status, 200);
-    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port, .findsIssuer = true}).error, 1002) << "another name";
+    EXPECT_EQ(fetch({.url = url, .findsIssuer = false}).error, 1002);
+    EXPECT_EQ(fetch({.url = url}).status, 200);
+    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port}).error, 1002) << "another name";
 }
 
 TEST(Http, RefusesAddressesWithoutAServer)
