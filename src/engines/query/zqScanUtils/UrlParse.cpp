@@ -352,6 +352,12 @@ QString WithoutSource(QString url)
     return url.replace(sources, u"\\1"_qs).remove(empty);
 }
 
+QString WithoutStartPage(QString address)
+{
+    static const QRegularExpression startPage(u"/index\\.\\w+$"_qs, QRegularExpression::CaseInsensitiveOption);
+    return address.remove(startPage);
+}
+
 bool CheckURLsLeftRight(const QString &first, const QString &second)
 {
     TUrlParse pattern, url;

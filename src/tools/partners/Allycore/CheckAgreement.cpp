@@ -41,8 +41,7 @@ bool isKeptByPartner(TjxPartnerAgreement agreement)
 // Scheme, "www.", case, a last slash, "index.html" and the marks of blogs and advertisements make no other page.
 QString pageKey(const QString &url)
 {
-    static const QRegularExpression startPage("/index\\.\\w+$");
-    return UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower().remove(startPage);
+    return WithoutStartPage(UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower());
 }
 
 // Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F".

@@ -27,7 +27,7 @@ bool isWebScheme(const QString &scheme)
 QString normalizeCompetitor(const QString &entered)
 {
     TUrlParse url;
-    const QString address = UrlParse(url, WithoutSource(entered), uoAddress) && isWebScheme(url.Scheme) ? UrlToUnicode(url, upPage | upPort | upNoLastSlash) : QString();
+    const QString address = UrlParse(url, WithoutSource(entered), uoAddress) && isWebScheme(url.Scheme) ? WithoutStartPage(UrlToUnicode(url, upPage | upPort | upNoLastSlash)) : QString();
     return address.size() > LongestName ? QString() : address;
 }
 

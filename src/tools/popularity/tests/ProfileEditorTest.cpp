@@ -151,7 +151,7 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
         list.SetNodeFocused(list.Root()->shown()[0]);
         answer("Confirm", Ok);
         control<QPushButton>(editor, "btnKeyDelete").click();
-        QApplication::clipboard()->setText("https://b.test/?gclid=Cj0\nhttp://c.test:8080/Shop");
+        QApplication::clipboard()->setText("https://b.test/index.php?gclid=Cj0\nhttp://c.test:8080/Shop");
         answer("Website", Ok);
         control<QAction>(editor, "acPasteClipboard").trigger();
         press(editor, Ok);

@@ -27,7 +27,7 @@ QString NormalizeSiteUrl(const QString &text)
 {
     using namespace zqScanUtils;
     TUrlParse url;
-    return UrlParse(url, WithoutSource(text), uoAddress) ? UrlToUnicode(url, upPage | upNoLastSlash) : QString();
+    return UrlParse(url, WithoutSource(text), uoAddress) ? WithoutStartPage(UrlToUnicode(url, upPage | upNoLastSlash)) : QString();
 }
 
 // Where a page's phrases lie in the document.

@@ -125,7 +125,7 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
             control<QLineEdit>(dialog, "NameEdit").setText("no address");
             press(dialog, Ok);
             EXPECT_TRUE(dialog.isVisible());
-            control<QLineEdit>(dialog, "NameEdit").setText("https://Rival.TEST/tea/?srsltid=AfmB1&utm_source=x"); // as a browser shows it behind a result
+            control<QLineEdit>(dialog, "NameEdit").setText("https://Rival.TEST/tea/index.html?srsltid=AfmB1&utm_source=x"); // as a browser shows it behind a result
             inDialog("Website mirror", [](QDialog &mirrors) {
                 control<QPlainTextEdit>(mirrors, "edMirrors").setPlainText("http://rival.example/\n\n");
                 control<QCheckBox>(mirrors, "chSubDomain").click();
