@@ -251,11 +251,10 @@ public:
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
         // A file or link that is dropped beside a field would take the place of the page, with all that was typed there.
         settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
-        auto notice = new FormNotice(this);
-        setUrlRequestInterceptor(notice);
-        connect(this, &QWebEnginePage::loadingChanged, this, [this, notice](const QWebEngineLoadingInfo &info) {
+        setUrlRequestInterceptor(m_notice);
+        connect(this, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
             if (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()) // else it was a download
-                m_isAnswer = notice->isAnswer;
+                m_isAnswer = m_notice->isAnswer;
         });
     }
 
@@ -276,6 +275,7 @@ public:
             load(*next);
     }
     bool isPrinting() const { return m_isPrinting; }
+    bool sendsForm() const { return m_notice->isAnswer; }
     void triggerAction(WebAction action, bool checked) override
     {
         const bool leaves = action == Stop || action == Back || action == Forward || action == Reload || action == ReloadAndBypassCache;
@@ -429,6 +429,7 @@ private:
     }
 
     BrowserView *m_view;
+    FormNotice *const m_notice = new FormNotice(this);
     bool m_isKept = false, m_isPrinting = false, m_isAnswer = false;
     std::optional<QUrl> m_next; // when it is printed
     int m_asked = 0;
@@ -968,7 +969,8 @@ private:
         zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
         return m_madePrinter.get();
     }
-    // The next page of a site has the same process. A script that never ends would hold it as well: so that process ends.
+    // The next page of a site has the same process. A script that never ends would hold it as well: so that process ends. The answer to a form
+    // would be lost then.
     void leaveHeldPages()
     {
         m_patience.setSingleShot(true);
@@ -987,7 +989,7 @@ private:
                 m_patience.stop();
         });
         QObject::connect(&m_patience, &QTimer::timeout, m_owner, [this] {
-            if (const auto process = pid_t(m_page.renderProcessPid()); process > 0)
+            if (const auto process = pid_t(m_page.renderProcessPid()); process > 0 && !m_page.sendsForm())
                 m_isFreed = !kill(process, SIGKILL);
         });
     }
