@@ -231,6 +231,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
         {"a forgotten colon", "User-agent: *\nDisallow: /a\n\nUser-agent bingbot\nDisallow: /", "Googlebot", "/b", true},
         {"forgotten in a rule", "User-agent: *\nDisallow /a", "Googlebot", "/a", false},
+        {"a usual slip", "User-agent: *\nDissalow: /a", "Googlebot", "/a", false},
         {"a blank for the hyphen", "User-agent: *\nDisallow: /a\n\nUser agent: bingbot\nDisallow: /", "Bingbot", "/b", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},
