@@ -762,6 +762,12 @@ TEST(Browser, LeavesAPageWhoseScriptNeverEnds)
     EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Ordered"; }, 20000));
     for (const WebRequest &request : server.requests())
         EXPECT_TRUE(request.path != "/order" || request.method == "POST") << "its answer is waited for";
+
+    server.forgetRequests();
+    QTimer::singleShot(4000, &browser, [] { QApplication::activeModalWidget()->close(); });
+    browser.runScript("location = '/next'; alert('Saved')");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Next"; }, 20000));
+    EXPECT_EQ(std::ranges::count(server.requests(), "/next", &WebRequest::path), 1) << "the user reads";
 }
 
 TEST(Browser, CatchesAFormInAFrame)

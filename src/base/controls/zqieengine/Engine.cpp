@@ -989,6 +989,8 @@ private:
                 m_patience.stop();
         });
         QObject::connect(&m_patience, &QTimer::timeout, m_owner, [this] {
+            if (const QWidget *dialog = QApplication::activeModalWidget(); dialog && dialog != m_owner->window()) // the page's alert, say: it answers after that
+                return m_patience.start();
             if (const auto process = pid_t(m_page.renderProcessPid()); process > 0 && !m_page.sendsForm())
                 m_isFreed = !kill(process, SIGKILL);
         });
