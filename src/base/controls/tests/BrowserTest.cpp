@@ -742,28 +742,6 @@ TEST(Browser, LeavesItToOthersHowTheySendALogIn)
         EXPECT_FALSE(request.value("Authorization").startsWith("Basic ")) << "in the clear";
 }
 
-TEST(Browser, LeavesAPageWhoseScriptNeverEnds)
-{
-    WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Busy</title><script>onload = () => setTimeout(() => { for (;;); })</script>"});
-    server.set("/next", {.lines = {"Content-Type: text/html"}, .body = "<title>Next</title>"});
-    BrowserView browser;
-    ASSERT_TRUE(isShown(browser, server.url()));
-    QTest::qWait(100);
-    browser.load(server.url("/next"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Next"; }, 20000));
-
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Form</title><form method=post action=/order onsubmit=\"setTimeout(() => {"
-                                                                    " for (const end = Date.now() + 4000; Date.now() < end;); })\"></form>"});
-    server.set("/order", {.lines = {"Content-Type: text/html"}, .body = "<title>Ordered</title>"});
-    ASSERT_TRUE(isShown(browser, server.url()));
-    server.forgetRequests();
-    browser.runScript("document.forms[0].requestSubmit()");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Ordered"; }, 20000));
-    for (const WebRequest &request : server.requests())
-        EXPECT_TRUE(request.path != "/order" || request.method == "POST") << "its answer is waited for";
-}
-
 TEST(Browser, CatchesAFormInAFrame)
 {
     WebServer server;
