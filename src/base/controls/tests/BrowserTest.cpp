@@ -271,22 +271,6 @@ static void choose(const BrowserView &browser, BrowserView::Command command, con
     browser.action(command)->trigger();
 }
 
-TEST(Browser, PrintsWhenThePageAsksForIt)
-{
-    WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
-    BrowserView browser;
-    bool isAsked = false;
-    QTimer user;
-    user.callOnTimeout([&] {
-        if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget()))
-            isAsked = dialog->close();
-    });
-    user.start(20);
-    ASSERT_TRUE(isShown(browser, server.url()));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return isAsked; }, 20000));
-}
-
 TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
 {
     QTemporaryDir folder;
@@ -425,6 +409,33 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     EXPECT_TRUE(over && over->isVisible());
     delete over;
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
+}
+
+TEST(Browser, PrintsWhenAPageAsksForIt)
+{
+    WebServer server;
+    server.set("/invoice", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
+    for (const QByteArray script : {"print()", "window.open('/invoice')", "w = window.open(''); w.document.write('Invoice'); w.document.close(); w.print(); w.close()"}) {
+        server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"" + script + "\"><div style='height: 90vh'>Print"});
+        const QTemporaryDir folder;
+        const QString file = folder.filePath("a.pdf");
+        BrowserView browser;
+        bool isAsked = false;
+        QTimer user;
+        user.callOnTimeout([&] {
+            if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget())) {
+                isAsked = true;
+                dialog->findChild<QLineEdit *>("filename")->setText(file);
+                dialog->accept();
+            }
+        });
+        user.start(50);
+        ASSERT_TRUE(isShown(browser, server.url()));
+        clickUntil(browser, [&] { return isAsked; });
+        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000)) << script.toStdString();
+        if (script.endsWith("close()"))
+            EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
+    }
 }
 
 TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
@@ -682,7 +693,8 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
     platform::saveLogin(login);
     const auto sent = [&] { return std::ranges::count_if(shop.requests(), [](const WebRequest &request) { return !request.value("Authorization").isEmpty(); }); };
     const QString strange = stranger.url().replace("127.0.0.1", "localhost");
-    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url(), false}};
+    shop.set("/ad", {.lines = {"Content-Type: text/html"}, .body = "<iframe width=400 height=300 src='" + strange.toUtf8() + "'>"}); // beside its own
+    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url("/ad"), false}, {shop.url(), false}};
     for (const auto &[opener, isPreview] : cases) {
         BrowserView browser;
         if (isPreview)

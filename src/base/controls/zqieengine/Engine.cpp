@@ -216,10 +216,35 @@ public:
     }
 };
 
+bool isSameServer(const QUrl &one, const QUrl &other)
+{
+    return platform::withoutWww(one.host()) == platform::withoutWww(other.host());
+}
+
+// Of all pages of a view, and the frames in them.
+class Requests : public QWebEngineUrlRequestInterceptor
+{
+public:
+    QString folder;         // of a site's copy, which names its files as its server does: "/logo.png"
+    QSet<QUrl> byStrangers; // for which a page or frame of another server asked last
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        const QUrl url = request.requestUrl(), asker = request.initiator();
+        if (asker.isEmpty() || isSameServer(url, asker)) // the program or the user, or the site itself
+            byStrangers.remove(url);
+        else
+            byStrangers += url;
+        const QString file = folder + url.toLocalFile();
+        if (!folder.isEmpty() && url.isLocalFile() && platform::responds(folder) && QFileInfo(file).isFile())
+            request.redirect(QUrl::fromLocalFile(file));
+    }
+};
+
 class Page : public QWebEnginePage
 {
 public:
-    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view)
+    Page(QWebEngineProfile *profile, BrowserView *view, const Requests &requests) : QWebEnginePage(profile), requests(requests), m_view(view)
     {
         // The others would start programs of this computer, with what the page passes to them.
         settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
@@ -298,7 +323,7 @@ public:
 
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
-    QUrl opener; // whose link has opened this window; empty: the program has
+    const Requests &requests;
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
@@ -344,10 +369,7 @@ protected:
     QWebEnginePage *createWindow(WebWindowType type) override
     {
         const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
-        if (!isLookedAt || caught || type == WebDialog)
-            return nullptr;
-        opener = url();
-        return this;
+        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -412,20 +434,6 @@ private:
     QDeadlineTimer m_rest;
 };
 
-// A site's copy names its files as its server does: "/logo.png".
-class SiteFiles : public QWebEngineUrlRequestInterceptor
-{
-public:
-    QString folder;
-
-    void interceptRequest(QWebEngineUrlRequestInfo &request) override
-    {
-        const QString file = folder + request.requestUrl().toLocalFile();
-        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && platform::responds(folder) && QFileInfo(file).isFile())
-            request.redirect(QUrl::fromLocalFile(file));
-    }
-};
-
 class View : public QWebEngineView
 {
 public:
@@ -446,11 +454,19 @@ protected:
     }
 };
 
+// Pages come as pictures, which are huge at its usual resolution.
+std::unique_ptr<QPrinter> newPrinter()
+{
+    auto printer = std::make_unique<QPrinter>(QPrinter::HighResolution);
+    printer->setResolution(300);
+    return printer;
+}
+
 // Shares the cookies of its opener and can talk to it. It always tells its address: a log-in is typed there.
 class Popup : public QDialog
 {
 public:
-    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener), m_view(&m_page)
+    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener, from.requests), m_view(&m_page)
     {
         setObjectName("BrowserPopup");
         setAttribute(Qt::WA_DeleteOnClose);
@@ -477,7 +493,19 @@ public:
             if (isForOthers && info.status() == QWebEngineLoadingInfo::LoadStoppedStatus && !m_page.history()->count())
                 leave(); // it would stay empty
         });
-        m_page.opener = from.url();
+        connect(&m_page, &QWebEnginePage::printRequested, this, [this] {
+            if (std::exchange(m_prints, true)) // from now on, as its page may close it right after
+                return;
+            QTimer::singleShot(0, this, [this] {
+                if (!m_page.ask([this] { return print(); }))
+                    endPrinting();
+            });
+        });
+        connect(&m_view, &QWebEngineView::printFinished, this, [this] {
+            m_page.setPrinting(false);
+            endPrinting();
+            zqHtmlPreview::CheckPdf(m_printer->outputFileName()); // it may throw
+        }, Qt::QueuedConnection);
         guard(m_page, opener);
         request.openIn(&m_page);
         m_view.setFocus();
@@ -485,6 +513,12 @@ public:
             showWritten(from.url());
         else
             showEmpty(from.url());
+    }
+
+    ~Popup() override
+    {
+        if (m_page.isPrinting())
+            std::ignore = m_printer.release(); // a thread of Qt's still writes to it
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
@@ -502,9 +536,8 @@ public:
         connect(&page, &QWebEnginePage::authenticationRequired, &page,
                 [&page, sent = QHash<QString, std::optional<platform::HttpLogin>>()](const QUrl &url, QAuthenticator *question) mutable {
                     const QString server = url.toString(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment);
-                    // A stranger's page may hold, lead to, or open one of the user's site that deletes something.
-                    const auto isOfServer = [&](const QUrl &asker) { return platform::withoutWww(url.host()) == platform::withoutWww(asker.host()); };
-                    const bool isOwn = isOfServer(page.requestedUrl()) && (page.opener.isEmpty() || isOfServer(page.opener));
+                    // A stranger's page, or an advertisement in the user's own, may hold, lead to, or open one of his site that deletes something.
+                    const bool isOwn = isSameServer(url, page.requestedUrl()) && !page.requests.byStrangers.contains(url);
                     const auto next = isOwn ? platform::findLogin({.server = server, .realm = question->realm()}, sent[server], false) : std::nullopt;
                     *question = {};
                     if (!next)
@@ -524,7 +557,7 @@ public:
     {
         const QPointer there = this;
         if (mayGo(this, {&m_view}, [] { return true; }) && there)
-            QDialog::reject();
+            leave();
     }
 
 private:
@@ -568,18 +601,51 @@ private:
         });
     }
 
-    // Its page may ask for that at any time, and a dialog that was opened from it would go with it.
+    // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
     void leave()
     {
         const QDialog *over = findChild<QDialog *>();
-        if (!over)
+        if (!over && !m_prints)
             return QDialog::reject();
         hide();
-        connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+        m_isLeft = true;
+        if (over)
+            connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+    }
+
+    bool print()
+    {
+        zqHtmlPreview::FindPrintServer();
+        m_printer = newPrinter();
+        m_printer->setDocName(m_page.title());
+        QPrintDialog dialog(m_printer.get(), this);
+        zqHtmlPreview::ProposePdf(dialog);
+        if (dialog.exec() != QDialog::Accepted)
+            return false;
+        if (m_page.isLoading()) // as what its opener has written
+            connect(&m_page, &QWebEnginePage::loadFinished, this, &Popup::printPage, Qt::SingleShotConnection);
+        else
+            printPage();
+        return true;
+    }
+    void printPage()
+    {
+        if (!m_page.renderProcessPid()) // to print then would end the program
+            return endPrinting();
+        m_page.setPrinting(true);
+        m_view.print(m_printer.get());
+    }
+    void endPrinting()
+    {
+        m_prints = false;
+        if (m_isLeft)
+            leave();
     }
 
     Page m_page;
     QWebEngineView m_view;
+    std::unique_ptr<QPrinter> m_printer;
+    bool m_prints = false, m_isLeft = false;
 };
 
 // Opens a print dialog of its own.
@@ -606,9 +672,9 @@ class Engine : public BrowserEngine
     using enum BrowserView::Command;
 
 public:
-    explicit Engine(BrowserView *owner) : m_owner(owner), m_page(&m_profile, owner), m_view(&m_page)
+    explicit Engine(BrowserView *owner) : m_owner(owner), m_page(&m_profile, owner, m_requests), m_view(&m_page)
     {
-        m_profile.setUrlRequestInterceptor(&m_siteFiles);
+        m_profile.setUrlRequestInterceptor(&m_requests);
         m_owner->setLayout(fill(column({&m_view})));
         m_owner->setFocusProxy(&m_view);
         QObject::connect(&m_view, &QWebEngineView::loadProgress, m_owner, &BrowserView::progress);
@@ -643,7 +709,8 @@ public:
                 QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this] { printPage(); }, Qt::SingleShotConnection);
         });
         QObject::connect(&m_page, &QWebEnginePage::printRequested, &m_print, [this] {
-            m_page.ask([this] { return m_print.trigger(), true; });
+            if (!m_owner->mayFollow) // else pages are just looked at, one after the other
+                m_page.ask([this] { return m_print.trigger(), true; });
         }, Qt::QueuedConnection);
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
             m_page.setPrinting(false);
@@ -726,13 +793,12 @@ public:
             return;
         }
         m_page.setKept(false);
-        m_page.opener.clear();
         m_isAsked = true;
         m_view.load(QUrl::fromUserInput(address));
     }
     void setSiteFolder(const QString &folder) override
     {
-        m_siteFiles.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
+        m_requests.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
     }
     void makePreview(int pageWidth) override
     {
@@ -888,14 +954,12 @@ public:
     }
 
 private:
-    // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
+    // Made when it is needed, since it asks the print server.
     QPrinter *printer()
     {
         zqHtmlPreview::FindPrintServer();
-        if (!m_madePrinter) {
-            m_madePrinter = std::make_unique<QPrinter>(QPrinter::HighResolution);
-            m_madePrinter->setResolution(300);
-        }
+        if (!m_madePrinter)
+            m_madePrinter = newPrinter();
         m_madePrinter->setDocName(m_page.title());
         zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
         return m_madePrinter.get();
@@ -918,7 +982,7 @@ private:
     }
 
     BrowserView *const m_owner;
-    SiteFiles m_siteFiles;
+    Requests m_requests;
     QWebEngineProfile m_profile; // without a name nothing is kept on disk
     Page m_page;
     View m_view;

@@ -28,6 +28,7 @@ public:
         tls.setPrivateKey(QSslKey(pem, QSsl::Ec));
         tls.setPeerVerifyMode(QSslSocket::VerifyNone);
         setSslConfiguration(tls);
+        setHandshakeTimeout(60'000); // after five seconds it would refuse the browser of a busy machine
         listen(QHostAddress::LocalHost);
         connect(this, &QTcpServer::pendingConnectionAvailable, this, [this, port = QUrl(server.url("/")).port()] {
             QTcpSocket *outer = nextPendingConnection(), *inner = new QTcpSocket(outer);
