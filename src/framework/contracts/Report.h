@@ -52,7 +52,7 @@ public:
         Guid format = {}; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
         bool interactive = true; // shows the send dialog, and failures in the log
         std::stop_token stop = {}; // of sending without a dialog
-        std::function<void()> onWait = {}; // the reports are read, and only the server lets them wait for minutes
+        std::function<void()> onWait = {}; // the reports are read, and only the server lets them, or others before them, wait for minutes
     };
     virtual void Mail(const Letter &letter) = 0;
 };

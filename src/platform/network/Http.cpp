@@ -556,12 +556,13 @@ bool Fetch::findNextLogin()
 
 bool Fetch::findIssuer()
 try {
-    const QString address = QString::fromLatin1(std::exchange(m_client->missingIssuer, {}));
-    if (!address.startsWith(u"http://", Qt::CaseInsensitive) || m_issuers.contains(address)) // by "https://" it would need one itself
+    const QByteArray missing = std::exchange(m_client->missingIssuer, {});
+    const QString address = QString::fromLatin1(missing);
+    if (!address.startsWith(u"http://", Qt::CaseInsensitive) || m_issuers.contains(address) || m_issuers.size() == MostIssuers) // by "https://" it would need one itself
         return false;
     m_issuers += address;
-    return addIssuer(fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 64 << 10, .askLogin = false,
-                            .sentBy = m_url, .stopped = m_request.stopped}).body);
+    return addIssuer(missing, fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 8 << 10,
+                                     .askLogin = false, .findsIssuer = false, .sentBy = m_url, .stopped = m_request.stopped}).body);
 } catch (const Exception &) { // no web address
     return false;
 }

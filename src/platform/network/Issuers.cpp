@@ -1,14 +1,14 @@
 #include "platform/network/Issuers.h"
+#include <QHash>
 #include <memory>
 #include <mutex>
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
-#include <vector>
 
 namespace platform {
 
 static std::mutex s_guard;
-static std::vector<X509 *> s_issuers; // until the program ends
+static QHash<QByteArray, X509 *> s_issuers; // by where they lie, until the program ends
 
 static QByteArray issuerAddress(X509 *certificate)
 {
@@ -27,11 +27,15 @@ static QByteArray issuerAddress(X509 *certificate)
 static int verify(X509_STORE_CTX *chain, void *missing)
 {
     STACK_OF(X509) *const sent = X509_STORE_CTX_get0_untrusted(chain);
-    const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509) *)> all(sk_X509_dup(sent), [](STACK_OF(X509) *stack) { sk_X509_free(stack); });
+    const std::unique_ptr<STACK_OF(X509), void (*)(STACK_OF(X509) *)> all(X509_chain_up_ref(sent), [](STACK_OF(X509) *stack) { sk_X509_pop_free(stack, X509_free); });
     {
+        // Only from where each one names it: a stranger's server may name another of the authority's name.
         const std::lock_guard lock(s_guard);
-        for (X509 *issuer : s_issuers)
-            sk_X509_push(all.get(), issuer);
+        for (int i = 0, found = 0; i < sk_X509_num(all.get()) && found < MostIssuers; ++i) {
+            X509 *const issuer = s_issuers.value(issuerAddress(sk_X509_value(all.get(), i)));
+            if (issuer && X509_up_ref(issuer))
+                found += sk_X509_push(all.get(), issuer) > 0;
+        }
     }
     X509_STORE_CTX_set0_untrusted(chain, all.get());
     const int isSound = X509_verify_cert(chain);
@@ -46,14 +50,15 @@ void completeChains(ssl_ctx_st *context, QByteArray &missing)
     SSL_CTX_set_cert_verify_callback(context, verify, &missing);
 }
 
-bool addIssuer(const QByteArray &certificate)
+bool addIssuer(const QByteArray &address, const QByteArray &certificate)
 {
     const auto *bytes = reinterpret_cast<const unsigned char *>(certificate.constData());
     X509 *const issuer = d2i_X509(nullptr, &bytes, certificate.size());
+    if (!issuer)
+        return false;
     const std::lock_guard lock(s_guard);
-    if (issuer)
-        s_issuers.push_back(issuer);
-    return issuer;
+    X509_free(std::exchange(s_issuers[address], issuer));
+    return true;
 }
 
 } // namespace platform

@@ -296,21 +296,34 @@ TEST(Http, FindsTheCertificateThatAServerLeavesOut)
     WebServer authority;
     const QString folder = server.folder() + u'/';
     const auto openssl = [&](const QStringList &options) { EXPECT_EQ(QProcess::execute("openssl", options), 0) << options.join(' ').toStdString(); };
-    const auto sign = [&](const QString &name, const QString &issuer, const QString &key, const QByteArray &extensions) {
-        writeFile(folder + name + ".ext", extensions);
+    const auto sign = [&](const QString &name, const QString &issuer, const QByteArray &told, const QString &extensions = "basicConstraints=CA:TRUE") {
+        writeFile(folder + name + ".ext", extensions.toUtf8() + "\nauthorityInfoAccess=caIssuers;URI:" + authority.url(told).toUtf8());
         openssl({"req", "-new", "-key", folder + "key", "-subj", "/CN=" + name, "-out", folder + name + ".req"});
-        openssl({"x509", "-req", "-in", folder + name + ".req", "-CA", issuer, "-CAkey", key, "-CAcreateserial", "-extfile", folder + name + ".ext",
-                 "-out", folder + name});
+        openssl({"x509", "-req", "-in", folder + name + ".req", "-CA", issuer, "-CAkey", folder + "key", "-CAcreateserial", "-extfile", folder + name + ".ext",
+                 "-outform", "DER", "-out", folder + name});
     };
-    sign("between", server.certificate(), folder + "key", "basicConstraints=CA:TRUE");
-    sign("own", folder + "between", folder + "key", "subjectAltName=DNS:localhost\nauthorityInfoAccess=caIssuers;URI:" + authority.url("/between").toUtf8());
-    openssl({"x509", "-in", folder + "between", "-outform", "DER", "-out", folder + "der"});
-    const QString port = QString::number(server.serve({"-www", "-cert", folder + "own"})), url = "https://localhost:" + port;
-    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).error, 1002) << "nobody has it";
-    authority.set("/between", {.body = readFile(folder + "der")});
-    EXPECT_EQ(fetch({.url = url}).error, 1002);
-    EXPECT_EQ(fetch({.url = url, .findsIssuer = true}).status, 200);
-    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port, .findsIssuer = true}).error, 1002) << "another name";
+    const auto serve = [&](const QString &issuer, const QByteArray &told) {
+        sign("own", folder + issuer, told, "subjectAltName=DNS:localhost");
+        return QString::number(server.serve({"-www", "-cert", folder + "own"}));
+    };
+    sign("1", server.certificate(), "/0");
+    for (const char *name : {"2", "3", "4"})
+        sign(name, folder + QString::number(*name - '1'), QByteArray("/") + char(*name - 1));
+    openssl({"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-keyout", folder + "other", "-subj", "/CN=1", "-outform", "DER",
+             "-out", folder + "false"});
+    authority.set("/false", {.body = readFile(folder + "false")});
+    QString port = serve("1", "/false");
+    const auto load = [&] { return fetch({.url = "https://localhost:" + port}); };
+    EXPECT_EQ(load().error, 1002) << "another authority of that name";
+    port = serve("3", "/3");
+    EXPECT_EQ(load().error, 1002) << "nobody has it";
+    for (const char *name : {"1", "2", "3", "4"})
+        authority.set(QByteArray("/") + name, {.body = readFile(folder + name)});
+    EXPECT_EQ(fetch({.url = "https://localhost:" + port, .findsIssuer = false}).error, 1002);
+    EXPECT_EQ(load().status, 200) << "whatever other servers have named";
+    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port}).error, 1002) << "another name";
+    port = serve("4", "/4");
+    EXPECT_EQ(load().error, 1002) << "there may be no end";
 }
 
 TEST(Http, RefusesAddressesWithoutAServer)

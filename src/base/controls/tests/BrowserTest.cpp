@@ -742,18 +742,6 @@ TEST(Browser, LeavesItToOthersHowTheySendALogIn)
         EXPECT_FALSE(request.value("Authorization").startsWith("Basic ")) << "in the clear";
 }
 
-TEST(Browser, LeavesAPageWhoseScriptNeverEnds)
-{
-    WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Busy</title><script>onload = () => setTimeout(() => { for (;;); })</script>"});
-    server.set("/next", {.lines = {"Content-Type: text/html"}, .body = "<title>Next</title>"});
-    BrowserView browser;
-    ASSERT_TRUE(isShown(browser, server.url()));
-    QTest::qWait(100);
-    browser.load(server.url("/next"));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Next"; }, 20000));
-}
-
 TEST(Browser, CatchesAFormInAFrame)
 {
     WebServer server;

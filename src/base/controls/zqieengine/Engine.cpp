@@ -45,7 +45,6 @@
 #include <QWebEngineSettings>
 #include <QWebEngineUrlRequestInterceptor>
 #include <QWebEngineView>
-#include <csignal>
 #include <unistd.h>
 
 namespace zqie {
@@ -736,11 +735,8 @@ public:
         QObject::connect(&m_view, &QWebEngineView::titleChanged, m_owner, &BrowserView::titleChanged);
         QObject::connect(&m_view, &QWebEngineView::urlChanged, m_owner, [this](const QUrl &url) { Q_EMIT m_owner->addressChanged(url.toString()); });
         QObject::connect(&m_page, &QWebEnginePage::linkHovered, m_owner, &BrowserView::statusChanged);
-        leaveHeldPages();
         QObject::connect(&m_page, &QWebEnginePage::renderProcessTerminated, m_owner, [this] {
             allowPrint(false);
-            if (std::exchange(m_isFreed, false))
-                return m_page.load(m_page.last);
             zqVaxoUtils::MessageToMeX(tr("Browser"), -1, tr("The page %1 has ended unexpectedly. Please load it again.").arg(address()), core::LogError);
         });
         Popup::guard(m_page, m_owner);
@@ -968,29 +964,6 @@ private:
         zqHtmlPreview::ForgetPrintChoices(*m_madePrinter);
         return m_madePrinter.get();
     }
-    // The next page of a site has the same process. A script that never ends would hold it as well: so that process ends.
-    void leaveHeldPages()
-    {
-        m_patience.setSingleShot(true);
-        m_patience.setInterval(3000);
-        QObject::connect(&m_page, &QWebEnginePage::loadStarted, m_owner, [this] {
-            if (m_patience.isActive() || m_page.url().isEmpty() || !m_page.renderProcessPid()) // a new one may take its time to start
-                return;
-            m_patience.start();
-            m_page.runJavaScript("0", QWebEngineScript::ApplicationWorld, [patience = QPointer(&m_patience)](const QVariant &) {
-                if (patience)
-                    patience->stop();
-            });
-        });
-        QObject::connect(&m_page, &QWebEnginePage::loadProgress, m_owner, [this](int percent) {
-            if (percent > 0) // the next page is here
-                m_patience.stop();
-        });
-        QObject::connect(&m_patience, &QTimer::timeout, m_owner, [this] {
-            if (const auto process = pid_t(m_page.renderProcessPid()); process > 0)
-                m_isFreed = !kill(process, SIGKILL);
-        });
-    }
     // The engine prints one thing at a time, and drops what comes meanwhile.
     void allowPrint(bool isWhole)
     {
@@ -1016,12 +989,11 @@ private:
     QTemporaryDir m_folder; // of the kept page
     std::unique_ptr<QPrinter> m_madePrinter;
     QAction m_print{tr("&Print...")}, m_preview{tr("Preview")};
-    QTimer m_formWatch, m_patience;
+    QTimer m_formWatch;
     QPointer<QWebEnginePage> m_scout; // while it is under way,
     std::optional<QString> m_next;    // and the address that waits for it
     int m_pageWidth = 0;
     bool m_isWhole = false; // the page is there
-    bool m_isFreed = false; // of a page that held the next one
     bool m_isAsked = false; // the program has, and no page has come yet
     bool m_savesDownloads = false;
 };

@@ -35,6 +35,35 @@ QString titleOf(const Ref<IjxReport> &report)
     return processor ? processor->Translate(title) : title;
 }
 
+// Scheduled reports go out one after the other, also while the first of them waits for an hour.
+class Turn
+{
+public:
+    explicit Turn(const Letter &letter)
+    {
+        if (!letter.onWait)
+            return;
+        std::unique_lock lock(s_guard);
+        if (s_isTaken)
+            letter.onWait();
+        s_changed.wait(lock, letter.stop, [] { return !s_isTaken; });
+        m_isOurs = !std::exchange(s_isTaken, true);
+    }
+    ~Turn()
+    {
+        const std::lock_guard lock(s_guard);
+        if (m_isOurs)
+            s_isTaken = false;
+        s_changed.notify_all();
+    }
+
+private:
+    static inline std::mutex s_guard;
+    static inline std::condition_variable_any s_changed;
+    static inline bool s_isTaken = false;
+    bool m_isOurs = false;
+};
+
 class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 {
 public:
@@ -89,12 +118,15 @@ void TjxReportMessage::Send(const Letter &letter)
             named.subject = titleOf(report);
         return named;
     };
-    if (letter.format == IreportRendererMSG::iid) {
+    const bool embedded = letter.format == IreportRendererMSG::iid;
+    const Results results = embedded || !letter.interactive ? renderAll(letter.format) : Results();
+    const Turn turn(letter);
+    if (embedded) {
         auto rendered = m_reports;
         rendered.removeIf([&](const auto &report) { return !query<IreportRendererFile>(report->GetRenderer(letter.format)); });
         QStringList failures;
         bool some = false;
-        for (const auto &files : renderAll(letter.format)) {
+        for (const auto &files : results) {
             const auto report = rendered.takeFirst();
             try {
                 sendOne(about(report), {files}, true);
@@ -124,7 +156,7 @@ void TjxReportMessage::Send(const Letter &letter)
                 names << titleOf(report);
             whole.body = names.join(u'\n');
         }
-        sendOne(whole, letter.interactive ? Results() : renderAll(letter.format), false);
+        sendOne(whole, results, false);
     }
 }
 

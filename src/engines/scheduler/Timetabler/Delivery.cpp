@@ -98,7 +98,7 @@ void Delivery::mail()
     try {
         message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
                        .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false, .stop = m_stop,
-                       .onWait = m_publishing ? nullptr : onWait});
+                       .onWait = [this] { onWait(!m_publishing); }});
     } catch (const jxEMail::EEMailPartlySent &failure) {
         failures << tr("Not everything could be mailed: %1").arg(failure.text());
     } catch (const jxEMail::EEMailInvalidAccount &) {

@@ -15,7 +15,7 @@ public:
     bool hasWork() const { return m_fill || !m_reports.isEmpty(); }
     // On one worker, which also lets go of the reports: their scripts belong to the thread that prepares them.
     void send();
-    std::function<void()> onWait; // while it sends, from when the task isn't needed any more
+    std::function<void(bool isTaskDone)> onWait; // for the mail server, while it sends: whether the task isn't needed any more
 
     QStringList failures;
     Sent sent;

@@ -418,13 +418,29 @@ void Scheduler::deliver(const RunRef &run)
         run->definition->queued = true;
     }
     postState(*run->definition, Timetabstub::StatusQueued);
-    delivery->onWait = [this, run] { QMetaObject::invokeMethod(&m_loop, [this, run] { release(run); }, Qt::QueuedConnection); };
     m_sender.start([this, run, delivery] {
         const std::stop_callback programEnds(m_sending.get_token(), [&] { run->sending.request_stop(); });
+        bool waits = false;
+        delivery->onWait = [&](bool isTaskDone) {
+            if (std::exchange(waits, true))
+                return;
+            addSenders(1);
+            if (isTaskDone)
+                QMetaObject::invokeMethod(&m_loop, [this, run = run] { release(run); }, Qt::QueuedConnection);
+        };
         delivery->send();
+        if (waits)
+            addSenders(-1);
         QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
     startQueued();
+}
+
+// While some reports wait for the mail server, those of other tasks are read, so that their projects aren't held as long.
+void Scheduler::addSenders(int count)
+{
+    const std::lock_guard lock(m_mutex);
+    m_sender.setMaxThreadCount(m_sender.maxThreadCount() + count);
 }
 
 // Somebody may want to open the tool on its project meanwhile.

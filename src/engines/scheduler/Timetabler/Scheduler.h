@@ -66,6 +66,7 @@ private:
     int start(const RunRef &run); // the session
     void finishEnded();
     void deliver(const RunRef &run);
+    void addSenders(int count); // any thread
     void release(const RunRef &run);
     void finish(const RunRef &run, const Delivery *delivery);
     void drop(const RunRef &run);
@@ -97,7 +98,7 @@ private:
     QTimer m_dueTimer, m_queueTimer, m_nextStart;
     core::Subscription m_states, m_messages, m_configChanges, m_projectChanges, m_links;
     std::stop_source m_sending;
-    QThreadPool m_sender; // one thread; last, since its work posts to m_loop
+    QThreadPool m_sender; // one thread, and one for each task that waits; last, since its work posts to m_loop
 };
 
 } // namespace Timetabler

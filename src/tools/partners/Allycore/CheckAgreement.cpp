@@ -294,17 +294,19 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const auto add = [&](const QString &asked, const QString &end) {
-            addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
-                {.Url = asked, .Wanted = TPageRequest::Answer, .SentBy = "file:///"});
-            links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
-        };
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(ref.Url) == GetSiteDomain(WithScheme(target));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
         const bool mayLeadToMe = !like.MyLink && ref.IsInbound && (path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive)
             || (path.contains(usualDetour) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
         if ((!isSameSite && !mayLeadToMe) || ++count > most)
             continue;
+        // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
+        const QString sentBy = isSameSite ? "file:///" : WithScheme(m_agreements[place].Terms.PartnerFrom);
+        const auto add = [&](const QString &asked, const QString &end) {
+            addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
+                {.Url = asked, .Wanted = TPageRequest::Answer, .SentBy = sentBy});
+            links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
+        };
         add(ref.Url, isSameSite ? target : QString());
         if (isSameSite)
             add(target, ref.Url);
