@@ -7,6 +7,7 @@
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "core/StoredSettings.h"
+#include <QClipboard>
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMdiArea>
@@ -330,6 +331,8 @@ TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
     put(local, {{"a2.htm", ""}});
     ASSERT_TRUE(waitFor([this] { return rows(here).contains("a2.htm"); }));
     EXPECT_EQ(joined(here->Selection()), "b.HTM c.css");
+    press(here, Qt::CTRL | Qt::Key_C);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "b.HTM\nc.css");
 
     here->ac_FilterDlg->trigger();
     EXPECT_EQ(rows(here), ".. z a2.htm b.HTM");

@@ -5,8 +5,11 @@
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CommaText.h"
+#include <QClipboard>
 #include <QCollator>
+#include <QGuiApplication>
 #include <QHeaderView>
+#include <QKeyEvent>
 
 using namespace zqSTFilesCommon;
 
@@ -191,6 +194,17 @@ TSTUploadListView::TSTUploadListView(const TRowColors &colors) : m_rows(new TRow
 }
 
 // In a narrow window the names keep enough room to be told apart, and the list scrolls.
+void TSTUploadListView::keyPressEvent(QKeyEvent *event)
+{
+    if (!event->matches(QKeySequence::Copy))
+        return QTreeView::keyPressEvent(event);
+    QStringList names; // Qt copies the focused one, whatever is selected
+    for (const TVNode *node : GetSelected())
+        names += node->GetName();
+    if (!names.isEmpty())
+        QGuiApplication::clipboard()->setText(names.join(u'\n'));
+}
+
 void TSTUploadListView::resizeEvent(QResizeEvent *event)
 {
     constexpr int least = 180;

@@ -60,6 +60,7 @@ public:
     int RowOf(const QString &name) const;
 
 protected:
+    void keyPressEvent(QKeyEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private:
