@@ -562,7 +562,7 @@ try {
         return false;
     m_issuers += address;
     return addIssuer(missing, fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 8 << 10,
-                                     .askLogin = false, .sentBy = m_url, .stopped = m_request.stopped}).body);
+                                     .askLogin = false, .findsIssuer = false, .sentBy = m_url, .stopped = m_request.stopped}).body);
 } catch (const Exception &) { // no web address
     return false;
 }

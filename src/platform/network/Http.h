@@ -62,7 +62,7 @@ struct HttpRequest
     bool askLogin = true;              // may open the password window
     bool askProxyLogin = askLogin;     // the same for a proxy's
     bool checkCertificate = true;      // false: a page with a bad one is read as well, but without log-in, cookies and forms
-    bool findsIssuer = false;          // loads a certificate that the server leaves out between its own and its authority's, as browsers do
+    bool findsIssuer = true;           // loads a certificate that the server leaves out between its own and its authority's, as browsers do
     // Who names this address, if not the user: the page that links there. Another host then gets no log-in, and nobody is asked for one.
     QString sentBy{}; // from a public one no way leads into a private network; nor does one by a redirect
     bool keepBody = true;              // false: `onData` alone gets it, and `maxBody` doesn't count

@@ -313,15 +313,15 @@ TEST(Http, FindsTheCertificateThatAServerLeavesOut)
              "-out", folder + "false"});
     authority.set("/false", {.body = readFile(folder + "false")});
     QString port = serve("1", "/false");
-    const auto load = [&](bool findsIssuer = true) { return fetch({.url = "https://localhost:" + port, .findsIssuer = findsIssuer}); };
+    const auto load = [&] { return fetch({.url = "https://localhost:" + port}); };
     EXPECT_EQ(load().error, 1002) << "another authority of that name";
     port = serve("3", "/3");
     EXPECT_EQ(load().error, 1002) << "nobody has it";
     for (const char *name : {"1", "2", "3", "4"})
         authority.set(QByteArray("/") + name, {.body = readFile(folder + name)});
-    EXPECT_EQ(load(false).error, 1002);
+    EXPECT_EQ(fetch({.url = "https://localhost:" + port, .findsIssuer = false}).error, 1002);
     EXPECT_EQ(load().status, 200) << "whatever other servers have named";
-    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port, .findsIssuer = true}).error, 1002) << "another name";
+    EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port}).error, 1002) << "another name";
     port = serve("4", "/4");
     EXPECT_EQ(load().error, 1002) << "there may be no end";
 }

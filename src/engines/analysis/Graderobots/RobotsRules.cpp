@@ -63,6 +63,7 @@ QString robotName(QStringView text)
 
 TRobotsRules::TRobotsRules(QByteArrayView robotsTxt)
 {
+    static const QByteArrayList disallow{"disallow", "dissallow", "dissalow", "disalow", "diasllow", "disallaw"}; // Google takes these, too
     QByteArray text = robotsTxt.sliced(robotsTxt.startsWith("\xEF\xBB\xBF") ? 3 : 0).toByteArray();
     bool takesRobots = false;
     for (const QByteArray &whole : text.replace('\r', '\n').split('\n')) {
@@ -82,7 +83,7 @@ TRobotsRules::TRobotsRules(QByteArrayView robotsTxt)
                 if (!robot.groups.endsWith(m_groups.size() - 1))
                     robot.groups += m_groups.size() - 1;
             }
-        } else if ((key == "allow" || key == "disallow") && !m_groups.isEmpty()) {
+        } else if ((key == "allow" || disallow.contains(key)) && !m_groups.isEmpty()) {
             takesRobots = false;
             if (!value.isEmpty())
                 m_groups.last() += Rule{patternOf(value), key == "allow"};

@@ -18,7 +18,7 @@ TEST(RobotsRules, JudgeAsTheStandardSays)
         {"stars and ends", "User-agent: *\nDisallow: /*.pdf$\nDisallow: /*?s=*&t\nDisallow: /e$", "*", "/a.pdfx /a?s=1 /ef", "/a.pdf /a.pdf.pdf /a?s=1&t=2 /e"},
         {"spellings", "User-agent: *\nDisallow: /café\nDisallow: /%7ea\nDisallow: /b%2fc", "*", "/b/c", "/caf%c3%a9 /café /~a /b%2Fc"},
         {"comments, case, line ends", "# a\r\nUSER-AGENT : * # b\rdisallow:/a # c\r\nSitemap: /s\nDisallow: /b", "*", "/s", "/a /b"},
-        {"names spelled otherwise", "User-agent: *\nDisallow: /a\nUser agent: x\nDisallow: /\nUseragent y\nDisallow: /", "*", "/b", "/a"},
+        {"names spelled otherwise", "User-agent: *\nDisallow: /a\nDissalow: /c\nUser agent: x\nDisallow: /\nUseragent y\nDisallow: /", "*", "/b", "/a /c"},
         {"rules for nobody", "Disallow: /a\nUser-agent: *\nDisallow: /b", "*", "/a", "/b"},
     };
     for (const auto &c : cases) {

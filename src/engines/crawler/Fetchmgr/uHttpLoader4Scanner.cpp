@@ -55,6 +55,7 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
               .decode = options.decode && !(cache && options.update), // else a range is one of the packed answer
               .askLogin = options.askLogin,
               .checkCertificate = options.checkCertificate,
+              .findsIssuer = false, // an audit warns of such a site
               .sentBy = request.sentBy,
               .onlyHead = request.onlyHead,
               .localAddress = options.localAddress};

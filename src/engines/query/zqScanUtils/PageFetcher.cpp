@@ -66,7 +66,6 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
                                .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
                                .askLogin = settings.AskLogin,
                                .askProxyLogin = askProxyLogin,
-                               .findsIssuer = true,
                                .sentBy = request.SentBy.isEmpty() ? page.Url : request.SentBy,
                                .stopped = [&] { return stop.stop_requested(); },
                                .onHead = isWebPage};

@@ -7,7 +7,7 @@ namespace zqScanUtils {
 TSiteTest::TSiteTest(const QStringList &addresses, bool subdomains) : m_reach(subdomains ? ueSubdomains : ueSameHost)
 {
     for (const QString &address : addresses)
-        UrlParse(m_patterns.emplace_back(), address, uoPattern);
+        UrlParse(m_patterns.emplace_back(), WithoutStartPage(address), uoPattern);
 }
 
 bool TSiteTest::Owns(const TUrlParse &url) const

@@ -354,7 +354,7 @@ QString WithoutSource(QString url)
 
 QString WithoutStartPage(QString address)
 {
-    static const QRegularExpression startPage(u"/index\\.\\w+$"_qs, QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression startPage(u"(?<!/)/index\\.\\w+$"_qs, QRegularExpression::CaseInsensitiveOption);
     return address.remove(startPage);
 }
 

@@ -70,7 +70,7 @@ QString GetSiteDomain(const QString &url); // in lower case, decoded, without "w
 QString GetSiteUrlAfterDomain(const QString &url); // as it is written; at least "/"
 QString RemoveHttpSlash(const QString &url); // without scheme, "://" and one last "/"
 QString WithoutSource(QString url); // without the marks by which blogs, search engines and advertisements tell where a visitor comes from
-QString WithoutStartPage(QString address); // "shop.test/teas/index.html" is "shop.test/teas"; for addresses without a scheme
+QString WithoutStartPage(QString address); // "shop.test/teas/index.html" is "shop.test/teas"
 bool CheckURLsLeftRight(const QString &first, const QString &second); // does the second lie under the first?
 
 // When a site moves to https, or to its name with or without "www.", its pages stay the same ones. Gives, by the address of a page, the one

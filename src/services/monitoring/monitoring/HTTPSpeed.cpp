@@ -1,6 +1,7 @@
 #include "monitoring/HTTPSpeed.h"
 #include "platform/network/Http.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/PageFetcher.h"
 #include <QDateTime>
 #include <QElapsedTimer>
 
@@ -51,6 +52,8 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
         return {.Error = tr("Can't connect to %1 (%2)").arg(Address, answer.text)};
     if (answer.status / 100 == 3) // what it sent along is no page
         return {.Error = tr("The address only leads from one redirect to the next, so there is no page to measure. URL: %1").arg(Address)};
+    if (const QString gate = zqScanUtils::WhyElsewhere({.Url = request.url, .FinalUrl = answer.url}); !gate.isEmpty()) // a hotel's network is slow
+        return {.Error = gate};
     if (!received)
         return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(Address)};
     return {received, double(received) / seconds};

@@ -71,6 +71,10 @@ TEST(Speed, TellsWhyThereIsNone)
         EXPECT_THAT(result.Error.toStdString(), HasSubstr(c.error));
         EXPECT_EQ(result.Speed, 0);
     }
+    WebServer site, hotel;
+    site.set("/", {.status = 302, .lines = {"Location: " + hotel.url("/login?url=").replace("127.0.0.1", "localhost").toUtf8() + site.url().toUtf8()}});
+    hotel.set("/login", {.body = "Your room number?"});
+    EXPECT_THAT(THTTPSpeed{site.url()}.Run().Error.toStdString(), HasSubstr("asks its visitors"));
     const QString closed = WebServer().url();
     EXPECT_THAT(THTTPSpeed{closed}.Run().Error.toStdString(), HasSubstr("refused"));
 }

@@ -139,10 +139,10 @@ TEST_F(Robots, FollowTheBoxesOfTheFolderTree)
 TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
 {
     const QString log = ImportRobotsTxt(m_data, "Disallow: /lost\r\nuser-agent: GOOGLEBOT # all of it\r\nUser-Agent : Bingbot\r\n"
-                                                "disallow:/not/on/disk/\nDisallow:\nCrawl-delay: 10\nDisalow: /y\nContent-Signal: ai-train=no\n"
+                                                "disallow:/not/on/disk/\nDisallow:\nCrawl-delay: 10\nDislike: /y\nContent-Signal: ai-train=no\n"
                                                 "Sitemap: http://a.test/s.xml\n"
                                                 "sitemap: http://A.test/s.xml\nUser-agent: nobody\nCrawl-delay: 5\nAllow: /x");
-    EXPECT_EQ(log, "Syntax errors:\r\nLine 6: \"Disalow: /y\"\r\n\r\n"
+    EXPECT_EQ(log, "Syntax errors:\r\nLine 6: \"Dislike: /y\"\r\n\r\n"
                    "Unknown user-agent:\r\nLine 0: \" /lost\"\r\n");
     EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n"
                       "# Google\nUser-agent: Googlebot\nContent-Signal: ai-train=no\nCrawl-delay: 10\nDisallow: /not/on/disk/\n\n"
@@ -231,6 +231,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
         {"a forgotten colon", "User-agent: *\nDisallow: /a\n\nUser-agent bingbot\nDisallow: /", "Googlebot", "/b", true},
         {"forgotten in a rule", "User-agent: *\nDisallow /a", "Googlebot", "/a", false},
+        {"a usual slip", "User-agent: *\nDissalow: /a", "Googlebot", "/a", false},
         {"a blank for the hyphen", "User-agent: *\nDisallow: /a\n\nUser agent: bingbot\nDisallow: /", "Bingbot", "/b", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},

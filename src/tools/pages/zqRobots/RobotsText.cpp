@@ -106,12 +106,15 @@ private:
 void Importer::read(const QString &text)
 {
     static const QRegularExpression lineEnd(QStringLiteral("\r\n?|\n"));
-    // Search engines take them without colon or hyphen, too. An agent passed over would leave its "Disallow: /" to the spiders named before.
+    // Search engines take them without colon or hyphen, too, and Google the usual slips. An agent passed over would leave its "Disallow: /" to
+    // the spiders named before.
     static const QRegularExpression agent(QStringLiteral("^user[ -]?agent\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption),
+        slip(QStringLiteral("^(dissal{1,2}ow|disalow|diasllow|disallaw)\\b"), QRegularExpression::CaseInsensitiveOption),
         rule(QStringLiteral("^(disallow|allow|sitemap)\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption);
     int number = 0;
     for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
-        readLine(number++, line.section(u'#', 0, 0).trimmed().replace(agent, QStringLiteral("User-agent:")).replace(rule, QStringLiteral("\\1:")));
+        readLine(number++, line.section(u'#', 0, 0).trimmed().replace(agent, QStringLiteral("User-agent:")).replace(slip, QStringLiteral("Disallow"))
+                               .replace(rule, QStringLiteral("\\1:")));
     endOthers();
     for (const int spider : params.selected) {
         if (!rules.isEmpty() && !hasRules(rules, spider)) // its record frees it

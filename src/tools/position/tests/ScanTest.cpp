@@ -109,7 +109,7 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
     top10.Pages = 1;
     bare.Subdomains = false;
     first.FirstOnly = true;
-    mirror.Mirrors = {"shop-mirror.test"};
+    mirror.Mirrors = {"https://shop-mirror.test/index.html"};
     const char *const positions[] = {"14 15 25", "0", "14 25", "14", "4 14 15 25"};
     const QList<int> ids = add(repMySite, {all, top10, bare, first, mirror});
     run(repMySite, ids[1]);
