@@ -233,7 +233,6 @@ private:
     void deliverHead();
     void deliverBody();
     void follow();
-    bool findIssuer();
     bool findNextLogin();
     HttpAnswer answer();
 
@@ -260,7 +259,7 @@ private:
     QList<QByteArray> m_lines;
     std::optional<HttpLogin> m_login, m_proxyLogin;
     int m_redirects = 0;
-    QStringList m_issuers; // the addresses that were asked for a certificate
+    QByteArrayList m_issuers; // the addresses that were asked for a certificate
 
     bool m_hasLongCookies = false, m_isPackedAnyway = false, m_wasLate = false;
     enum { Undecided, Deliver, Follow, LogIn, AskAgain } m_plan = Undecided; // for the answer that is arriving
@@ -554,19 +553,6 @@ bool Fetch::findNextLogin()
     return next.has_value();
 }
 
-bool Fetch::findIssuer()
-try {
-    const QByteArray missing = std::exchange(m_client->missingIssuer, {});
-    const QString address = QString::fromLatin1(missing);
-    if (!address.startsWith(u"http://", Qt::CaseInsensitive) || m_issuers.contains(address) || m_issuers.size() == MostIssuers) // by "https://" it would need one itself
-        return false;
-    m_issuers += address;
-    return addIssuer(missing, fetch({.url = address, .connection = m_request.connection, .total = std::chrono::seconds(10), .maxBody = 8 << 10,
-                                     .askLogin = false, .findsIssuer = false, .sentBy = m_url, .stopped = m_request.stopped}).body);
-} catch (const Exception &) { // no web address
-    return false;
-}
-
 // Proxies of the address one after the other until one connects, then log-ins and redirects.
 HttpAnswer Fetch::run()
 {
@@ -595,7 +581,7 @@ HttpAnswer Fetch::run()
         if (m_client->isPrivate) {
             again = isPrivate(hostOf(std::exchange(m_sentBy, {})), isOver); // neighbours may link to each other
             m_leadsInside = !again;
-        } else if (m_client->certificateFailed() && findIssuer()) {
+        } else if (m_client->certificateFailed() && loadIssuer(std::exchange(m_client->missingIssuer, {}), m_issuers, m_request.connection, m_url, m_request.stopped)) {
             again = true;
         } else if (m_client->certificateFailed() && !m_request.checkCertificate && !m_isBare && !m_body) {
             m_isBare = again = true;

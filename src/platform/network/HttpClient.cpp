@@ -30,7 +30,7 @@ int GetCountSocketConnectFail()
 
 // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
 // for every connection, which takes 30 ms.
-static CURLcode useSystemCertificates(CURL *, void *context, void *)
+static CURLcode useSystemCertificates(CURL *, void *context, void *missingIssuer)
 {
     static X509_STORE *const certificates = [] {
         X509_STORE *store = X509_STORE_new();
@@ -39,14 +39,17 @@ static CURLcode useSystemCertificates(CURL *, void *context, void *)
         return store;
     }();
     SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+    if (missingIssuer)
+        completeChains(static_cast<SSL_CTX *>(context), *static_cast<QByteArray *>(missingIssuer));
     return CURLE_OK;
 }
 
-void trustSystemCertificates(void *easy)
+void trustSystemCertificates(void *easy, QByteArray *missingIssuer)
 {
     curl_easy_setopt(easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
     curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
     curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
+    curl_easy_setopt(easy, CURLOPT_SSL_CTX_DATA, missingIssuer);
     curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, useSystemCertificates);
 }
 
@@ -163,9 +166,7 @@ void HttpClient::start(const HttpExchange &exchange)
         HttpClient &client = *static_cast<HttpClient *>(self);
         if (!client.m_exchange.checkCertificate)
             SSL_CTX_set_options(static_cast<SSL_CTX *>(context), SSL_OP_LEGACY_SERVER_CONNECT);
-        else if (client.m_exchange.findsIssuer)
-            completeChains(static_cast<SSL_CTX *>(context), client.missingIssuer);
-        return useSystemCertificates(easy, context, nullptr);
+        return useSystemCertificates(easy, context, client.m_exchange.checkCertificate && client.m_exchange.findsIssuer ? &client.missingIssuer : nullptr);
     });
     if (!exchange.trustedFile.isEmpty() || !exchange.trustedFolder.isEmpty()) {
         curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);

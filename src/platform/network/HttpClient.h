@@ -35,7 +35,8 @@ struct HttpExchange
     QByteArray trustedFile{}, trustedFolder{};
 };
 
-void trustSystemCertificates(void *easy); // a handle of libcurl; nothing older than TLS 1.2
+// A handle of libcurl; nothing older than TLS 1.2. `missingIssuer` gets what completeChains() tells.
+void trustSystemCertificates(void *easy, QByteArray *missingIssuer = nullptr);
 
 class HttpClient
 {

@@ -1,4 +1,6 @@
 #include "platform/network/Issuers.h"
+#include "platform/network/Http.h"
+#include "platform/objects/Exception.h"
 #include <QHash>
 #include <memory>
 #include <mutex>
@@ -6,6 +8,8 @@
 #include <openssl/x509v3.h>
 
 namespace platform {
+
+constexpr int MostIssuers = 3; // that a server may leave out; some would name one after the other without end
 
 static std::mutex s_guard;
 static QHash<QByteArray, X509 *> s_issuers; // by where they lie, until the program ends
@@ -50,7 +54,7 @@ void completeChains(ssl_ctx_st *context, QByteArray &missing)
     SSL_CTX_set_cert_verify_callback(context, verify, &missing);
 }
 
-bool addIssuer(const QByteArray &address, const QByteArray &certificate)
+static bool addIssuer(const QByteArray &address, const QByteArray &certificate)
 {
     const auto *bytes = reinterpret_cast<const unsigned char *>(certificate.constData());
     X509 *const issuer = d2i_X509(nullptr, &bytes, certificate.size());
@@ -59,6 +63,17 @@ bool addIssuer(const QByteArray &address, const QByteArray &certificate)
     const std::lock_guard lock(s_guard);
     X509_free(std::exchange(s_issuers[address], issuer));
     return true;
+}
+
+bool loadIssuer(const QByteArray &address, QByteArrayList &asked, const Connection &connection, const QString &sentBy, const std::function<bool()> &stopped)
+try {
+    if (qstrnicmp(address.constData(), "http://", 7) != 0 || asked.contains(address) || asked.size() == MostIssuers) // by "https://" it would need one itself
+        return false;
+    asked += address;
+    return addIssuer(address, fetch({.url = QString::fromLatin1(address), .connection = connection, .total = std::chrono::seconds(10), .maxBody = 8 << 10,
+                                     .askLogin = false, .findsIssuer = false, .sentBy = sentBy, .stopped = stopped}).body);
+} catch (const Exception &) { // no web address
+    return false;
 }
 
 } // namespace platform

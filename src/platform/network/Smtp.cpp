@@ -1,6 +1,8 @@
 #include "platform/network/Smtp.h"
+#include "platform/network/Connection.h"
 #include "platform/network/Curl.h"
 #include "platform/network/HttpClient.h"
+#include "platform/network/Issuers.h"
 #include "platform/network/Logins.h"
 #include "platform/network/Mime.h"
 #include "platform/network/ServerReply.h"
@@ -50,6 +52,7 @@ struct Result
     QByteArray recipient; // whom it is about
     ServerReply reply;
     bool asksLogin = false, ignoresLogin = false;
+    QByteArray missingIssuer;
     char error[CURL_ERROR_SIZE] = {};
 
     bool isSilent() const { return code == CURLE_OPERATION_TIMEDOUT && reply.text().isEmpty(); }
@@ -155,7 +158,7 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     const auto text = [&](CURLoption option, const QString &value) {
         curl_easy_setopt(easy, option, value.toUtf8().constData());
     };
-    trustSystemCertificates(easy);
+    trustSystemCertificates(easy, &result.missingIssuer);
     // The path is our name there. Servers refuse one without a domain, which most computers have.
     curl_easy_setopt(easy, CURLOPT_URL, (url + "/%5B127.0.0.1%5D").constData());
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "smtp,smtps");
@@ -257,7 +260,13 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     const char *ways = mail.hidesPassword ? (isEncrypted ? any : hidden) : isEncrypted ? bare : any;
     for (;;) {
         Result result;
-        Worker worker([&](Worker &) { exchange(mail, url, login, ways, result); });
+        Worker worker([&](Worker &) {
+            QByteArrayList issuers;
+            do
+                exchange(mail, url, login, ways, result);
+            while (result.code == CURLE_PEER_FAILED_VERIFICATION
+                   && loadIssuer(std::exchange(result.missingIssuer, {}), issuers, {}, QString::fromLatin1(url), mail.stopped));
+        });
         bool isCut = false;
         while (!worker.wait(std::chrono::milliseconds(100), Serve::Messages)) {
             if (mail.stopped && mail.stopped()) {

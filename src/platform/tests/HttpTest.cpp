@@ -3,6 +3,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Http.h"
+#include "platform/network/Smtp.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
@@ -320,6 +321,8 @@ TEST(Http, FindsTheCertificateThatAServerLeavesOut)
     for (const char *name : {"1", "2", "3", "4"})
         authority.set(QByteArray("/") + name, {.body = readFile(folder + name)});
     EXPECT_EQ(fetch({.url = "https://localhost:" + port, .findsIssuer = false}).error, 1002);
+    EXPECT_THROW(sendMail({.server = "localhost", .port = port.toInt(), .security = SmtpMail::Ssl, .timeout = 1s, .sender = "me@a.test", .recipients = {"you@b.test"}}),
+                 SmtpUnreached) << "a mail server is asked, and this one keeps silent";
     EXPECT_EQ(load().status, 200) << "whatever other servers have named";
     EXPECT_EQ(fetch({.url = "https://127.0.0.1:" + port}).error, 1002) << "another name";
     port = serve("4", "/4");
