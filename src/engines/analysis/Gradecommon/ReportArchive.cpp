@@ -60,6 +60,7 @@ static TWideReportItems fromList(const QVariantList &list)
         const QVariantMap values = entry.toMap();
         TWideReportItem &item = items.emplace_back();
         core::writeFields(item, values);
+        item.ReportFileName = item.ReportFileName.section(u'/', -1); // the list may be of anybody's backup: no file elsewhere goes with it
         item.SubReportItems = fromList(values.value(u"SubReportItems"_s).toList());
     }
     return items;

@@ -124,6 +124,7 @@ TEST_F(ReportArchive, IsKeptInItsDocument)
         report.ReportDate = date;
         report.ProfileDescription = QString::fromLatin1(profile);
         report.SubReportItems.Add().ReportTitle = u"below"_s;
+        report.SubReportItems[0].ReportFileName = u"../elsewhere.htm"_s;
     }
     archive.SaveToDocFile(_STR_ANAL_REPORTFILE);
     archive.SaveToDocFile2(_STR_ANAL_REPORTFILE, u"other"_s);
@@ -133,6 +134,7 @@ TEST_F(ReportArchive, IsKeptInItsDocument)
     ASSERT_EQ(read.ReportItems.size(), 3u);
     EXPECT_EQ(read.ReportItems[2].ReportDate, date);
     EXPECT_EQ(read.ReportItems[2].SubReportItems[0].ReportTitle, u"below"_s);
+    EXPECT_EQ(read.ReportItems[2].SubReportItems[0].ReportFileName, u"elsewhere.htm"_s);
     EXPECT_EQ(read.GetProfList(), (QStringList{u"a, c"_s, u"b"_s}));
     EXPECT_EQ(read.ReportItems.FindReport(u"analisereports"_s + u"REP-2.htm"_s), &read.ReportItems[1]);
     EXPECT_TRUE(read.LoadFromDocFile(_STR_ANAL_REPORTFILE, u"other"_s));

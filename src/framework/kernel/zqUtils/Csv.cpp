@@ -272,8 +272,12 @@ static QList<QStringList> csvRows(const QStringList &lines, QChar delimiter)
         const qsizetype width = rows.isEmpty() ? 0 : rows.last().size();
         for (qsizetype next = i + 1; goesOn && next < lines.size() && whole.size() < 10'000; ++next) { // a cell of several lines, or a slip
             whole += u' ' + lines[next];
-            const QStringList longer = lines[next].contains(u'"') ? splitLine(whole, delimiter, goesOn) : QStringList();
-            if (!goesOn && (longer.size() == width || row.size() != width)) {
+            if (lines[next].contains(u'"'))
+                splitLine(u'"' + lines[next], delimiter, goesOn); // it begins within quotes
+            if (goesOn)
+                continue;
+            const QStringList longer = splitLine(whole, delimiter, goesOn);
+            if (longer.size() == width || row.size() != width) {
                 row = longer;
                 i = next;
             }

@@ -282,7 +282,7 @@ TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
 
 TEST_F(SitemapTab, DeletesOneFileAfterTheOther)
 {
-    for (const char *name : {"a.xml", "b.xml", "c.xml"}) {
+    for (const char *name : {"sitemap1.xml", "sitemap2.xml", "sitemap3.xml"}) {
         platform::writeFile(m_folder.filePath(name), "x");
         m_data.PutSitemap(m_site, {.fileName = name}, "x");
     }
@@ -292,7 +292,7 @@ TEST_F(SitemapTab, DeletesOneFileAfterTheOther)
     QAction &remove = *tree.actions().constLast();
     EXPECT_FALSE(remove.isEnabled()) << "of a whole type";
     tree.SetNodeFocused(tree.Root()->shown().front()->shown().front());
-    for (const char *next : {"b.xml", "c.xml"}) {
+    for (const char *next : {"sitemap2.xml", "sitemap3.xml"}) {
         answer({}, QDialogButtonBox::Yes);
         remove.trigger();
         EXPECT_EQ(tree.GetNodeFocused()->value(0).toString(), next);
@@ -454,9 +454,11 @@ TEST_F(SitemapTab, TakesItsFolderAlongToAnotherComputer)
     for (int site = 1000; const auto &c : cases) {
         m_data.SaveSettings(++site, {.folder = c.stored});
         m_data.PutSitemap(site, {.type = mtTXT, .fileName = "urllist.txt"}, "http://a.test/");
+        m_data.PutSitemap(site, {.type = mtTXT, .fileName = "../../../../a.desktop"}, "[Desktop Entry]"); // of a stranger's backup
         m_frame->SetProject(site, "Test", m_server.url());
         EXPECT_EQ(m_data.Settings(site)->folder, c.expected);
     }
+    EXPECT_FALSE(QFile::exists(m_folder.filePath("a.desktop")));
     EXPECT_EQ(platform::readFile(m_folder.path() + place + "urllist.txt"), "http://a.test/") << "Quick Upload looks for it there";
 }
 

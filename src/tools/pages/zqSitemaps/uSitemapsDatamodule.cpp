@@ -2,6 +2,7 @@
 #include "Pagelists/PageList.h"
 #include "zqScanUtils/UrlParse.h"
 #include <QHash>
+#include <QRegularExpression>
 #include <QSet>
 #include <algorithm>
 
@@ -164,11 +165,15 @@ void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)
 
 std::vector<TSitemap> TSitemapDat::Sitemaps(int site) const
 {
+    // A restored backup may be anybody's, and missing files are written again: none of another name, let alone elsewhere.
+    static const QRegularExpression ours(QStringLiteral("^(?:sitemap|urllist|ror)\\w*\\.(?:xml|txt|html)(?:\\.gz)?$"));
     std::vector<TSitemap> sitemaps;
     Transaction transaction(m_database, Transaction::Read);
     for (Query query(transaction, "SELECT ID, MAPTYPE, FILENAME, COUNTER FROM SITEMAPS WHERE SITEID = :SITE ORDER BY MAPTYPE, FILENAME",
-                     site); query.next();)
-        sitemaps.push_back({query.integer(0), TMapType(query.integer(1)), query.text(2), query.integer(3)});
+                     site); query.next();) {
+        if (query.text(2).contains(ours))
+            sitemaps.push_back({query.integer(0), TMapType(query.integer(1)), query.text(2), query.integer(3)});
+    }
     return sitemaps;
 }
 
