@@ -25,7 +25,7 @@ inline int descriptions = 0, validations = 0; // how often they were asked for
 
 struct Settings
 {
-    QString name = "task"; // "broken" doesn't start; none isn't valid
+    QString name = "task"; // "broken" doesn't start, and can't be set up; none isn't valid
     QString reports = "RK12";
     void fields(auto &&field)
     {
@@ -108,6 +108,8 @@ public:
     explicit Page(const Ref<core::ITask> &task) : TTaskConfigForm(task)
     {
         using namespace zqStSkinCtrls;
+        if (GetTaskConfig<Settings>().name == "broken")
+            throw Exception("no database");
         QLineEdit *name = named("edToyName", editor(GetTaskConfig<Settings>().name));
         connect(name, &QLineEdit::textChanged, this, &Page::DataModified);
         setLayout(form({{"Name:", name}}));

@@ -61,6 +61,7 @@ private:
 
     QLayout *schedulePage();
     QWidget *allPages();
+    void showToolPages();
     QList<LayoutItem> pageButtons();
     QPushButton *plainButton(const char *name, const QString &text, Action action);
     void changeRecurring();
@@ -89,6 +90,7 @@ private:
     QString m_comments, m_taskProblem;
 
     QTabWidget *m_tabs = nullptr;
+    QWidget *m_parameters = nullptr;
     MailPage *m_mail = nullptr;
     PublishPage *m_publish = nullptr;
     QCheckBox *m_activeBox = nullptr;
@@ -123,6 +125,8 @@ TfrmTaskConfig::TfrmTaskConfig(const Definition &definition)
     auto *content = row({grow(column({pages.grow(), m_problems})), summary});
     content->setSpacing(16);
     setContent(content, m_multi ? QList<LayoutItem>() : pageButtons());
+    if (!m_multi)
+        showToolPages(); // when this fails, as without the tool's database, all pages go with the dialog that they tell of changes
     resize(m_multi ? 800 : 920, m_multi ? 500 : 620);
 
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
@@ -194,18 +198,22 @@ QWidget *TfrmTaskConfig::allPages()
 {
     const auto changed = [this] { applyAndValidate(); };
     QLayout *first = schedulePage();
-    auto *parameters = named("plnPluginTaskConfig", panel(column({})));
+    m_parameters = named("plnPluginTaskConfig", panel(column({})));
     m_mail = new MailPage(m_definition, changed);
-    QList<Tab> pages{{tr("1. Task schedule"), panel(first)}, {tr("2. Task parameters"), parameters}, {tr("3. Emailing"), m_mail}};
+    QList<Tab> pages{{tr("1. Task schedule"), panel(first)}, {tr("2. Task parameters"), m_parameters}, {tr("3. Emailing"), m_mail}};
     if (isPublishingInstalled())
         pages.append({tr("4. Publishing"), m_publish = new PublishPage(m_definition, changed)});
     for (const Tab &tab : std::as_const(pages))
         tab.page.widget()->layout()->setContentsMargins(0, 12, 0, 0);
     m_tabs = named("tcTaskConfig", tabs(pages));
+    return m_tabs;
+}
 
+void TfrmTaskConfig::showToolPages()
+{
     m_toolPages = core::create<core::ITaskForm>(m_definition->PluginHelper(), m_task);
     if (m_toolPages) {
-        m_toolPages->ShowConfigPage(parameters, core::ITaskForm::Parameters, this);
+        m_toolPages->ShowConfigPage(m_parameters, core::ITaskForm::Parameters, this);
         m_toolPages->ShowConfigPage(m_mail->toolPanel(), core::ITaskForm::Mail, this);
     } else {
         const auto validation = query<core::ITaskValidation>(m_task);
@@ -214,9 +222,8 @@ QWidget *TfrmTaskConfig::allPages()
         QLabel *label = named("lbTaskMessage", text(told.isEmpty() ? standard : told, validation && !validation->IsValid() ? "red" : ""));
         label->setTextFormat(Qt::PlainText);
         label->setAlignment(Qt::AlignTop);
-        parameters->layout()->addWidget(label);
+        m_parameters->layout()->addWidget(label);
     }
-    return m_tabs;
 }
 
 QList<LayoutItem> TfrmTaskConfig::pageButtons()

@@ -191,6 +191,13 @@ TEST_F(TaskDialog, TellsWhyATaskCannotRun)
     });
 }
 
+TEST_F(TaskDialog, LeavesNothingBehindThatFollowsTheSettings)
+{
+    EXPECT_THROW(scheduler::EditTask(add("broken", "Toy", true)), Exception);
+    EXPECT_TRUE(std::ranges::none_of(QApplication::allWidgets(), [](const QWidget *widget) { return widget->objectName() == "cbMailAccounts"; }))
+        << "its dialog has gone";
+}
+
 TEST_F(TaskDialog, OffersOnlyWhatTheReportHas)
 {
     const Job job = add("table", "Toy", true);
