@@ -193,7 +193,6 @@ TSTUploadListView::TSTUploadListView(const TRowColors &colors) : m_rows(new TRow
     header()->resizeSection(siDate, 160);
 }
 
-// In a narrow window the names keep enough room to be told apart, and the list scrolls.
 void TSTUploadListView::keyPressEvent(QKeyEvent *event)
 {
     if (!event->matches(QKeySequence::Copy))
@@ -205,6 +204,7 @@ void TSTUploadListView::keyPressEvent(QKeyEvent *event)
         QGuiApplication::clipboard()->setText(names.join(u'\n'));
 }
 
+// In a narrow window the names keep enough room to be told apart, and the list scrolls.
 void TSTUploadListView::resizeEvent(QResizeEvent *event)
 {
     constexpr int least = 180;
