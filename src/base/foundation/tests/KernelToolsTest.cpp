@@ -48,6 +48,9 @@ TEST(KernelTools, FindTheChosenStyle)
     platform::writeFile(templates + "blue sky.css", "");
     EXPECT_EQ(GetCSSFilename(), templates + "blue sky.css");
     EXPECT_TRUE(GetCSSFilename(true).endsWith("/blue%20sky.css"));
+    platform::writeFile(platform::programFile("private.txt"), "");
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Style", "../private.txt"); // of a backup that somebody has sent
+    EXPECT_EQ(GetCSSFilename(), templates + "default.css");
 }
 
 TEST(FtpOptions, MayBeCopiedWithBlanks)

@@ -49,7 +49,8 @@ QString GetHost()
 
 QString GetCSSFilename(bool escape)
 {
-    const QString chosen = platform::Registry::value(zqBase::RegDefaultProfileKey(), "Style").toString();
+    // The setting may come from anybody's backup: no file elsewhere goes out with the reports.
+    const QString chosen = QFileInfo(platform::Registry::value(zqBase::RegDefaultProfileKey(), "Style").toString()).fileName();
     return pageFile(QFileInfo(pageFile(chosen, false)).isFile() ? chosen : "default.css", escape); // the user may have deleted it
 }
 
