@@ -44,7 +44,7 @@ QString masksProblem(const QPlainTextEdit &edit)
 
 QString normalizeCompetitor(const QString &entered)
 {
-    return ValidateURL(entered) < 0 ? QString() : zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(zqScanUtils::WithoutSource(entered.trimmed())));
+    return ValidateURL(entered) < 0 ? QString() : zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(zqScanUtils::WithoutSource(entered.section(u'#', 0, 0).trimmed())));
 }
 
 class TSearchProfileForm : public zqdlgs::TdlgSimple3

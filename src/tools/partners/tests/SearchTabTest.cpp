@@ -71,6 +71,11 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
         control<QCheckBox>(dialog, "cbCompetitors").click();
         dynamic_cast<Pickframe::IPickframe &>(control(dialog, "SePage")).SetChecked({QString::number(Alpha)});
         dynamic_cast<JXSEPhrases::TPhraseFrame &>(control(dialog, "KeywordsPage")).AddPhrases({{.Text = "green tea"}});
+        inDialog("Website", [](QDialog &website) {
+            control<QLineEdit>(website, "NameEdit").setText("https://rival.test/index.html#teas");
+            press(website, QDialogButtonBox::Ok);
+        });
+        control<QPushButton>(control(dialog, "CompetitorsPage"), "btnKeyAdd").click();
         for (int i = 0; i < pages.count(); ++i) {
             pages.setCurrentIndex(i);
             shoot(dialog, "profile-" + QString::number(i));
@@ -88,6 +93,7 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
     tool->click("btnStart");
     EXPECT_EQ(tool->control<QPushButton>("btnStart").text(), "Start");
     EXPECT_EQ(GetProfileInfo(project.Id, "Profile1")->Keywords, "green tea\r\n");
+    EXPECT_EQ(LoadProfile(project.Id, "Profile1")->Competitors.value(0).Text, "rival.test");
 
     choose("btnProfile", "Rename", QString(200, 'x')); // more than is stored
     EXPECT_EQ(GetActiveProfile(project.Id).size(), 150);
