@@ -130,8 +130,10 @@ TEST(Logo, TakesNoMoreRoomThanAReportHas)
     EXPECT_EQ(sharp.size(), QSize(240, 80)) << "mail programs show no drawings";
     EXPECT_EQ(drawn.Width, "120");
     EXPECT_TRUE(qAlpha(sharp.pixel(118, 40)) == 255 && !qAlpha(sharp.pixel(119, 40)));
-    EXPECT_EQ(LogoOf("no picture").Picture, "no picture");
-    EXPECT_EQ(LogoOf("no picture").Width, "") << "0 would hide what browsers can show all the same";
+    const QByteArray unknown("RIFF\x10\0\0\0WEBPVP8 ", 16);
+    EXPECT_EQ(LogoOf(unknown).Picture, unknown);
+    EXPECT_EQ(LogoOf(unknown).Width, "") << "0 would hide what browsers can show all the same";
+    EXPECT_EQ(LogoOf("-----BEGIN OPENSSH PRIVATE KEY-----").Picture, "") << "a setting of somebody's backup";
 }
 
 TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)

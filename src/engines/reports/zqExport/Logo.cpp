@@ -2,6 +2,7 @@
 #include <QBuffer>
 #include <QImage>
 #include <QImageReader>
+#include <QMimeDatabase>
 
 namespace zqExport {
 
@@ -17,8 +18,13 @@ TLogo LogoOf(const QByteArray &file)
     QImage image = QImage::fromData(file);
     QSize size = image.size() / std::max(1, qRound(double(image.dotsPerMeterX()) / dotsPerMeter));
     const bool fits = size.boundedTo(room) == size;
-    if (image.isNull() || (fits && isForMails))
-        return {file, image.isNull() ? QString() : QString::number(size.width())};
+    if (image.isNull()) {
+        // Browsers show more kinds than Qt. But the setting may come from anybody's backup, and any other file would go out with the reports.
+        const bool isPicture = QMimeDatabase().mimeTypeForData(file).name().startsWith(QLatin1StringView("image/"));
+        return {isPicture ? file : QByteArray(), {}};
+    }
+    if (fits && isForMails)
+        return {file, QString::number(size.width())};
     if (!fits)
         size = size.scaled(room, Qt::KeepAspectRatio).expandedTo({1, 1});
     reader.setScaledSize(size * density); // keeps a drawing sharp
