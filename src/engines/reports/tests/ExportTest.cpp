@@ -86,10 +86,13 @@ TEST_F(Export, TheUsersHeaderBringsItsPictures)
     for (const auto &[name, value] : QVariantMap{{"", brand + "header.htm"}, {"_Enabled", true}, {"_File", true}}.asKeyValueRange())
         settings->SetValue("Rpt_Header" + name, value);
 
-    TExportPage page(TExportPage::Folder, target + "/x.html");
-    const std::string html = packed(BrandingText("Header").toUtf8(), page);
-    EXPECT_THAT(html, HasSubstr("<img alt=\"Ring &amp; Co.png\" src=\"x_files/Ring%20%26%20Co_0.png\"><img src=\"gone.png\">"));
-    EXPECT_EQ(page.Files.size(), 1);
+    const QByteArray header = BrandingText("Header").toUtf8();
+    for (const char *when : {"at once", "from a backup, on another machine"}) {
+        TExportPage page(TExportPage::Folder, target + "/x.html");
+        EXPECT_THAT(packed(header, page), HasSubstr("<img alt=\"Ring &amp; Co.png\" src=\"x_files/Ring%20%26%20Co_0.png\"><img src=\"gone.png\">")) << when;
+        EXPECT_EQ(page.Files.size(), 1) << when;
+        QDir(brand).removeRecursively();
+    }
 
     for (const QString name : {"_Enabled", "_File"})
         settings->SetValue("Rpt_Header" + name, false);

@@ -7,6 +7,7 @@
 #include "zqExport/Branding.h"
 #include "zqExport/Logo.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
 #include <QDir>
@@ -94,7 +95,7 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
         return element.FreeAttribute(link);
     if (!target.isLocalFile())
         return;
-    const QString file = target.toLocalFile();
+    QString file = target.toLocalFile();
     if (QDir::match("*.htm;*.html", target.fileName())) {
         if (isMarked)
             linkToPage(element, link, target);
@@ -103,6 +104,8 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
     const bool isShown = qstrcmp(link, "href") != 0 && qstrcmp(link, "cite") != 0;
     if (!isMarked && !isShown)
         return;
+    if (isMarked && !QFileInfo::exists(file))
+        file = zqVaxoUtils::ReportFile(file); // the logo of a report that was made on another machine
     if (!QFileInfo::exists(file)) {
         if (isMarked && !Missing.contains(file))
             Missing << file;
