@@ -23,6 +23,12 @@ static QString placeOf(const QString &file)
     return responds && (QFileInfo::exists(file) || !QFileInfo(copy).isFile()) ? file : copy;
 }
 
+// Whoever has made the page would get any other file with the reports. Browsers show more kinds of pictures than Qt.
+static bool isPicture(const QString &file)
+{
+    return QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/");
+}
+
 QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
 {
     QList<TReportPicture> pictures;
@@ -32,8 +38,7 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
     for (const zqxml::TXmlNode image : images ? images.GetAsNodeSet() : zqxml::TXmlNodeSet()) { // a lone comment has no root
         const QString source = image.GetAttrValue("src");
         const QString file = placeOf(page.resolved(QUrl(QString(source).replace(u'\\', u'/'))).toLocalFile());
-        // Whoever has made the page would get any other file with the reports. Browsers show more kinds of pictures than Qt.
-        if (QFileInfo(file).isFile() && QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchContent).name().startsWith("image/")) {
+        if (isPicture(file)) {
             KeepReportFile(file);
             pictures.append({source, file});
         }
@@ -56,6 +61,12 @@ QString ReportFile(const QString &file)
     const QString place = placeOf(file);
     KeepReportFile(place); // earlier versions made no copy, and the file may have changed since
     return place;
+}
+
+QString KeptPicture(const QString &file)
+{
+    const QString copy = copyOf(file);
+    return isPicture(copy) ? copy : QString();
 }
 
 } // namespace zqVaxoUtils

@@ -13,5 +13,6 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); /
 
 void KeepReportFile(const QString &file);
 QString ReportFile(const QString &file); // its copy if need be: of one on a share that is away, even if it has none. Other texts as they are
+QString KeptPicture(const QString &file); // the copy of a picture that a report shows; empty: none
 
 } // namespace zqVaxoUtils

@@ -87,15 +87,17 @@ TEST_F(Export, TheUsersHeaderBringsItsPictures)
         settings->SetValue("Rpt_Header" + name, value);
 
     const QByteArray header = BrandingText("Header").toUtf8();
-    for (const char *when : {"at once", "from a backup, on another machine"}) {
+    const auto expectPicture = [&](const char *when) {
         TExportPage page(TExportPage::Folder, target + "/x.html");
         EXPECT_THAT(packed(header, page), HasSubstr("<img alt=\"Ring &amp; Co.png\" src=\"x_files/Ring%20%26%20Co_0.png\"><img src=\"gone.png\">")) << when;
         EXPECT_EQ(page.Files.size(), 1) << when;
-        QDir(brand).removeRecursively();
-    }
-
+    };
+    expectPicture("at once");
+    QDir(brand).removeRecursively();
+    expectPicture("from a backup, on another machine");
     for (const QString name : {"_Enabled", "_File"})
         settings->SetValue("Rpt_Header" + name, false);
+    expectPicture("after the header has changed");
     EXPECT_EQ(BrandingText("Header"), "");
 }
 

@@ -104,20 +104,23 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
     const bool isShown = qstrcmp(link, "href") != 0 && qstrcmp(link, "cite") != 0;
     if (!isMarked && !isShown)
         return;
-    if (isMarked && !QFileInfo::exists(file))
-        file = zqVaxoUtils::ReportFile(file); // the logo of a report that was made on another machine
+    const bool isAllowed = isOwn(file) || (isMarked && isSuites(file));
+    // Since the report was made, the user may have chosen another logo, or another machine.
+    const QString kept = isMarked && !isAllowed ? zqVaxoUtils::KeptPicture(file) : QString();
+    if (!kept.isEmpty())
+        file = kept;
     if (!QFileInfo::exists(file)) {
         if (isMarked && !Missing.contains(file))
             Missing << file;
         return;
     }
-    if (!isOwn(file) && !(isMarked && isSuites(file)))
+    if (!isAllowed && kept.isEmpty())
         return;
     if (!m_addresses.contains(file)) {
         const QFileInfo info(file);
         try {
             QByteArray data = platform::readFile(file);
-            if (isLogo(file)) {
+            if (isLogo(file) || element.GetParent().GetAttrValue("class") == QLatin1StringView("logo")) {
                 const TLogo logo = LogoOf(data);
                 data = logo.Picture;
                 element.SetAttrValue("width", logo.Width);
