@@ -12,6 +12,7 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include <QDir>
 #include <QElapsedTimer>
 #include <QLineEdit>
@@ -169,6 +170,18 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         page.layOut(400);
         EXPECT_EQ(page.words().size(), size_t(c.words)) << c.what;
     }
+}
+
+TEST(HtmlPages, ShowTheLogoOfAReportFromAnotherMachine)
+{
+    const QTemporaryDir folder;
+    const QString logo = folder.filePath("logo.png");
+    QImage(8, 8, QImage::Format_RGB32).save(logo);
+    zqVaxoUtils::KeepReportFile(logo);
+    ASSERT_TRUE(QFile::remove(logo));
+    HtmlPage page("<img src='" + QUrl::fromLocalFile(logo).toString() + "'>", {folder.path()});
+    page.layOut(400);
+    EXPECT_EQ(page.words().size(), 1u);
 }
 
 TEST(HtmlPages, DrawPicturesOfWhateverSizeIsAskedFor)

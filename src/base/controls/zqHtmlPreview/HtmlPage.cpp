@@ -5,6 +5,7 @@
 #include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/OwnFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <QDir>
@@ -380,7 +381,10 @@ struct HtmlPage::Document final : litehtml::document_container
     {
         if (platform::isWebUrl(place))
             return from.web ? from.web(place) : QByteArray();
-        return !isFromWeb && QFileInfo(place).isFile() ? platform::readFile(place) : QByteArray(); // a device would never end
+        if (isFromWeb)
+            return {};
+        const QString file = from.isWebPage || QFileInfo::exists(place) ? place : zqVaxoUtils::KeptPicture(place); // the logo of a report from a backup
+        return QFileInfo(file).isFile() ? platform::readFile(file) : QByteArray(); // a device would never end
     }
     // An SVG picture is read with all files that it names; only the suite's own may be.
     QPixmap decoded(QByteArray data) const
