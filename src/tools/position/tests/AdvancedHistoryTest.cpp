@@ -103,13 +103,15 @@ TEST(AdvancedHistory, PrintsNarrowTables)
     }
 }
 
-TEST(AdvancedHistory, DocumentsTellTheYearOfADayThatComesAgain)
+TEST(AdvancedHistory, TellsTheYearOfADayThatComesAgain)
 {
     History shop;
     shop.store.StoreResults(repMySite, {2021, 1, 31}, {{TeaShop::Alpha, TeaShop::Green, 7000}});
     shop.history = LoadHistory(shop.store, shop.selection);
     ToolWindow tool(shop.url);
-    const std::string page = platform::readFile(THistoryFiles(*tool.window, {}, shop.table({.Period = 0}), {}).WritePage()).toStdString();
+    const auto table = shop.table({.Period = 0});
+    EXPECT_EQ(table->Caption(0), "Jan 30 2020");
+    const std::string page = platform::readFile(THistoryFiles(*tool.window, {}, table, {}).WritePage()).toStdString();
     EXPECT_THAT(page, HasSubstr("<th>Jan 30 2020</th><th>Jan 31 2020</th><th>Feb 1</th><th>Jan 31</th>"));
 }
 

@@ -362,7 +362,8 @@ void FillHistoryTree(TTree &tree, const THistoryTable &table, THistoryFiles::TPa
             cell.text = values ? valuesText(*values) : QString();
             cell.toolTip = valuesHint(table.Options(), values);
         };
-        columns.push_back({.caption = table.Caption(column), .width = width, .align = Qt::AlignRight,
+        const QString caption = table.Caption(column);
+        columns.push_back({.caption = caption, .width = std::max(width, tree.fontMetrics().horizontalAdvance(caption) + 16), .align = Qt::AlignRight,
             .toolTip = table.Options().ViewBy ? QString() : FormatDateShort(table.Columns()[column]), .fill = fill, .id = QString::number(column),
             .sortable = false});
     }

@@ -55,10 +55,7 @@ QString THistoryFiles::pageUrl(TGroup group) const
 
 QString THistoryFiles::caption(int column) const
 {
-    const QString caption = m_language.Translator ? m_table->Caption(column, m_language.Locale) : m_table->Caption(column);
-    const QDate day = m_table->Columns()[column];
-    const bool comesAgain = !m_table->Options().ViewBy && day.addYears(1) <= m_table->Columns().last();
-    return comesAgain ? caption + u' ' + QString::number(day.year()) : caption;
+    return m_language.Translator ? m_table->Caption(column, m_language.Locale) : m_table->Caption(column);
 }
 
 // ---- the page

@@ -173,7 +173,9 @@ THistoryTable::TValues THistoryTable::valuesOf(THisItem item) const
 QString THistoryTable::Caption(int column, const QLocale &locale) const
 {
     const QDate day = m_columns[column];
-    return QString("%1 %2").arg(locale.monthName(day.month(), QLocale::ShortFormat)).arg(m_options.ViewBy ? day.year() % 100 : day.day());
+    const QString caption = QString("%1 %2").arg(locale.monthName(day.month(), QLocale::ShortFormat)).arg(m_options.ViewBy ? day.year() % 100 : day.day());
+    const bool comesAgain = !m_options.ViewBy && day.addYears(1) <= m_columns.last();
+    return comesAgain ? caption + u' ' + QString::number(day.year()) : caption;
 }
 
 QString THistoryTable::FirstCaption() const
