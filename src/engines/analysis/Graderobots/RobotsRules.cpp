@@ -63,7 +63,7 @@ QString robotName(QStringView text)
 
 TRobotsRules::TRobotsRules(QByteArrayView robotsTxt)
 {
-    static const QByteArrayList disallow{"disallow", "dissallow", "dissalow", "disalow", "diasllow", "disallaw"}; // Google takes these, too
+    static const QByteArrayList disallow = QByteArray(DisallowNames).split('|');
     QByteArray text = robotsTxt.sliced(robotsTxt.startsWith("\xEF\xBB\xBF") ? 3 : 0).toByteArray();
     bool takesRobots = false;
     for (const QByteArray &whole : text.replace('\r', '\n').split('\n')) {

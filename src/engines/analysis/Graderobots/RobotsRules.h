@@ -5,6 +5,9 @@
 
 namespace Graderobots {
 
+// "disallow" in lower case, and the slips that Google takes for it.
+inline constexpr char DisallowNames[] = "disallow|dissallow|dissalow|disalow|diasllow|disallaw";
+
 class TRobotsRules
 {
 public:

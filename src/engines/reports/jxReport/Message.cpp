@@ -27,14 +27,6 @@ QString param(const Ref<IjxReport> &report, const char *name)
     return report->GetData()->Params()->GetValue(name).toString();
 }
 
-// As its readers are told.
-QString titleOf(const Ref<IjxReport> &report)
-{
-    const QString title = param(report, "report::fullname");
-    const auto processor = query<IreportProcessorHolder>(report)->GetProcessor();
-    return processor ? processor->Translate(title) : title;
-}
-
 // Scheduled reports go out one after the other, also while the first of them waits for an hour.
 class Turn
 {
@@ -115,7 +107,7 @@ void TjxReportMessage::Send(const Letter &letter)
     const auto about = [&](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = titleOf(report);
+            named.subject = TitleOf(report);
         return named;
     };
     const bool embedded = letter.format == IreportRendererMSG::iid;
@@ -153,7 +145,7 @@ void TjxReportMessage::Send(const Letter &letter)
         Letter whole = about(m_reports.first());
         if (QStringList names; whole.body.isEmpty() && !letter.interactive) { // a letter of nothing but files looks like spam
             for (const auto &report : std::as_const(m_reports))
-                names << titleOf(report);
+                names << TitleOf(report);
             whole.body = names.join(u'\n');
         }
         sendOne(whole, results, false);
@@ -169,7 +161,7 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         if (!renderer)
             continue;
         const auto kind = query<IreportRendererFileExt>(renderer);
-        const QString title = jxRenderer::FileNameFor(titleOf(report));
+        const QString title = jxRenderer::FileNameFor(TitleOf(report));
         const QString end = QStringLiteral("_%1%2").arg(m_project).arg(kind ? kind->GetExtension() : QStringLiteral(".mht"));
         QString name = title + end;
         for (int i = 1; names.contains(name); ++i)
@@ -282,6 +274,13 @@ void logFailure(const char *kind, const Exception &error)
 Ref<IjxReportMessage> NewReportMessage()
 {
     return std::make_shared<TjxReportMessage>();
+}
+
+QString TitleOf(const Ref<IjxReport> &report)
+{
+    const QString title = param(report, "report::fullname");
+    const auto processor = query<IreportProcessorHolder>(report)->GetProcessor();
+    return processor ? processor->Translate(title) : title;
 }
 
 void MailReport(const Ref<IjxReport> &report, const Letter &letter)

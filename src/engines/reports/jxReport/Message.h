@@ -5,6 +5,7 @@
 namespace jxReport {
 
 Ref<IjxReportMessage> NewReportMessage();
+QString TitleOf(const Ref<IjxReport> &report); // as its readers are told
 void MailReport(const Ref<IjxReport> &report, const IjxReport::Letter &letter);
 
 } // namespace jxReport

@@ -180,8 +180,7 @@ void TjxReport::Export()
     zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt(), nullptr, true);
     dialog.setNameFilters(filters);
     const QString site = platform::readableHost(QUrl::fromUserInput(param("site::url")).host());
-    const QString title = param("report::fullname");
-    dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + (processor ? processor->Translate(title) : title)).trimmed()));
+    dialog.selectFile(jxRenderer::FileNameFor((site + u' ' + TitleOf(self<IjxReport>())).trimmed()));
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
         try {

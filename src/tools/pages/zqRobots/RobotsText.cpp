@@ -1,5 +1,6 @@
 #include "zqRobots/RobotsText.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
+#include "Graderobots/RobotsRules.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
@@ -109,7 +110,7 @@ void Importer::read(const QString &text)
     // Search engines take them without colon or hyphen, too, and Google the usual slips. An agent passed over would leave its "Disallow: /" to
     // the spiders named before.
     static const QRegularExpression agent(QStringLiteral("^user[ -]?agent\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption),
-        slip(QStringLiteral("^(dissal{1,2}ow|disalow|diasllow|disallaw)\\b"), QRegularExpression::CaseInsensitiveOption),
+        slip(QStringLiteral("^(%1)\\b").arg(QLatin1StringView(Graderobots::DisallowNames)), QRegularExpression::CaseInsensitiveOption),
         rule(QStringLiteral("^(disallow|allow|sitemap)\\b\\s*(:|(?=\\S+$))"), QRegularExpression::CaseInsensitiveOption);
     int number = 0;
     for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
