@@ -501,6 +501,7 @@ TEST_F(EditorWindow, IsAtWorkWhileItMakesSitemaps)
     control<QAbstractButton>("btnGenerate").click();
     EXPECT_TRUE(isBusy()) << "who closes the program is asked";
     EXPECT_TRUE(QTest::qWaitFor([&] { return !isBusy(); }));
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(0); // or the next window opens there
 }
 
 // Its OK shows all pages anew.
