@@ -63,7 +63,7 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
     THistoryFiles files(*tool.window, {}, shop.table({.Period = 0}), {.Charts = true});
     const QString fileName = files.WritePage();
     const std::string page = platform::readFile(fileName).toStdString();
-    for (const char *text : {"=1+1 &quot;&lt;b&gt;&quot; 茶 %period%", "Teas &lt;&amp;&gt; more", "<th>Jan 31</th>", "src=\"1.png\""})
+    for (const char *text : {"=1+1 &quot;&lt;b&gt;&quot; 茶 %period%", "Teas &lt;&amp;&gt; more", "<th>Jan 31</th>", "src=\"1.png\"", "default.css\">"}) // a style's text could end its element
         EXPECT_THAT(page, HasSubstr(text));
     EXPECT_FALSE(QImage(QFileInfo(fileName).dir().filePath("1.png")).isNull());
     files.WriteCsv(fileName + ".csv");

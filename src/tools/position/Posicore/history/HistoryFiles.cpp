@@ -20,15 +20,10 @@ using namespace XLSWritePackage;
 namespace Posicore {
 namespace {
 
-QString styleSheet()
-{
-    const QString file = zqVaxoUtils::GetCSSFilename();
-    return QFileInfo(file).isFile() ? QString::fromUtf8(platform::readFile(file)) : QString();
-}
-
 TCellStyle headerStyle()
 {
-    TCellStyle style = jxReportTree::TcellStyles(styleSheet()).style({.classes = "th1"});
+    const QString file = zqVaxoUtils::GetCSSFilename();
+    TCellStyle style = jxReportTree::TcellStyles(QFileInfo(file).isFile() ? QString::fromUtf8(platform::readFile(file)) : QString()).style({.classes = "th1"});
     if (!style.color && !style.background)
         style.color = qRgb(255, 255, 255), style.background = qRgb(0, 0x66, 0x99);
     style.bold = true;
@@ -120,7 +115,7 @@ QString THistoryFiles::fillTemplate(const QString &description, const QString &s
     tellMissingBranding();
     const THistoryOptions &options = m_table->Options();
     const QMap<QString, QString> values{{"logo_image", logoImage()}, {"top_title", zqExport::BrandingText("Header")}, {"bottom_title", zqExport::BrandingText("Footer")},
-        {"style", styleSheet()}, {"site_name", m_plugin.GetProjectDescription().toHtmlEscaped()},
+        {"style", zqVaxoUtils::GetCSSFilename(true)}, {"site_name", m_plugin.GetProjectDescription().toHtmlEscaped()},
         {"site_link", platform::readableUrl(m_plugin.GetProjectUrl()).toHtmlEscaped()},
         {"create_date", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
         {"period", GetPerriodStr(m_language, options)}, {"view_by", GetViewByStr(m_language, options.ViewBy)},
