@@ -73,17 +73,28 @@ public:
         QString start = attribute(u"c_attr_startdir"_s).toString();
         if (start.isEmpty())
             start = before.commonRoot();
-        // Folders that have moved aren't shown, so nobody could uncheck them, and the new ones would share no root but "/" with them.
-        before.removeIf([](const auto &mark) { return platform::responds(mark.key()) && !QFileInfo::exists(mark.key()); });
+        // Folders that are missing aren't shown, so nobody could uncheck them. Those among others, as on a share that isn't connected, are kept. When
+        // all are missing, the site has moved, and the new ones would share no root but "/" with them.
+        FolderMarks missing;
+        before.removeIf([&](const auto &mark) {
+            const bool isMissing = platform::responds(mark.key()) && !QFileInfo::exists(mark.key());
+            if (isMissing)
+                missing.insert(mark.key(), mark.value());
+            return isMissing;
+        });
+        if (before.isEmpty())
+            missing.clear();
         TfrmSelector dialog({attribute(u"c_attr_caption"_s).toString(), attribute(u"c_attr_descr"_s).toString()}, before, start,
                             attribute(u"filemask"_s).toString());
         dialog.showFiles(attribute(u"c_attr_showfiles"_s).toBool(), attribute(u"c_attr_showfilters"_s).toBool());
         if (!dialog.exec())
             return {};
+        FolderMarks all = dialog.marks();
+        all.insert(missing);
         const auto chosen = newData();
-        chosen->Params()->SetValue(u"rootdir"_s, dialog.marks().commonRoot());
+        chosen->Params()->SetValue(u"rootdir"_s, all.commonRoot());
         chosen->Params()->SetValue(u"filemask"_s, dialog.masks());
-        Gradecommon::Lst2jxTbl(dialog.marks(), chosen->Table(u"selections"_s));
+        Gradecommon::Lst2jxTbl(all, chosen->Table(u"selections"_s));
         return chosen;
     }
 };
