@@ -85,11 +85,12 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
         tellOf(0);
         FetchPages(requests, settings, stop, [&](const TFetchedPage &page) -> std::function<void()> {
             const bool leadsAway = areLinks && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
-            const bool counts = page.Error.isEmpty() && !leadsAway;
+            const QString error = page.Error.isEmpty() ? WhatIsAskedFirst(page) : page.Error; // the keywords of a log-in page aren't the site's
+            const bool counts = error.isEmpty() && !leadsAway;
             Page read;
             if (counts)
                 read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
-            return [&, counts, read, index = page.Index, code = page.Code, error = page.Error] {
+            return [&, counts, read, index = page.Index, code = page.Code, error] {
                 isRead |= counts;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
                     *unread += requests[index].Url + ": " + error;

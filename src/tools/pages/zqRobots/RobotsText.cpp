@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqUTF/TextFiles.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
@@ -322,6 +323,8 @@ QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
     if (!page.ok() && page.state != Fetchmgr::rsNone && !(isAnswered && (page.code == 404 || page.code == 410))) // it may be there
         throw Exception(isAnswered ? QStringLiteral("%1 %2").arg(page.code).arg(page.text) : page.text);
     const bool isWebPage = page.body.trimmed().startsWith('<'); // some servers send one for any address
+    if (isWebPage && zqScanUtils::GetSiteDomain(page.location) != zqScanUtils::GetSiteDomain(address)) // as in a hotel's network
+        throw Exception(tr("It leads to %1").arg(page.location));
     return page.ok() && !isWebPage ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
 }
 
