@@ -110,9 +110,10 @@ bool TSubJob::plan()
         }
     }
     if (!m_total) {
-        if (!m_lanes.empty() && m_exitCode < core::Failed) // on most days no page is due: neither an alarm nor a report
+        const bool isUsual = !m_lanes.empty() && m_exitCode < core::Failed; // on most days no page is due: no failure, and no report
+        if (isUsual)
             m_task.lock()->SetNeedToStop(true);
-        notice(core::FailedOrCancelled, NotPassByRules());
+        notice(isUsual ? core::WithRemarks : core::FailedOrCancelled, NotPassByRules());
     }
     return m_total;
 }
