@@ -6,6 +6,7 @@
 #include "core/NamedValues.h"
 #include "platform/objects/Text.h"
 #include <QDateTime>
+#include <QRegularExpression>
 
 namespace jxReport {
 
@@ -26,10 +27,12 @@ inline void AddFact(core::InamedValues &params, const QString &caption, const QV
     }
 }
 
-// A message for those who read a report: its last sentences, from "Please" on, tell what to do about it to who has this program.
+// A message for those who read a report: its last sentences, from "Please" on, tell what to do about it to who has this program, and so
+// does one that names a file of this computer.
 inline QString WithoutAdvice(const QString &message)
 {
-    return QString(u' ' + message).section(" Please ", 0, 0).trimmed();
+    static const QRegularExpression file(R"(:?[^.:!?]*\s"?/\w[^/]*/.*)", QRegularExpression::DotMatchesEverythingOption);
+    return QString(u' ' + message).section(" Please ", 0, 0).remove(file).trimmed();
 }
 
 } // namespace jxReport

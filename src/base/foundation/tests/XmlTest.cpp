@@ -199,6 +199,9 @@ TEST(Html, IsReadLeniently)
         EXPECT_EQ(html.mid(html.indexOf(".dtd\">\n") + 7).trimmed(), c.expected) << c.what;
     }
     EXPECT_FALSE(THtmlDocument::CreateFromMemory("").GetRootNode().GetChildren());
+    const THtmlDocument styled = THtmlDocument::CreateFromMemory("<style></style>", {}, THtmlDocument::NoImpliedElements);
+    styled.GetRootNode().SetText("a{}</style><script>b()</script>");
+    EXPECT_THAT(styled.SaveToDoc().toStdString(), testing::HasSubstr("<style>a{}<\\/style><script>b()<\\/script></style>"));
     const THtmlDocument deep = THtmlDocument::CreateFromMemory(QByteArray("<div>").repeated(100000) + "<p id=x>deep</p>");
     EXPECT_EQ(deep.GetRootNode().GetContent(), "deep");
 }

@@ -46,11 +46,23 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder)
     return pictures;
 }
 
+bool IsReportText(const QString &file)
+{
+    static const QStringList endings{"html", "htm", "xhtml", "shtml", "txt"};
+    return endings.contains(QFileInfo(file).suffix(), Qt::CaseInsensitive);
+}
+
+// The setting may come from anybody's backup: a key, or the passwords of another program, would go out with each report.
+static bool isForReports(const QString &file)
+{
+    return IsReportText(file) || isPicture(file) || QMimeDatabase().mimeTypeForFile(file, QMimeDatabase::MatchExtension).name().startsWith("image/");
+}
+
 void KeepReportFile(const QString &file)
 {
     const QFileInfo chosen(file), copy(copyOf(file));
     const bool isKept = copy.size() == chosen.size() && copy.lastModified() >= chosen.lastModified();
-    if (!chosen.isFile() || isKept || copy == chosen)
+    if (!chosen.isFile() || isKept || copy == chosen || !isForReports(file))
         return;
     QDir().mkpath(copy.path());
     platform::attempt([&] { platform::writeFile(copy.filePath(), platform::readFile(file)); }); // the settings are saved without it, too
@@ -60,7 +72,7 @@ QString ReportFile(const QString &file)
 {
     const QString place = placeOf(file);
     KeepReportFile(place); // earlier versions made no copy, and the file may have changed since
-    return place;
+    return QFileInfo(place).isFile() && !isForReports(place) ? QString() : place;
 }
 
 QString KeptPicture(const QString &file)

@@ -11,8 +11,11 @@ struct TReportPicture
 };
 QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); // no other files
 
+bool IsReportText(const QString &file); // by its name; others can't be header or footer
 void KeepReportFile(const QString &file);
-QString ReportFile(const QString &file); // its copy if need be: of one on a share that is away, even if it has none. Other texts as they are
+// Its copy if need be: of one on a share that is away, even if it has none. Nothing for a file that is neither picture nor text; texts that name
+// no file stay as they are.
+QString ReportFile(const QString &file);
 QString KeptPicture(const QString &file); // the copy of a picture that a report shows; empty: none
 
 } // namespace zqVaxoUtils

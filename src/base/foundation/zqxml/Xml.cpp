@@ -424,9 +424,11 @@ void TXmlNode::SetText(QAnyStringView text)
 {
     if (!m_node)
         return;
-    const QByteArray utf8 = clean(text);
+    QByteArray utf8 = clean(text);
     if (m_node->type != XML_ELEMENT_NODE)
         return xmlNodeSetContent(m_node, chars(utf8));
+    if (same(m_node->name, "style")) // HTML has no way to write "</style>" in a style sheet, which may be anybody's. In CSS this is the same
+        utf8.replace("</", "<\\/");
     xmlNodeSetContent(m_node, nullptr);
     xmlNodeAddContentLen(m_node, chars(utf8), int(utf8.size()));
 }

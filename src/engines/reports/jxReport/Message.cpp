@@ -16,6 +16,7 @@
 #include <QRegularExpression>
 #include <atomic>
 #include <condition_variable>
+#include <set>
 
 using Letter = jxReport::IjxReport::Letter;
 
@@ -27,32 +28,33 @@ QString param(const Ref<IjxReport> &report, const char *name)
     return report->GetData()->Params()->GetValue(name).toString();
 }
 
-// Scheduled reports go out one after the other, also while the first of them waits for an hour.
+// Scheduled reports of one account go out one after the other, also while the first of them waits for an hour.
 class Turn
 {
 public:
-    explicit Turn(const Letter &letter)
+    explicit Turn(const Letter &letter) : m_account(letter.account)
     {
         if (!letter.onWait)
             return;
         std::unique_lock lock(s_guard);
-        if (s_isTaken)
+        if (s_taken.contains(m_account))
             letter.onWait();
-        s_changed.wait(lock, letter.stop, [] { return !s_isTaken; });
-        m_isOurs = !std::exchange(s_isTaken, true);
+        s_changed.wait(lock, letter.stop, [this] { return !s_taken.contains(m_account); });
+        m_isOurs = s_taken.insert(m_account).second;
     }
     ~Turn()
     {
         const std::lock_guard lock(s_guard);
         if (m_isOurs)
-            s_isTaken = false;
+            s_taken.erase(m_account);
         s_changed.notify_all();
     }
 
 private:
     static inline std::mutex s_guard;
     static inline std::condition_variable_any s_changed;
-    static inline bool s_isTaken = false;
+    static inline std::set<int> s_taken; // accounts
+    const int m_account;
     bool m_isOurs = false;
 };
 

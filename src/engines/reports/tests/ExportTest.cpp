@@ -93,6 +93,11 @@ TEST_F(Export, TheUsersHeaderBringsItsPictures)
         EXPECT_EQ(page.Files.size(), 1) << when;
     };
     expectPicture("at once");
+    ASSERT_TRUE(QFile::copy(brand + "header.htm", brand + "id_rsa"));
+    settings->SetValue("Rpt_Header", brand + "id_rsa");
+    EXPECT_EQ(BrandingText("Header"), "") << "a setting of somebody's backup";
+    EXPECT_FALSE(QFile::exists(platform::programFile("Reports/Own" + brand + "id_rsa"))) << "nor does it go into the next backup";
+    settings->SetValue("Rpt_Header", brand + "header.htm");
     QDir(brand).removeRecursively();
     expectPicture("from a backup, on another machine");
     for (const QString name : {"_Enabled", "_File"})

@@ -70,15 +70,19 @@ TEST_F(Delivery, LeavesTheProjectToOthersWhileTheServerLetsItWait)
         EXPECT_TRUE(isHeld());
         EXPECT_TRUE(QTest::qWaitFor([&] { return !isHeld(); }));
         EXPECT_TRUE(job->IsQueued());
-        const auto next = mailing(server, HowToSend::AttachedCsv);
+        const auto next = mailing(server, HowToSend::AttachedCsv), other = mailing(server, HowToSend::AttachedCsv);
+        WriteJobMail(next->JobId(), *ReadJobMail(job->JobId()));
         m_scheduler->RunNow(next, true);
         taskOf(next)->end();
         EXPECT_TRUE(isHeld());
         EXPECT_TRUE(QTest::qWaitFor([&] { return !isHeld(); })) << "behind the first";
+        m_scheduler->RunNow(other, true);
+        taskOf(other)->end();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return server.mails().size() == 1; })) << "from another account";
         m_scheduler->Dequeue(next);
         m_scheduler->Dequeue(job);
     }), "3 0");
-    EXPECT_THAT(calls, ElementsAre("start mailed", "end mailed", "start mailed", "end mailed"));
+    EXPECT_THAT(calls, ElementsAre("start mailed", "end mailed", "start mailed", "end mailed", "start mailed", "end mailed"));
 }
 
 TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)

@@ -431,9 +431,10 @@ void TdbmSettings::replaceSettings(const QString &file, const QByteArray &others
     const QJsonDocument document = QJsonDocument::fromJson(others);
     if (!document.isObject())
         throw EKVError(tr("Data file is corrupt."));
-    // The identity, the revisions, the last exit, where backups go, and who gets the password of the online service: a backup may be
-    // anybody's. How the user has arranged the windows, in Core\UI, travels.
-    const QStringList ownKeys{zqBase::RegCoreKey(), zqBase::RegEmergencyKey(), zqBase::RegCoreKey() + "\\Autobackup", zqBase::RegHostKey()};
+    // The identity, the revisions, the last exit, where backups go, who gets the password of the online service, and which libraries run as
+    // tools: a backup may be anybody's. How the user has arranged the windows, in Core\UI, travels.
+    const QStringList ownKeys{zqBase::RegCoreKey(), zqBase::RegEmergencyKey(), zqBase::RegCoreKey() + "\\Autobackup", zqBase::RegHostKey(),
+                              zqBase::RegPluginsKey()};
     const platform::Registry::Transaction noOtherWriter;
     const QJsonObject now = QFile::exists(file) ? QJsonDocument::fromJson(platform::readFile(file)).object() : QJsonObject();
     QJsonObject keys = document.object();

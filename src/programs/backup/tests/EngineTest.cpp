@@ -343,7 +343,7 @@ TEST_F(Vault, SettingsOfAnotherLeaveWhatIsThisInstallations)
     const QString settings = data + "/registry.json";
     configure(R"(<ENTITY TYPE="SETTINGS" NAME="Settings" FILEMASK="@/registry.json"/>)");
     writeFile(settings, R"({"Software\\Sorvane\\\\core": {"LoaderMode": 3}, "Software\\Sorvane\\Host": {"Host": "https://other.test"},
-                            "Software\\Sorvane\\User": {"Name": "Other"}})");
+                            "Software\\Sorvane\\Plugins": {"a.so": "/Reports/a.so"}, "Software\\Sorvane\\User": {"Name": "Other"}})");
     ASSERT_EQ(errorOfRun(Backup), "");
     writeFile(settings, R"({"Software\\Sorvane\\Core": {"LoaderMode": 0}, "Software\\Sorvane\\User": {"Name": "Mine"}})");
     ASSERT_EQ(errorOfRun(Restore), "");

@@ -144,11 +144,13 @@ public:
         (m_isFile ? m_text : m_file) = Stored(qPrintable(m_name + Unused), QString());
         const QString pages = "*.html *.htm *.xhtml *.shtml";
         const QString filter = tr("HTML pages") + " (" + pages + ");;" + tr("Text files") + " (*.txt);;"
-            + tr("All supported files") + " (*.txt " + pages + ");;" + tr("All files") + " (*)";
+            + tr("All supported files") + " (*.txt " + pages + ")";
         auto *file = named("edFile", fileField(m_file, texts.file, filter));
         auto *content = named("mmContent", new QPlainTextEdit);
         content->setReadOnly(true);
         auto *preview = new TFilePreview(file, content, [content](const QString &fileName) {
+            if (!zqVaxoUtils::IsReportText(fileName))
+                throw Exception(tr("The file %1 is neither an HTML page nor a text file (.txt).").arg(fileName));
             content->setPlainText(zqUTF::PageToUnicode(platform::readFile(fileName)));
         });
         auto *typed = named("edText", editor(m_text));

@@ -684,10 +684,12 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
     show();
 
     zqExport::TExportPage exported(zqExport::TExportPage::Folder, qEnvironmentVariable("SCREENSHOTS", folder.path()) + "/export.htm");
-    Export(profile.Name(), page().Projects(), queue().Blocks(), {"", "March"}, exported);
+    QList<TBlockReport> blocks = queue().Blocks();
+    blocks[0].LastRefresh = {core::Failed, "Cannot write /home/ann/Sorvane/teas.qdb: No space left on device"};
+    Export(profile.Name(), page().Projects(), blocks, {"", "March"}, exported);
     exported.Save();
     const std::string html = exported.Html.toStdString();
-    for (const char *wanted : {"<b>Our agency</b>", "&lt;b&gt;\"&amp; : https://www.site0.test/", "&lt;i&gt;", "(March)", "Broken &lt;links&gt;", "no data"})
+    for (const char *wanted : {"<b>Our agency</b>", "&lt;b&gt;\"&amp; : https://www.site0.test/", "&lt;i&gt;", "(March)", "Broken &lt;links&gt;", "no data", ">The last refresh failed.<"})
         EXPECT_THAT(html, HasSubstr(wanted));
     EXPECT_THAT(html, Not(HasSubstr("<object")));
     QStringList files;

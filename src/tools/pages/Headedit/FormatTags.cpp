@@ -60,7 +60,7 @@ bool IsFormatTagAt(const QString &page, const QString &tag, int from, int to)
 
 QString InEachCell(QString text, const QString &open, const QString &close)
 {
-    static const QRegularExpression border("((?:\\s*</?(?:table|caption|colgroup|col|thead|tbody|tfoot|tr|td|th)\\b[^<>]*>)+\\s*)",
+    static const QRegularExpression border("(?<!\\s)((?:\\s*</?(?:table|caption|colgroup|col|thead|tbody|tfoot|tr|td|th)\\b[^<>]*>)+\\s*)",
         QRegularExpression::CaseInsensitiveOption);
     return text.replace(border, close + "\\1" + open);
 }

@@ -69,6 +69,7 @@ public:
     bool CloseQuery() override;
     bool SaveQuery(const std::function<bool()> &mayAsk) override;
     void DeStartUp() override { m_robots->Finit(); }
+    bool IsBusy() const override { return m_sitemaps->Generating(); }
 
 protected:
     bool event(QEvent *event) override;

@@ -15,6 +15,7 @@
 #include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "print.h"
+#include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqie/Browser.h"
@@ -486,6 +487,21 @@ TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     openWindow();
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(0);
+}
+
+TEST_F(EditorWindow, IsAtWorkWhileItMakesSitemaps)
+{
+    zqSitemaps::TSitemapDat data;
+    data.ReplacePages(m_site, {{"http://a.test/"}});
+    data.SaveSettings(m_site, {.inXML = 0, .inHTML = false, .folder = m_folder.path()}); // needs no server
+    const auto isBusy = [this] { return dynamic_cast<Coreforms::TPluginForm &>(*m_window).IsBusy(); };
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(1);
+    ASSERT_TRUE(QTest::qWaitFor([this] { return control<QAbstractButton>("btnGenerate").isEnabled(); }));
+    EXPECT_FALSE(isBusy());
+    control<QAbstractButton>("btnGenerate").click();
+    EXPECT_TRUE(isBusy()) << "who closes the program is asked";
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !isBusy(); }));
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(0); // or the next window opens there
 }
 
 // Its OK shows all pages anew.

@@ -419,7 +419,7 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
 TEST_F(SitemapTab, CallsNoPageGoneInAHotelThatWantsALogIn)
 {
     const QString logIn = QString(m_server.url("/login?to=/robots.txt")).replace("127.0.0.1", "localhost");
-    m_server.set("/login?to=/robots.txt", {.body = "Welcome to our hotel"});
+    m_server.set("/login?to=/robots.txt", {.status = 511, .body = "Welcome to our hotel"});
     for (const char *path : {"/", "/gone", "/new", "/robots.txt"})
         m_server.set(path, {.status = 302, .lines = {"Location: " + logIn.toUtf8()}});
     QString told;

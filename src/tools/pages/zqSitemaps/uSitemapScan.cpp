@@ -72,8 +72,9 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
     const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread, .sentBy = siteUrl});
     const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
-    // A hotel's network sends everybody to its log-in page. A site that has moved to another domain has that file there.
-    const bool isSentAway = robots.ok() && !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
+    // A hotel's network sends everybody to its log-in page, which often can't be read itself, as with a certificate of its own. A site that
+    // has moved to another domain has that file there.
+    const bool isSentAway = !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));

@@ -4,6 +4,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/UrlParse.h"
 
 using JXSEPhrases::TPhrase, JXSEPhrases::TPhrases;
 
@@ -250,6 +251,10 @@ TSearchPlan PlanOf(const TSearchProfile &profile, TSearchType mode)
     if (!(profile.SearchType & mode))
         return {};
     TSearchPlan plan{profile.Engines, mode == stKeywords ? checked(profile.Keywords) : checked(profile.Competitors) << OwnCompetitor(profile.ProjectId)};
+    if (mode == stCompetitors) {
+        for (TPhrase &phrase : plan.Phrases) // older ones are stored as they were pasted
+            phrase.Text = zqScanUtils::WithoutStartPage(phrase.Text);
+    }
     const QList<int> offered = JXSEJobCmn::TJXSEKBWork().GetSEIdsForPlugin(mode == stKeywords ? tiKeywords : tiLinks);
     plan.Engines.removeIf([&](int engine) { return !offered.contains(engine); });
     return plan;

@@ -181,15 +181,14 @@ QList<int> TDezariScanRecord::LinkSourceIds() const
 QString TDezariScanRecord::PhraseUrl(int index) const
 {
     using namespace zqScanUtils;
-    const QString &name = PhraseDescriptions[index].Name;
-    const QString url = IsOfCompetitors(ReportCode) ? name : joined(ProjectUrl, name);
+    const QString url = IsOfCompetitors(ReportCode) ? PhraseText(index) : joined(ProjectUrl, PhraseDescriptions[index].Name);
     return UrlNormW(url.left(10).contains(u"://") ? url : QString("http://").append(url), uoAddress, upAll);
 }
 
 QString TDezariScanRecord::PhraseText(int index) const
 {
     const QString &name = PhraseDescriptions[index].Name;
-    return IsOfCompetitors(ReportCode) ? name : joined(zqScanUtils::RemoveHttpSlash(ProjectUrl), name);
+    return IsOfCompetitors(ReportCode) ? zqScanUtils::WithoutStartPage(name) : joined(zqScanUtils::RemoveHttpSlash(ProjectUrl), name);
 }
 
 QStringList IgnoredSites(const QStringList &profile)

@@ -56,9 +56,12 @@ TEST(LinkProfile, NamesOnlyWhatExists)
     EXPECT_EQ(record.PhraseMarks, (QHash<int, int>{{marked, 3}}));
     EXPECT_THAT(record.DomainFilter, ElementsAre("*.a.test", "b.test"));
 
-    const TDezariScanRecord rivals = shop.record(scanCompetitors);
-    EXPECT_EQ(rivals.PhraseUrl(0), "http://leaf.test/");
+    TDezariScanRecord rivals = shop.record(scanCompetitors);
     EXPECT_EQ(rivals.PhraseDescriptions[0].DisplayName, "The Leaf");
+    for (const char *stored : {"leaf.test", "leaf.test/index.html"}) {
+        rivals.PhraseDescriptions[0].Name = stored;
+        EXPECT_EQ(rivals.PhraseUrl(0), "http://leaf.test/");
+    }
 }
 
 TEST(LinkingPages, AreReadOnceEach)

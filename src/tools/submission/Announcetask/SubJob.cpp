@@ -110,10 +110,10 @@ bool TSubJob::plan()
         }
     }
     if (!m_total) {
-        const bool isUsual = !m_lanes.empty() && m_exitCode < core::Failed; // on most days no page is due: no failure, and no report
-        if (isUsual)
+        const bool isNoneDue = !m_lanes.empty() && m_exitCode < core::Failed; // as on most days: neither an alarm nor a report
+        if (isNoneDue)
             m_task.lock()->SetNeedToStop(true);
-        notice(isUsual ? core::WithRemarks : core::FailedOrCancelled, NotPassByRules());
+        notice(isNoneDue ? core::Fine : core::FailedOrCancelled, NotPassByRules());
     }
     return m_total;
 }

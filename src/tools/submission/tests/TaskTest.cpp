@@ -31,7 +31,7 @@ TEST(Submission, SendsAFormWithItsCookieAndToken)
 
     shop.letDaysPass(1000);
     const SubmittedShop::Run again = shop.run(); // it takes a page only once
-    EXPECT_EQ(again.exitCode, core::WithRemarks);
+    EXPECT_EQ(again.exitCode, core::Fine);
     EXPECT_TRUE(again.isQuiet) << "so it ends on most days";
     EXPECT_EQ(shop.engines.requests().size(), 2);
 

@@ -191,11 +191,9 @@ bool TReportView::hasReports() const
 
 void TReportView::updateReports()
 {
-    const bool hasPages = m_site.Storage().Store().GetPageCount();
     m_areCurrent = hasReports();
     m_save->setEnabled(m_areCurrent);
-    m_build->setEnabled(hasPages);
-    m_build->setText(hasPages && !m_areCurrent ? tr("Rebuild") : tr("Build"));
+    m_build->setEnabled(m_site.Storage().Store().GetPageCount());
     showChosen();
     if (!qobject_cast<QTabBar *>(QApplication::focusWidget())) // else the arrow keys choose a tab
         passFocus(m_isArchived ? m_historyTree : m_reportTree);
