@@ -14,8 +14,8 @@
 #include <QApplication>
 #include <QDateTime>
 #include <QRegularExpression>
-#include <atomic>
 #include <condition_variable>
+#include <map>
 #include <set>
 
 using Letter = jxReport::IjxReport::Letter;
@@ -57,6 +57,18 @@ private:
     const int m_account;
     bool m_isOurs = false;
 };
+
+// Whether the account's long pause was in vain, now or in the last hour: by the wall clock, since timers rest while the computer sleeps.
+bool isInVain(int account, bool isNow)
+{
+    static std::mutex guard;
+    static std::map<int, qint64> last;
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    const std::lock_guard lock(guard);
+    if (isNow)
+        last[account] = now;
+    return std::abs(now - last[account]) < 3600;
+}
 
 class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 {
@@ -220,19 +232,15 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
 
 // A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
 // has just woken has no connection yet. Many providers take so many mails an hour, and an agency's reports go out at the same time. Once the long
-// pause was in vain, the next reports do without it for an hour: forty would take as many pauses.
+// pause was in vain, the account's next reports do without it for an hour: forty would take as many pauses.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
     static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b")), hour(QStringLiteral("\\bhour(ly)?\\b"), QRegularExpression::CaseInsensitiveOption);
-    static std::atomic<qint64> wasInVain = 0; // by the wall clock, since timers rest while the computer sleeps
     const bool isRefused = dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure), isHourly = isRefused && failure.text().contains(hour);
     const bool mayWorkLater = isHourly || dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || (!isRefused && failure.text().contains(later));
     if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure))
         return false;
-    const qint64 now = QDateTime::currentSecsSinceEpoch();
-    if (m_pauses.isEmpty())
-        wasInVain = now;
-    if (m_pauses.isEmpty() || (m_pauses.size() == 1 && std::abs(now - wasInVain) < 3600))
+    if (isInVain(letter.account, m_pauses.isEmpty()) && m_pauses.size() < 2)
         return false;
     std::chrono::seconds pause = m_pauses.takeFirst();
     if (m_pauses.isEmpty() && letter.onWait)

@@ -1,4 +1,5 @@
 #include "definitions.h"
+#include "errors.h"
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "framework/contracts/Renderers.h"
@@ -36,7 +37,7 @@ struct Post
     Guid chosen = IreportRendererMHT::iid;
     QString refused; // the subject of a mail that the server doesn't take
     bool hangsUp = false; // it takes no other then either
-    bool isAway = false; // at first: there is no connection
+    int isAway = 0; // so many times: there is no connection
     bool cancels = false; // the user does, before the server has answered
 
     Post();
@@ -60,10 +61,10 @@ public:
             if (window->objectName() == u"SplashForm")
                 window->findChild<QPushButton *>()->click();
         }
+        if (m_post.isAway > 0 && m_post.isAway--)
+            throw jxEMail::EEMailUnreached("no connection");
         if (stop.stop_requested())
             throw Abort();
-        if (std::exchange(m_post.isAway, false))
-            throw jxEMail::EEMailUnreached("no connection");
         if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused) {
             if (m_post.hangsUp)
                 throw jxEMail::EEMailSendException("busy");
@@ -204,9 +205,18 @@ TEST_F(ReportMessage, WaitsForAConnection)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
     Post post;
-    post.isAway = true;
+    post.isAway = 1;
     titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.size(), 1);
+    std::stop_source over; // so it waits for no time
+    over.request_stop();
+    const struct { const char *what; int account, isAway; std::string end; } cases[] = {
+        {"in vain", 1, 3, "no connection"}, {"no long pause again", 1, 2, "no connection"}, {"but for another account", 2, 2, "Sending was stopped."}};
+    for (const auto &c : cases) {
+        post.isAway = c.isAway;
+        const IjxReport::Letter letter{.account = c.account, .format = IreportRendererMHT::iid, .interactive = false, .stop = over.get_token()};
+        EXPECT_EQ(errorOf([&] { titled("T")->Mail(letter); }).toStdString(), c.end) << c.what;
+    }
 }
 
 TEST_F(ReportMessage, CanBeCancelledWhileTheServerIsSilent)
