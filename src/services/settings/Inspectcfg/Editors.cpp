@@ -1,6 +1,8 @@
 #include "Inspectcfg/Editors.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMessageBox>
@@ -131,6 +133,13 @@ bool TMaskList::check(const std::function<QString(const QString &)> &problem)
 bool TMaskList::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::KeyPress && watched == m_list) {
+        if (static_cast<QKeyEvent *>(event)->matches(QKeySequence::Copy)) {
+            QStringList masks; // Qt copies the focused one, whatever is selected
+            for (const QModelIndex &index : m_list->selectionModel()->selectedIndexes())
+                masks += index.data().toString();
+            QGuiApplication::clipboard()->setText(masks.join(u'\n'));
+            return true;
+        }
         const int key = static_cast<QKeyEvent *>(event)->key();
         if (key == Qt::Key_Insert)
             add();

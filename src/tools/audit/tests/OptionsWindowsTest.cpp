@@ -3,6 +3,7 @@
 #include "radovoz/window/uInspectcfgFrm.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QListWidget>
 #include <QMessageBox>
 #include <QTimer>
@@ -132,6 +133,9 @@ TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
     }
     click(dialog, "seDefault");
     EXPECT_EQ(applied(), DefaultExclusions());
+    list->selectAll();
+    QTest::keyClick(list, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), DefaultExclusions().join(u'\n'));
 
     show(dialog); // without a window manager the question keeps the focus
     click(dialog, "seAdd");
