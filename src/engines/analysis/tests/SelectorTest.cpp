@@ -100,10 +100,6 @@ TEST_F(Selector, AsksForFolders)
     ASSERT_TRUE(chosen);
     EXPECT_EQ(chosen->Params()->GetValue(u"rootdir"_s), site);
     EXPECT_EQ(chosen->Table(u"selections"_s)->FirstRow()->GetValue(u"value"_s), site);
-    mark(selector->GetSelections(), site + u"/in"_s, true);
-    answer(QDialogButtonBox::Ok);
-    const auto kept = selector->Execute()->Table(u"selections"_s);
-    EXPECT_EQ(kept->FirstRow()->NextRow()->GetValue(u"value"_s), u"/where/it/was"_s) << "a disk that is out, since others are there";
 }
 
 } // namespace

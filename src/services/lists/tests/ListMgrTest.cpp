@@ -268,6 +268,9 @@ TEST(PageLists, KeepTheFilesOfAFolderThatIsMissingAmongOthers)
         return pages(frame->GetListResult());
     };
     EXPECT_EQ(rescan(), all);
+    inDialog([](QWidget &folders) { press(folders, QDialogButtonBox::Ok); });
+    window.findChild<QPushButton *>(u"SelectBtn"_s)->click();
+    EXPECT_EQ(pages(frame->GetListResult()), all) << "the folders were chosen anew";
     QDir().mkpath(away);
     platform::writeFile(away + u"/3.html"_s, "x");
     EXPECT_EQ(rescan(), (QMap<QString, bool>{{here + u"/1.html"_s, true}, {away + u"/3.html"_s, true}, {single, true}})) << "connected again";
