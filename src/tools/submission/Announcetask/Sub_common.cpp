@@ -1,5 +1,4 @@
 #include "Announcetask/Sub_common.h"
-#include "Announcetask/Handregister.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -27,18 +26,17 @@ void TPageDetails::TakeFilled(const TPageDetails &tags)
 
 TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection)
 {
-    // As other tools load it: who asks for English gets the translation of some sites.
-    const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = connection, .total = 2 * connection.timeout, .maxBody = 4 << 20,
-                                                         .askLogin = interactive, .stopped = [stop] { return stop.stop_requested(); }});
+    // As other tools load it: who asks for English gets the translation of some sites, and a start page may only lead to another one.
+    zqScanUtils::TFetchedPage page;
+    const zqScanUtils::TFetchSettings settings{.Connection = connection, .Time = 2 * connection.timeout, .AskLogin = interactive};
+    zqScanUtils::FetchPages(QStringList(url), settings, stop, [&](const zqScanUtils::TFetchedPage &read) { return [&page, read] { page = read; }; });
     if (stop.stop_requested())
         throw Abort();
-    QString failure = FailureOf(answer);
-    if (failure.isEmpty())
-        failure = zqScanUtils::WhatIsAskedFirst({.Url = url, .FinalUrl = answer.url});
+    const QString failure = page.Error.isEmpty() ? zqScanUtils::WhatIsAskedFirst(page) : page.Error;
     if (!failure.isEmpty())
         throw Exception(tr("Connection error while requesting ") + url + ": " + failure);
     JXHtmlLib::TjxWideHTMLParserForLinks parser;
-    parser.Parse(zqScanUtils::TextOfPage(answer));
+    parser.Parse(page.Html);
     const auto plain = [](const QString &markup) { return zqUTF::HTMLDecode(markup).simplified(); };
     TPageDetails tags;
     for (const auto title : parser.Root.GetTags(u"title")) {

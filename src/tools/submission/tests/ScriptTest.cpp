@@ -75,6 +75,8 @@ TEST(Details, AreThoseOfThePageItself)
     site.set("/consent", {.body = "<title>Before you continue"});
     EXPECT_EQ(PopulateUrlTags({}, false, site.url("/"), {}).Title, "Tee");
     EXPECT_THROW(PopulateUrlTags({}, false, site.url("/shop"), {}), Exception);
+    site.set("/old", {.body = "<title>Moved</title><meta http-equiv=refresh content='0; url=/en/'>"});
+    EXPECT_EQ(PopulateUrlTags({}, false, site.url("/old"), {}).Title, "Tea");
 }
 
 TEST(Details, AreQuestioned)
