@@ -113,7 +113,14 @@ TEST_F(Listings, OnlyAWholeListOfIndexedPagesCounts)
 
 TEST_F(Listings, ACountIsKeptWholeAndAMissingOneIsNoZero)
 {
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutCompetitor({TeaShop::Leaf, "leaf.test/index.html"}); }); // as it was pasted once
+    std::atomic<bool> asksForPage = false;
+    engines.otherwise = [&](int, const QString &asked) {
+        asksForPage = asksForPage || asked.contains(u'/');
+        return FakeEngines::Results();
+    };
     EXPECT_EQ(scan(repCompetitorsIndexed, shop.first), soQueriesFailed);
+    EXPECT_FALSE(asksForPage);
     const TListingData data = load(repCompetitorsIndexed);
     EXPECT_EQ(data.Last(data.Selection().QueryIndex(Alpha, TeaShop::Leaf)).Total, FakeEngines::Total);
     EXPECT_EQ(data.Last(data.Selection().QueryIndex(Beta, TeaShop::Leaf)).Total, -1);

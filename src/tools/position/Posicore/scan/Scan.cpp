@@ -85,7 +85,7 @@ TScaner::Private::Private(TScaner &scan, TProjectStore givenStore, TSelection gi
     m_start.Project = this->store.Id();
     for (const TPhrase &phrase : selection.Phrases()) {
         const QString text = selection.Report == repIndexed ? this->store.SiteUrl() : phrase.Text;
-        m_start.Phrases += m_start.ToolId == toolIndexation ? zqScanUtils::RemoveHttpSlash(text) : text;
+        m_start.Phrases += m_start.ToolId == toolIndexation ? zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(text)) : text;
     }
     for (const TEngine &engine : selection.Engines) {
         if (engine.HasLocation())
