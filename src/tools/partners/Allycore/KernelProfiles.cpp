@@ -253,7 +253,7 @@ TSearchPlan PlanOf(const TSearchProfile &profile, TSearchType mode)
     TSearchPlan plan{profile.Engines, mode == stKeywords ? checked(profile.Keywords) : checked(profile.Competitors) << OwnCompetitor(profile.ProjectId)};
     if (mode == stCompetitors) {
         for (TPhrase &phrase : plan.Phrases) // older ones are stored as they were pasted
-            phrase.Text = zqScanUtils::WithoutStartPage(phrase.Text);
+            phrase.Text = zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(phrase.Text.section(u'#', 0, 0)));
     }
     const QList<int> offered = JXSEJobCmn::TJXSEKBWork().GetSEIdsForPlugin(mode == stKeywords ? tiKeywords : tiLinks);
     plan.Engines.removeIf([&](int engine) { return !offered.contains(engine); });

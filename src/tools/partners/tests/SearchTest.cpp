@@ -107,7 +107,7 @@ TEST_F(Search, PausesAndStopsAtASilentEngine)
 
 TEST_F(Search, IsListedThroughFilters)
 {
-    profile(project.Id, "Teas", {"tea"}, {"leaf.test", "www.pot.test/shop/index.html"});
+    profile(project.Id, "Teas", {"tea"}, {"leaf.test", "www.pot.test/shop/index.html#teas"});
     list(Alpha, "tea", {"http://both.test/", "http://word.org/"});
     list(Mentions, "leaf.test", {"http://both.test/1", "http://both.test/2", "http://pot.test/friends"});
     list(Mentions, "www.pot.test/shop", {"http://pot.test/"});
