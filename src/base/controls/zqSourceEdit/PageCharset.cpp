@@ -76,7 +76,7 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
 QString PageCharset::toText(QByteArrayView bytes) const
 {
     if (m_codePage == Utf8)
-        return QString::fromUtf8(bytes);
+        return Utf8ToUnicode(bytes); // parts of a page may begin with a mark, too
     if (m_codePage == Latin1) // the tables take it for Windows-1252
         return QString::fromLatin1(bytes);
     if (!isUtf16(m_codePage))

@@ -38,6 +38,8 @@ TEST_F(PageFiles, KeepTheBytesOfWhatIsNotEdited)
         {"line ends of all kinds", "x\r\nb\nc\rd\r\n\r\n\n", "y\r\nb\nc\rd\r\n\r\n\n"},
         {"no last line end, trailing blanks", "x  \n\tb ", "y  \n\tb "},
         {"a mark", "\xEF\xBB\xBF<p>x\xC3\xA9", "\xEF\xBB\xBF<p>y\xC3\xA9"},
+        {"one of a file that was joined to it, beside a slip", "<meta charset=utf-8>x\xE9 \xEF\xBB\xBF<h1>Teas,cups,pots</h1>",
+            "<meta charset=utf-8>y\xE9 \xEF\xBB\xBF<h1>Teas,cups,pots</h1>"},
         {"UTF-8 that isn't declared", "x\xD0\x96", "y\xD0\x96"},
         {"another set that isn't declared", "x\x93quoted\x94 \xE9", "y\x93quoted\x94 \xE9"},
         {"the same in Russian", "<?php include 'head.php' ?><h1>x \xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB \x98</h1>",
