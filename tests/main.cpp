@@ -26,12 +26,14 @@ void QTest::qSleep(int ms)
 
 // The libraries get it from here. No test asks a name server, which may take seconds: but for this machine only twofold.test exists, a host
 // with addresses of both kinds, and a public one of that name. It lies as others do: of what is blocked, of one kind of missing hosts,
-// and, as a company's, of a host that has another address for the world.
+// and, as a company's, of a host that has another address for the world. Of offline.test the name server says nothing.
 extern "C" int getaddrinfo(const char *name, const char *service, const addrinfo *wanted, addrinfo **found)
 {
     static const auto ask = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     if (!name || qstrcmp(name, "localhost") == 0)
         return ask(name, service, wanted, found);
+    if (qstrcmp(name, "offline.test") == 0)
+        return EAI_AGAIN;
     addrinfo number = wanted ? *wanted : addrinfo{};
     number.ai_flags |= AI_NUMERICHOST;
     static const std::map<QByteArray, const char *> known{{"www.twofold.test", "8.8.8.8"}, {"blocked.test", "0.0.0.0"},

@@ -74,7 +74,7 @@ static HostLookup lookUp(const QByteArray &host)
     wanted.ai_socktype = SOCK_STREAM;
     const int result = getaddrinfo(host.constData(), nullptr, &wanted, &found);
     if (result)
-        return {result == EAI_AGAIN ? 11002 : result == EAI_NODATA ? 11004 : 11001};
+        return {result == EAI_AGAIN ? SilentNameServer : result == EAI_NODATA ? 11004 : 11001};
     HostLookup answer;
     for (const addrinfo *one = found; one; one = one->ai_next) {
         char text[NI_MAXHOST] = "";
@@ -121,7 +121,7 @@ HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::functi
         shared->result = lookUp(name);
         shared->done.set();
     }).detach();
-    return waitUnlessStopped(shared->done, stopped, end) ? shared->result : HostLookup{11002};
+    return waitUnlessStopped(shared->done, stopped, end) ? shared->result : HostLookup{SilentNameServer};
 }
 
 } // namespace platform

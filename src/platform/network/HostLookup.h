@@ -5,9 +5,10 @@
 
 namespace platform {
 
+constexpr int SilentNameServer = 11002;
 struct HostLookup
 {
-    int error = 0;   // 11001 unknown host, 11002 name server silent, 11004 no address
+    int error = 0;   // 11001 unknown host, SilentNameServer, 11004 no address
     QStringList addresses{}; // all, the preferred one first
 };
 constexpr bool isUnknownHost(int error) { return error >= 11001 && error <= 11004; }

@@ -242,7 +242,8 @@ TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, con
         TPageSource page{addresses[index]};
         loader.loadPage(page, worker, readFor.LoadedURL);
         const int error = page.ErrorText.toInt();
-        mayAnswer += error == 429 || (error >= 500 && !platform::isUnknownHost(error)); // many old links come from sites that are gone
+        // Many old links come from sites that are gone. Without a connection the name server can't say so.
+        mayAnswer += error == 429 || error == platform::SilentNameServer || (error >= 500 && !platform::isUnknownHost(error));
         if (!page.HasError() && !job.IsStopped() && !JXHtmlLib::IsFilledByScript(page.Source)) // what such a page is about is unknown
             pages[size_t(index)] = THTMLAnaliser(page).AsLinkedPage(readFor);
     });

@@ -167,19 +167,29 @@ TEST(LinkedPages, CountWhenTheyMayBeReadAndHaveText)
         {"a page of that network", "http://10.0.0.1/", "<title>Orders</title>", 1},
         {"a script fills it", "http://10.0.0.1/", "<title>Orders</title><script src=app.js></script>", 0},
     };
+    struct Job : TJobThread
+    {
+        QStringList addresses;
+        QString page;
+        TLinkedPages linked;
+        bool keep = false;
+        void Execute() override { linked = FetchLinkedPages(*this, addresses, {.URL = page, .LoadedURL = page}, keep); }
+    };
     WebServer intranet;
     for (const auto &c : cases) {
         intranet.set("/", {.body = c.body});
-        struct : TJobThread
-        {
-            QString address, page;
-            TLinkedPages linked;
-            bool keep = false;
-            void Execute() override { linked = FetchLinkedPages(*this, {address}, {.URL = page, .LoadedURL = page}, keep); }
-        } job;
-        job.address = intranet.url();
+        Job job;
+        job.addresses = {intranet.url()};
         job.page = c.page;
         job.Run();
         EXPECT_EQ(job.linked.size(), c.count) << c.what;
+    }
+    intranet.set("/", {.body = cases[1].body});
+    for (const auto &[other, isKept] : {std::pair("http://gone.invalid/", true), {"http://offline.test/", false}}) {
+        Job job;
+        job.addresses = {intranet.url(), other};
+        job.page = cases[1].page;
+        job.Run();
+        EXPECT_EQ(job.keep, isKept) << other;
     }
 }
