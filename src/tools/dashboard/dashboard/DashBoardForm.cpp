@@ -230,7 +230,8 @@ void TDashBoardForm::pressButton()
         m_page->Queue().CancelAll();
     else {
         m_page->SmartRescanAll();
-        QToolTip::showText(m_button->mapToGlobal(QPoint()), smartRule(), m_button); // else nothing answers the click when all is recent
+        // Else nothing answers the click when all is recent. It stands beside the button, which may now cancel.
+        QToolTip::showText(m_button->mapToGlobal(QPoint(m_button->width(), -m_button->height() / 2)), smartRule(), m_button);
     }
 }
 
