@@ -32,6 +32,7 @@
 #include <QTest>
 #include <QTextBrowser>
 #include <QTimer>
+#include <QToolButton>
 #include <gmock/gmock.h>
 
 using zqie::BrowserView;
@@ -309,6 +310,12 @@ TEST(Browser, ProposesAPdfFileAlsoInThePreview)
     choose(browser, BrowserView::Preview, [&](QDialog &preview) {
         const auto *pages = preview.findChild<QPrintPreviewWidget *>();
         EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 1; }, 20000));
+        for (QToolButton *button : preview.findChildren<QToolButton *>()) {
+            if (button->text() != "Landscape")
+                continue;
+            QTimer::singleShot(0, button, [button] { QTest::mouseClick(button, Qt::LeftButton); }); // while it is at work on the first click
+            button->click();
+        }
         QTimer::singleShot(0, [&] {
             auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
             proposed = dialog->findChild<QLineEdit *>("filename")->text();

@@ -724,11 +724,18 @@ public:
         QObject::connect(&m_preview, &QAction::triggered, m_owner, [this] {
             QPrinter *paper = printer();
             PrintPreview dialog(paper, m_owner);
-            QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this] {
+            QObject::connect(&dialog, &QPrintPreviewDialog::paintRequested, m_owner, [this, &dialog] {
                 QEventLoop printing;
                 QObject::connect(&m_view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
-                if (printPage())
-                    printing.exec(QEventLoop::ExcludeUserInputEvents);
+                if (!printPage())
+                    return;
+                // A click that wants the pages anew meanwhile would end the program, and another wait may let it through.
+                const QPointer<QWidget> focus = dialog.focusWidget();
+                dialog.setEnabled(false);
+                printing.exec(QEventLoop::ExcludeUserInputEvents);
+                dialog.setEnabled(true);
+                if (focus)
+                    focus->setFocus();
             });
             dialog.exec();
         });

@@ -829,7 +829,9 @@ TEST_F(Host, FindsTheHelpTopicOfAWidget)
 {
     const struct { int context; const char *opened, *popUp; } cases[] = {
         {20016, "main.chm/projects.htm#20016", "folder"},
+        {25200, "main.chm/import.htm#25200", "other tools"}, // the lists' import
         {2009, "03editor.chm/robots.htm#2009", "robots.txt"},
+        {2001, "03editor.chm/robots.htm#2001", "robots.txt"}, // its spider list
         {2999, "03editor.chm/index.htm", ""},
         {19999, "", ""},
     };

@@ -140,7 +140,7 @@ private:
 };
 
 TfrmImportMgr::TfrmImportMgr(const Tools &tools, const Ref<core::InamedValues> &params, const QStringList &types)
-    : TdlgSimple3(tr("Import data"), tr("Get the data from any project, profile or basket"), 3006),
+    : TdlgSimple3(tr("Import data"), tr("Get the data from any project, profile or basket"), 25200),
       m_tools(tools), m_params(params), m_types(types), m_tree(named("treeLocations", new TTree)), m_list(named("trView", new TTree)),
       m_count(named("lbItemsSelectedCount", styled("hint_text", new QLabel)))
 {

@@ -24,6 +24,7 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QTemporaryDir>
+#include <QToolTip>
 
 namespace dashboard {
 
@@ -59,6 +60,7 @@ private:
     void open(int id);
     void showProfile(const std::optional<TDashboardProfile> &profile);
     QWidget *emptyPage();
+    static QString smartRule() { return tr("Runs the tools only for blocks that have no data, or whose data is 21 days old"); }
     void showState();
     void pressButton();
 
@@ -212,7 +214,7 @@ void TDashBoardForm::showState()
     if (isBusy)
         m_busy.start();
     m_button->setText(isBusy ? tr("Cancel") : m_page ? tr("Smart Rescan") : tr("Configure"));
-    m_button->setToolTip(isBusy || !m_page ? QString() : tr("Runs the tools only for blocks that have no data, or whose data is 21 days old"));
+    m_button->setToolTip(isBusy || !m_page ? QString() : smartRule());
     m_button->setIcon(zqStSkins::icon(QString("main/colored-buttons/") + (isBusy ? "stop" : m_page ? "refresh" : "configure")));
     skinned(isBusy ? "button red" : "button green", m_button);
     m_profiles->setEnabled(!isBusy);
@@ -226,8 +228,11 @@ void TDashBoardForm::pressButton()
         m_profile ? editProfile() : newProfile();
     else if (m_page->Queue().IsBusy() && m_busy.elapsed() >= QApplication::doubleClickInterval()) // else the click was meant for "Smart Rescan"
         m_page->Queue().CancelAll();
-    else
+    else {
         m_page->SmartRescanAll();
+        // Else nothing answers the click when all is recent. It stands beside the button, which may now cancel.
+        QToolTip::showText(m_button->mapToGlobal(QPoint(m_button->width(), -m_button->height() / 2)), smartRule(), m_button);
+    }
 }
 
 std::optional<QString> TDashBoardForm::askName(QString name, const QString &own)

@@ -16,6 +16,7 @@
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QToolTip>
 
 using namespace dashboard;
 using shop::meter, shop::waitUntil;
@@ -556,6 +557,7 @@ TEST_F(Dashboard, OpenPageShowsWhatItsScheduledRetrievalHasBrought)
     m_scheduler->RunNow(job, false);
     scan(200, [&] {
         button().click(); // all is recent
+        EXPECT_THAT(QToolTip::text().toStdString(), HasSubstr("21 days"));
         settle();
     });
     m_scheduler->RunNow(job, false);
