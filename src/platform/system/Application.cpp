@@ -136,6 +136,23 @@ void endSession()
         QTimer::singleShot(50, qApp, &QCoreApplication::quit);
 }
 
+// A dialog that follows another, or comes while another program is in front, finds no active window to belong to. On Wayland a click
+// beside it would then hide it, and the whole program seem dead. X11 keeps it in front by itself.
+void keepInFront(QObject *receiver)
+{
+    auto *widget = qobject_cast<QWidget *>(receiver);
+    QWindow *const dialog = widget && widget->isModal() ? widget->windowHandle() : nullptr;
+    if (!dialog || dialog->transientParent() || QGuiApplication::platformName() == u"xcb")
+        return;
+    QWindow *owner = QGuiApplication::modalWindow();
+    for (QWindow *window : QGuiApplication::topLevelWindows()) {
+        if (!owner && window->isVisible() && window->type() == Qt::Window)
+            owner = window;
+    }
+    if (owner && owner != dialog && !dialog->isAncestorOf(owner))
+        dialog->setTransientParent(owner);
+}
+
 void letClose(QObject *fileDialog)
 {
     if (auto *model = fileDialog->findChild<QObject *>("qt_filesystem_model", Qt::FindDirectChildrenOnly))
@@ -155,7 +172,9 @@ public:
                 showAsText(receiver);
                 if (receiver->inherits("QFileDialog"))
                     letClose(receiver);
-            } else if (event->type() == QEvent::Hide)
+            } else if (event->type() == QEvent::Show)
+                keepInFront(receiver);
+            else if (event->type() == QEvent::Hide)
                 unpress(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endTyping();

@@ -81,6 +81,20 @@ TEST(Application, MessagesShowStrangersMarkupAsText)
     EXPECT_EQ(text->textFormat(), Qt::PlainText);
 }
 
+TEST(Application, KeepsDialogsWithoutAnOwnerInFront)
+{
+    QWidget window;
+    QDialog dialog;
+    QMessageBox box;
+    dialog.setModal(true);
+    box.setModal(true);
+    window.show();
+    dialog.show();
+    box.show();
+    EXPECT_EQ(dialog.windowHandle()->transientParent(), window.windowHandle());
+    EXPECT_EQ(box.windowHandle()->transientParent(), dialog.windowHandle());
+}
+
 TEST(Application, ClicksNoButtonThatHasGoneWhileItWasPressed)
 {
     QWidget window, panel(&window);
