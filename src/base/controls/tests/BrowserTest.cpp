@@ -27,6 +27,7 @@
 #include <QPrintPreviewWidget>
 #include <QRadioButton>
 #include <QSignalSpy>
+#include <QStandardPaths>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTextBrowser>
@@ -530,7 +531,7 @@ TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Reports</title>"});
-    server.set("/report.csv", {.lines = {"Content-Disposition: attachment"}, .body = "Clicks,Cost\n7,4.20\n"});
+    server.set("/report.csv", {.lines = {"Content-Disposition: attachment; filename=\"../../.report.csv\""}, .body = "Clicks,Cost\n7,4.20\n"});
     server.set("/broken.csv", {.lines = {"Content-Disposition: attachment"}, .body = QByteArray(500'000, 'x'), .breakAfter = 300'000,
                                .pause = std::chrono::milliseconds(20), .piece = 10'000});
     const QTemporaryDir folder;
@@ -539,7 +540,7 @@ TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
     QTimer user;
     user.callOnTimeout([&] {
         if (const auto dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget())) {
-            proposed += QFileInfo(dialog->selectedFiles().value(0)).fileName();
+            proposed += dialog->selectedFiles().value(0);
             dialog->findChild<QLineEdit *>()->setText(file);
             QMetaObject::invokeMethod(dialog, "accept", Qt::QueuedConnection); // it may ask whether to overwrite
         } else if (const auto question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
@@ -560,7 +561,8 @@ TEST(Browser, SavesDownloadsWhereTheUserWantsThem)
         EXPECT_EQ(each->title(), "Reports");
     }
     ASSERT_TRUE(QTest::qWaitFor([&] { return told.size() == 1; }, 20000));
-    EXPECT_EQ(proposed, QStringList("report.csv"));
+    const QDir downloads(QStandardPaths::writableLocation(QStandardPaths::DownloadLocation));
+    EXPECT_EQ(proposed, QStringList((downloads.exists() ? downloads : QDir::home()).filePath("_report.csv"))) << "not where the server wants it";
     EXPECT_EQ(platform::readFile(file), "Clicks,Cost\n7,4.20\n");
 
     browser.runScript("navigator.permissions.query({name: 'clipboard-write'}).then(answer => { document.title = answer.state })");

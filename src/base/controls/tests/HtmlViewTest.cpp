@@ -312,7 +312,7 @@ TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)
 
 TEST(HtmlPages, EndWithoutAHeading)
 {
-    HtmlPage page(QString("<h2>Heading</h2><table><tr><th>Column<tr><td>cell</table><p>text</p>").repeated(20), {});
+    HtmlPage page(QString("<h2>Heading</h2><table><tr><th>Column<tr><td>cell<br>more</table><p>text</p>").repeated(20), {});
     page.layOut(200);
     for (int height = 150; height < 250; height += 7) {
         for (const int end : page.pageBreaks(height)) {

@@ -898,10 +898,9 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
         const auto below = std::ranges::lower_bound(words, bottom, {}, topOf);
         bool isLast = true;
         for (auto word = std::make_reverse_iterator(below); word != words.rend() && topOf(*word) > top; ++word) {
-            if ((*word)->rect.bottom() >= bottom || (isLast && (*word)->isHeading))
+            isLast = (*word)->rect.bottom() >= bottom || (isLast && (*word)->isHeading);
+            if (isLast) // it goes to the next page, and so does all that begins below
                 bottom = topOf(*word);
-            else
-                isLast = false;
         }
         breaks.push_back(bottom);
     }

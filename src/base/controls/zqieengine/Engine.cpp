@@ -291,9 +291,12 @@ public:
         if (!m_view->isVisible()) // nobody has asked for it
             return;
         ask([&] {
-            const QDir usual(download.downloadDirectory());
-            const QString proposed = (usual.exists() ? usual : QDir::home()).filePath(download.downloadFileName());
-            const QFileInfo file(QFileDialog::getSaveFileName(m_view, tr("Save As"), proposed));
+            // A server may name the file "../.config/autostart/a.desktop", and the engine's own proposal goes there.
+            const QDir usual(profile()->downloadPath());
+            QString name = download.downloadFileName();
+            if (name.startsWith(u'.')) // in the home folder the next log-in would run some of these
+                name[0] = u'_';
+            const QFileInfo file(QFileDialog::getSaveFileName(m_view, tr("Save As"), (usual.exists() ? usual : QDir::home()).filePath(name)));
             if (file.fileName().isEmpty())
                 return false;
             profile()->setDownloadPath(file.path()); // proposed for the next one

@@ -72,7 +72,7 @@ QString ReportFile(const QString &file)
 {
     const QString place = placeOf(file);
     KeepReportFile(place); // earlier versions made no copy, and the file may have changed since
-    return QFileInfo(place).isFile() && !isForReports(place) ? QString() : place;
+    return QFileInfo(place).isFile() && !isForReports(place) ? place + '/' : place; // names no file, and yet tells which
 }
 
 QString KeptPicture(const QString &file)

@@ -13,8 +13,8 @@ QList<TReportPicture> ReportPictures(const QString &html, const QDir &folder); /
 
 bool IsReportText(const QString &file); // by its name; others can't be header or footer
 void KeepReportFile(const QString &file);
-// Its copy if need be: of one on a share that is away, even if it has none. Nothing for a file that is neither picture nor text; texts that name
-// no file stay as they are.
+// Its copy if need be: of one on a share that is away, even if it has none. No file where that is neither picture nor text; texts that name no
+// file stay as they are.
 QString ReportFile(const QString &file);
 QString KeptPicture(const QString &file); // the copy of a picture that a report shows; empty: none
 

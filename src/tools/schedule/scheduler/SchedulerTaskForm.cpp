@@ -219,7 +219,7 @@ void TfrmTaskConfig::showToolPages()
         const auto validation = query<core::ITaskValidation>(m_task);
         const QString told = validation ? validation->GetInvalidationMessage() : QString();
         const QString standard = tr("This task does not need any special configuration. All settings are retrieved from the project.");
-        QLabel *label = named("lbTaskMessage", text(told.isEmpty() ? standard : told, validation && !validation->IsValid() ? "red" : ""));
+        QLabel *label = named("lbTaskMessage", text(told.isEmpty() ? standard : told, !told.isEmpty() && !validation->IsValid() ? "red" : ""));
         label->setTextFormat(Qt::PlainText);
         label->setAlignment(Qt::AlignTop);
         m_parameters->layout()->addWidget(label);

@@ -2,6 +2,7 @@
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/threads/Worker.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqUTF/uHTMLEntities.h"
 #include <QRegularExpression>
@@ -29,7 +30,9 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     // As other tools load it: who asks for English gets the translation of some sites, and a start page may only lead to another one.
     zqScanUtils::TFetchedPage page;
     const zqScanUtils::TFetchSettings settings{.Connection = connection, .Time = 2 * connection.timeout, .AskLogin = interactive};
-    zqScanUtils::FetchPages(QStringList(url), settings, stop, [&](const zqScanUtils::TFetchedPage &read) { return [&page, read] { page = read; }; });
+    platform::Worker([&](platform::Worker &) { // the windows live on, and one may ask for a password
+        zqScanUtils::FetchPages(QStringList(url), settings, stop, [&](const zqScanUtils::TFetchedPage &read) { return [&page, read] { page = read; }; });
+    }).finish(platform::Serve::Messages);
     if (stop.stop_requested())
         throw Abort();
     const QString failure = page.Error.isEmpty() ? zqScanUtils::WhatIsAskedFirst(page) : page.Error;

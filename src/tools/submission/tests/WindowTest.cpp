@@ -114,6 +114,10 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     the("btnPopulatePages").click();
     EXPECT_EQ(the<QPlainTextEdit>("edTitle").toPlainText(), "Black tea");
     EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas") << "the page names none";
+    shop.site.set("/", {.body = "<title>Slow tea</title>", .delay = std::chrono::seconds(2)});
+    QTimer::singleShot(0, [this] { the("acPopulateStop").click(); });
+    the("btnPopulatePages").click();
+    EXPECT_EQ(the<QPlainTextEdit>("edTitle").toPlainText(), "Black tea") << "the window lives on, so that one can stop it";
     shop.site.set("/", {.status = 503});
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
