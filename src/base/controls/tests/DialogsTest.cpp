@@ -475,6 +475,14 @@ TEST(ReportMgr, SpeaksWithTheMainWindow)
     for (const int action : {1, 2, 0, 77})
         platform::sendMessage(handle, 3038, action);
     EXPECT_EQ(printed, 1);
+
+    auto held = std::make_shared<int>();
+    const std::weak_ptr isHeld = held;
+    reports->On(zqVaxoCtrls::ReportAction::Mail, [&, held = std::move(held)] { // the window may close before the mail is sent
+        delete reports;
+        EXPECT_FALSE(isHeld.expired());
+    });
+    platform::sendMessage(handle, 3038, 4);
 }
 
 TEST(Balloons, StayWhenTheirOwnerRefuses)

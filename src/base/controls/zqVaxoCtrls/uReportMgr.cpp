@@ -18,8 +18,9 @@ TReportMgr::TReportMgr(QWidget *window) : QObject(window), m_window(window)
             return m_enabled;
         if (message.id != WM_REPORTCOMMAND)
             return {};
-        if (message.wParam >= 1 && message.wParam <= 5 && m_calls[message.wParam - 1])
-            m_calls[message.wParam - 1]();
+        const auto call = message.wParam >= 1 && message.wParam <= 5 ? m_calls[message.wParam - 1] : nullptr; // the window may close before its mail is sent
+        if (call)
+            call();
         return 0;
     });
 }

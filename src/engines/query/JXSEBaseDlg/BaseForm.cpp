@@ -220,6 +220,7 @@ void TBaseForm::output(ReportAction action)
 {
     try {
         GenerateReport(*this, action);
+    } catch (const Abort &) {
     } catch (const Exception &error) {
         JXSECmn::MexUnAppError(error.text());
     }

@@ -120,11 +120,12 @@ void TDashBoardForm::StartUp()
 
 std::function<void()> TDashBoardForm::guarded(std::function<void()> command)
 {
-    return [this, command] {
+    return [window = QPointer(this), command] {
         try {
             command();
+        } catch (const Abort &) {
         } catch (const Exception &error) {
-            QMessageBox::critical(this, tr("Error"), error.text());
+            QMessageBox::critical(window, tr("Error"), error.text()); // none: it was closed while a mail was being sent
         }
     };
 }

@@ -1,4 +1,5 @@
 #include "Crawlcfg/uConfObjIntf.h"
+#include "MailServer.h"
 #include "Scheduling.h"
 #include "Shop.h"
 #include "ToolWindow.h"
@@ -10,6 +11,7 @@
 #include "framework/contracts/HostMessages.h"
 #include "modal.h"
 #include "platform/threads/Messages.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoNav/SitesTree.h"
 #include <QComboBox>
@@ -720,6 +722,38 @@ TEST_F(Dashboard, ClientOfOneProjectIsNotOfferedTheFiguresOfOthers)
             dialog.reject();
         });
         platform::sendMessage(platform::handleOf(m_window), zqVaxoKrnl::WM_REPORTCOMMAND, int(zqVaxoCtrls::ReportAction::Mail));
+    }
+}
+
+TEST_F(Dashboard, MayBeClosedWhileItsReportIsMailed)
+{
+    const MailServer refuses({.hangsUpAfter = "MAIL"}), slow({.thinks = std::chrono::milliseconds(200)});
+    const auto account = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->NewAccount();
+    const auto removal = qScopeGuard([&] { account->Delete(); });
+    shop::profile("Shown", {12}, {"dash_a10"});
+    for (const bool closes : {false, true}) {
+        const int port = closes ? refuses.port() : slow.port();
+        account->Set({.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = "127.0.0.1", .Port = port, .UserName = {}, .Password = {}});
+        show();
+        QString told;
+        QTimer user;
+        user.callOnTimeout([&] {
+            if (zqDialogUtils::MailSplash::isShown())
+                closes ? closeWindow() : zqDialogUtils::MailSplash::cancelAll();
+            if (auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+                told = box->text();
+                box->reject();
+            }
+        });
+        user.start(0);
+        inDialog("Send report by e-mail", [](QDialog &dialog) {
+            waitUntil([&] { return control(dialog, "btnSend").isEnabled(); });
+            control<QComboBox>(dialog, "cbTo").setEditText("client@site.test");
+            dialog.accept();
+        });
+        platform::sendMessage(platform::handleOf(m_window), zqVaxoKrnl::WM_REPORTCOMMAND, int(zqVaxoCtrls::ReportAction::Mail));
+        EXPECT_EQ(!m_window, closes);
+        EXPECT_EQ(!told.isEmpty(), closes) << told;
     }
 }
 
