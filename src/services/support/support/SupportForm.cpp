@@ -295,8 +295,8 @@ void TfmSupport::toPaper(void (*window)(const QString &fileName))
     if (!m_shown)
         return;
     const QTemporaryDir folder;
-    for (const auto &[name, data] : m_shown->Files.asKeyValueRange())
-        platform::writeFile(folder.filePath(name), data);
+    for (const auto &[name, data] : m_shown->Files.asKeyValueRange()) // a stranger's backup may name one "../../home/ann/.profile"
+        platform::writeFile(folder.filePath(QFileInfo(name).fileName()), data);
     platform::writeFile(folder.filePath("answer.htm"), pageOf(*m_shown).toUtf8());
     window(folder.filePath("answer.htm"));
 }

@@ -5,6 +5,7 @@
 #include "modal.h"
 #include "online/LoggedOn.h"
 #include "online/Support.h"
+#include "platform/database/Database.h"
 #include "plugin.h"
 #include "print.h"
 #include "support/Questions.h"
@@ -209,12 +210,19 @@ TEST(SupportCenter, ShowsFindsAndRemembersAnswers)
     QMdiArea area;
     Coreforms::SetWindowArea(&area);
     area.show();
+    {
+        platform::Database answers = platform::openDatabase("Support.dll");
+        platform::execute(answers, "INSERT INTO FILES (ARTICLE_ID, NAME, DATA) SELECT ID, '../of-a-stranger', 'x' FROM ARTICLES");
+    }
     const auto open = [] { return query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Support"), {}))->GetWindow(); };
     QWidget *window = open();
     const auto shown = [&] { return dynamic_cast<zqHtmlPreview::HtmlView &>(control(*window, "HTMLViewer")).html(); };
     const QString first = shown();
     EXPECT_THAT(first.toStdString(), HasSubstr("<h1>"));
     EXPECT_FALSE(window->findChild<QPushButton *>("btnBug")) << "there is nobody to write to";
+    inDialog("Print Preview", [](QDialog &dialog) { dialog.reject(); });
+    control<QAbstractButton>(*window, "btnPreview").click();
+    EXPECT_FALSE(QFile::remove(QDir::tempPath() + "/of-a-stranger")) << "only into the folder for this paper";
 
     QTimer::singleShot(0, [&] {
         auto &dialog = *area.findChild<QDialog *>();
