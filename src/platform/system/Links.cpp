@@ -1,9 +1,12 @@
 #include "platform/system/Links.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Responds.h"
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QDesktopServices>
+#include <QFileInfo>
 #include <QMessageBox>
+#include <QMimeDatabase>
 #include <QProcess>
 #include <QStandardPaths>
 #include <QUrl>
@@ -18,6 +21,18 @@ static void tellUnopened(const QUrl &url)
                                    .arg(url.isLocalFile() ? url.toLocalFile() : url.toDisplayString()), QMessageBox::Ok, QApplication::activeWindow());
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->open();
+}
+
+// Some desktops run a program when asked to open it, and a stranger's backup may bring one along with a link to it.
+static bool isProgram(const QString &file)
+{
+    if (!responds(file))
+        return false;
+    const QMimeType type = QMimeDatabase().mimeTypeForFile(file);
+    return std::ranges::any_of(
+        QStringList{"x-executable", "x-sharedlib", "x-pie-executable", "x-desktop", "x-shellscript", "x-java-archive", "java-archive",
+                    "x-ms-dos-executable", "x-msdownload", "vnd.microsoft.portable-executable", "x-msi"},
+        [&](const QString &kind) { return type.inherits("application/" + kind); });
 }
 
 class Links : public QObject
@@ -35,8 +50,10 @@ public:
             QDesktopServices::unsetUrlHandler(scheme);
     }
 
-    Q_INVOKABLE void open(const QUrl &url)
+    Q_INVOKABLE void open(const QUrl &link)
     {
+        const QString file = link.toLocalFile();
+        const QUrl url = link.isLocalFile() && isProgram(file) ? QUrl::fromLocalFile(QFileInfo(file).path()) : link;
         const QString opener = QStandardPaths::findExecutable("xdg-open");
         if (opener.isEmpty()) {
             if (!QDesktopServices::openUrl(url)) // from here that is Qt's own, which knows some browsers

@@ -4,7 +4,6 @@
 #include "zqSTFilesCommon/Steps.h"
 #include <QApplication>
 #include <QDir>
-#include <QMimeDatabase>
 #include <unistd.h>
 
 using namespace zqStSkinBaseControl;
@@ -27,17 +26,6 @@ TBaseFiles *findLocalNode(const TRootFiles &root, const QString &path)
     for (const QString &name : whole.mid(node->Path.size()).split(u'/', Qt::SkipEmptyParts))
         node = node ? node->Child(name) : nullptr;
     return node;
-}
-
-// Some desktops run a program when asked to open it: they get its folder.
-bool shellOpen(const QString &path)
-{
-    const QMimeType type = QMimeDatabase().mimeTypeForFile(path);
-    const bool isProgram = std::ranges::any_of(
-        QStringList{"x-executable", "x-sharedlib", "x-pie-executable", "x-desktop", "x-shellscript", "x-java-archive", "java-archive",
-                    "x-ms-dos-executable", "x-msdownload", "vnd.microsoft.portable-executable", "x-msi"},
-        [&](const QString &kind) { return type.inherits("application/" + kind); });
-    return zqFileUtils::PerformDefaultAction({isProgram ? FolderOf(path) : path});
 }
 
 // What asks the server on the way fails quietly.
@@ -95,7 +83,7 @@ bool Execute(TVNode *node)
     if (!item->GetIsFolder()) {
         const auto remote = dynamic_cast<TFTPFiles *>(item);
         if (!remote)
-            return shellOpen(item->Path);
+            return zqFileUtils::PerformDefaultAction({item->Path});
         return remote->Link != fl_no && remote->CanExecute(0, {}) && Execute(quietly([&] { return folderOfLink(*remote); }));
     }
     tree.SetFocusedNode(item);
