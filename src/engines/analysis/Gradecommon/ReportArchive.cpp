@@ -73,7 +73,7 @@ QVariantMap TWideRepArcManager::published() const
 
 void TWideRepArcManager::publish(const QVariantMap &values)
 {
-    RepFileMask = values.value(u"RepFileMask"_s).toString();
+    RepFileMask = values.value(u"RepFileMask"_s).toString().section(u'/', -1); // as with the reports' names
     ReportItems = fromList(values.value(u"ReportItems"_s).toList());
 }
 

@@ -126,6 +126,7 @@ TEST_F(ReportArchive, IsKeptInItsDocument)
         report.SubReportItems.Add().ReportTitle = u"below"_s;
         report.SubReportItems[0].ReportFileName = u"../elsewhere.htm"_s;
     }
+    archive.RepFileMask.prepend(u"../"_s); // as a stranger's backup may have it
     archive.SaveToDocFile(_STR_ANAL_REPORTFILE);
     archive.SaveToDocFile2(_STR_ANAL_REPORTFILE, u"other"_s);
 

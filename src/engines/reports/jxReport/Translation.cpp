@@ -57,7 +57,9 @@ private:
             return text; // the catalogue has its header there
         const QStringList forms = m_texts.value(text);
         const QString found = form < forms.size() ? forms[form] : forms.value(0);
-        return found.isEmpty() ? text : found;
+        // Some stand in a page as they are, and the catalogue may come from anybody's backup.
+        static const QRegularExpression script("<(?:script|[a-z/!?][^>]*(?:=|$))", QRegularExpression::CaseInsensitiveOption);
+        return found.isEmpty() || found.contains(script) ? text : found;
     }
 
     // The header's rule is an expression of C, which JavaScript reads as well: "plural=n%10==1 && n%100!=11 ? 0 : 1;"

@@ -122,18 +122,19 @@ TEST(Templates, TextsAreTranslated)
     // The header with the rule for plurals, an entry with two forms, and one without.
     const QByteArray texts[][2] = {{"", "Plural-Forms: nplurals=2; plural=n%10==1 ? 0 : 1;\n"},
                                    {QByteArray("link\0links", 10), QByteArray("Verweis\0Verweise", 16)},
-                                   {"page", "Seite"}};
+                                   {"page", "Seite"},
+                                   {"top", "<b onclick=steal()>oben</b>"}}; // of a stranger's backup
     QByteArray file, strings;
     const auto number = [&](qsizetype n) {
         const quint32 value = quint32(n);
         file.append(reinterpret_cast<const char *>(&value), 4);
     };
-    for (const qsizetype n : {qsizetype(0x950412DE), qsizetype(0), qsizetype(3), qsizetype(28), qsizetype(52), qsizetype(0), qsizetype(0)})
+    for (const qsizetype n : {qsizetype(0x950412DE), qsizetype(0), qsizetype(4), qsizetype(28), qsizetype(60), qsizetype(0), qsizetype(0)})
         number(n);
     for (const int side : {0, 1}) {
         for (const auto &text : texts) {
             number(text[side].size());
-            number(76 + strings.size());
+            number(92 + strings.size());
             strings += text[side] + '\0';
         }
     }
@@ -145,6 +146,7 @@ TEST(Templates, TextsAreTranslated)
     EXPECT_EQ(translation->GetText("link", 21), "Verweis");
     EXPECT_EQ(translation->GetText("link", 12), "Verweise");
     EXPECT_EQ(translation->GetText("page"), "Seite");
+    EXPECT_EQ(translation->GetText("top"), "top");
     EXPECT_EQ(translation->GetText("other"), "other");
     EXPECT_EQ(translation->GetText(""), "");
     EXPECT_EQ(NewGnuGettextInstance(0)->GetLanguage(), "en");
