@@ -403,9 +403,9 @@ TEST(Links, TellWhenNothingOpensThem)
         write(opener, "#!/bin/sh\necho \"$1\" >'" + opened.toUtf8() + "'\nexit " + code + '\n');
         QFile::setPermissions(opener, QFile::ReadOwner | QFile::ExeOwner);
         EXPECT_TRUE(QDesktopServices::openUrl(QUrl(QStringLiteral("file:///a%20b.htm#12"))));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return contents(opened) == "file:///a%20b.htm#12\n"; }));
         const auto box = [] { return qobject_cast<QMessageBox *>(QApplication::activeModalWidget()); };
         EXPECT_EQ(QTest::qWaitFor(box, *code == '0' ? 300 : 5000), *code != '0');
-        EXPECT_EQ(contents(opened), "file:///a%20b.htm#12\n");
         if (box()) {
             EXPECT_TRUE(box()->text().contains(QStringLiteral("/a b.htm")));
             box()->close();
