@@ -4,7 +4,6 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/objects/Text.h"
-#include "zqScanUtils/UrlParse.h"
 
 using JXSEPhrases::TPhrase, JXSEPhrases::TPhrases;
 
@@ -253,7 +252,7 @@ TSearchPlan PlanOf(const TSearchProfile &profile, TSearchType mode)
     TSearchPlan plan{profile.Engines, mode == stKeywords ? checked(profile.Keywords) : checked(profile.Competitors) << OwnCompetitor(profile.ProjectId)};
     if (mode == stCompetitors) {
         for (TPhrase &phrase : plan.Phrases) // older ones are stored as they were pasted
-            phrase.Text = zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(phrase.Text.section(u'#', 0, 0)));
+            phrase.Text = CompetitorSite(phrase.Text);
     }
     const QList<int> offered = JXSEJobCmn::TJXSEKBWork().GetSEIdsForPlugin(mode == stKeywords ? tiKeywords : tiLinks);
     plan.Engines.removeIf([&](int engine) { return !offered.contains(engine); });

@@ -48,6 +48,11 @@ QString GetUrlWithoutDomain(const QString &url)
     return GetSiteUrlAfterDomain(WithScheme(url));
 }
 
+QString CompetitorSite(const QString &pasted)
+{
+    return WithoutStartPage(RemoveHttpSlash(WithoutSource(pasted.section('#', 0, 0).trimmed())));
+}
+
 bool DomainMatches(const QString &domain, const QString &entry)
 {
     return domain.endsWith(entry, Qt::CaseInsensitive) && (domain.size() == entry.size() || domain[domain.size() - entry.size() - 1] == '.');

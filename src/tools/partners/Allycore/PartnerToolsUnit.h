@@ -15,6 +15,7 @@ inline const QString ToolCaption = "Partners"; // the source of its messages
 QString NormalizeUrl(const QString &url, bool hostOnly);
 QString GetUrlWithoutDomain(const QString &url); // at least "/"
 QString WithScheme(const QString &url);          // "http://" where it has none
+QString CompetitorSite(const QString &pasted);   // "rival.test" for "http://rival.test/index.html#prices"
 bool DomainMatches(const QString &domain, const QString &entry); // itself or a subdomain
 bool IsIgnoredDomain(const QString &domain);     // on the list of search engines, social networks and the like
 bool BlockedByRobotsTxt(const QString &url, const QString &robotsTxt); // for Googlebot or Bingbot; many sites shut out all others

@@ -11,7 +11,6 @@
 #include "Pickframe/Pickframe.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
-#include "zqScanUtils/UrlParse.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/TypedText.h"
 #include <QMessageBox>
@@ -44,7 +43,7 @@ QString masksProblem(const QPlainTextEdit &edit)
 
 QString normalizeCompetitor(const QString &entered)
 {
-    return ValidateURL(entered) < 0 ? QString() : zqScanUtils::WithoutStartPage(zqScanUtils::RemoveHttpSlash(zqScanUtils::WithoutSource(entered.section(u'#', 0, 0).trimmed())));
+    return ValidateURL(entered) < 0 ? QString() : CompetitorSite(entered);
 }
 
 class TSearchProfileForm : public zqdlgs::TdlgSimple3
