@@ -321,6 +321,9 @@ TEST(HtmlPages, EndWithoutAHeading)
             EXPECT_FALSE(isWithin && (std::prev(next)->isHeading || std::prev(next)->text == "Group")) << height;
         }
     }
+    HtmlPage list(QString("<h2>Heading</h2>").repeated(100), {});
+    const int all = list.layOut(200).height();
+    EXPECT_LT(list.pageBreaks(all / 4).size(), 8u) << "not a page for each";
 }
 
 TEST(HtmlPages, ArePrinted)
