@@ -771,7 +771,10 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_captions.push_back({rows.front().rect | rows.back().rect});
     else if (tag == "table" && result.m_captions.size() > firstCaptions && !result.m_captions[firstCaptions].tableEnd)
         result.m_captions[firstCaptions].end(rows);
-    if (tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
+    const bool isGroup = tag == "tr" && !strcmp(element.get_style_property("break-after", false, ""), "avoid");
+    if (isGroup)
+        result.m_rows.back().isHeading = true;
+    if (isGroup || tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;
     }

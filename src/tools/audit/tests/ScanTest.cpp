@@ -668,7 +668,7 @@ TEST(Scan, ScheduledOneReportsToTheScheduler)
 
         WebServer emptyServer;
         std::optional<TScanOutcome> outcome;
-        TSite site{*this, {Audit::newProject(), "Scheduled", emptyServer.url()}};
+        TSite site{*this, {Audit::newProject(), emptyServer.url()}};
     } task;
     task.site.Open();
     ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && log.size() > 1; }, 60'000));
@@ -1043,7 +1043,7 @@ TEST(Scan, RefusesWhatCannotBeScanned)
 {
     TFormBehavior behavior(1);
     for (const QString url : {"", "ftp://a.test/", "http://", "http://a.test:port/"})
-        EXPECT_TRUE(errorOf([&] { TSite(behavior, {1, "Bad", url}); }).startsWith("Incorrect initial URL")) << qPrintable(url);
+        EXPECT_TRUE(errorOf([&] { TSite(behavior, {1, url}); }).startsWith("Incorrect initial URL")) << qPrintable(url);
     EXPECT_FALSE(QFile::exists(ReportRootOf(1)));
 
     Audit audit("http://a.test/");
