@@ -474,6 +474,8 @@ TEST(HtmlPages, ArePreviewedOnThePaperThatThePrintDialogChose)
         control<QLineEdit>(dialog, "filename").setText(folder.filePath("a.pdf"));
         dialog.accept();
     });
+    QTest::keyClick(&control<QLineEdit>(preview, "tbiCurrentPage"), Qt::Key_Return);
+    ASSERT_FALSE(QFile::exists(folder.filePath("a.pdf"))) << "Enter after a page's number prints nothing";
     preview.Print();
     EXPECT_TRUE(QTest::qWaitFor([&] { return preview.findChild<zqStSkinCtrls::ViewSwitch *>()->current() == 1; }));
 }

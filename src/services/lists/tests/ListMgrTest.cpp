@@ -517,6 +517,11 @@ TEST(SiteScans, TellWhyNoPageWasFound)
         EXPECT_EQ(counts.found, 0);
         EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
     }
+    server.set("/", {.status = 302, .lines = {"Location: /password"}}); // a shop that isn't open yet
+    server.set("/password", page("<a href=/>Home</a><a href=/password>Enter</a>"));
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 0);
+    EXPECT_TRUE(counts.failure.contains(u"/password")) << counts.failure.toStdString();
 }
 
 TEST(SiteScans, CountPagesThatMayBeThere)
