@@ -312,14 +312,18 @@ TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)
 
 TEST(HtmlPages, EndWithoutAHeading)
 {
-    HtmlPage page(QString("<h2>Heading</h2><table><tr><th>Column<tr><td>cell<br>more</table><p>text</p>").repeated(20), {});
+    HtmlPage page(QString("<h2>Heading</h2><table><tr><th>Column<tr><td>cell<br>more<tr style='break-after: avoid'><td>Group<tr><td>cell</table><p>text</p>").repeated(20), {});
     page.layOut(200);
     for (int height = 150; height < 250; height += 7) {
         for (const int end : page.pageBreaks(height)) {
             const auto next = std::ranges::find_if(page.words(), [end](const auto &word) { return word.rect.top() >= end; });
-            EXPECT_TRUE(next == page.words().begin() || next == page.words().end() || !std::prev(next)->isHeading) << height;
+            const bool isWithin = next != page.words().begin() && next != page.words().end();
+            EXPECT_FALSE(isWithin && (std::prev(next)->isHeading || std::prev(next)->text == "Group")) << height;
         }
     }
+    HtmlPage list(QString("<h2>Heading</h2>").repeated(100), {});
+    const int all = list.layOut(200).height();
+    EXPECT_LT(list.pageBreaks(all / 4).size(), 8u) << "not a page for each";
 }
 
 TEST(HtmlPages, ArePrinted)
@@ -470,6 +474,8 @@ TEST(HtmlPages, ArePreviewedOnThePaperThatThePrintDialogChose)
         control<QLineEdit>(dialog, "filename").setText(folder.filePath("a.pdf"));
         dialog.accept();
     });
+    QTest::keyClick(&control<QLineEdit>(preview, "tbiCurrentPage"), Qt::Key_Return);
+    ASSERT_FALSE(QFile::exists(folder.filePath("a.pdf"))) << "Enter after a page's number prints nothing";
     preview.Print();
     EXPECT_TRUE(QTest::qWaitFor([&] { return preview.findChild<zqStSkinCtrls::ViewSwitch *>()->current() == 1; }));
 }

@@ -771,7 +771,10 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_captions.push_back({rows.front().rect | rows.back().rect});
     else if (tag == "table" && result.m_captions.size() > firstCaptions && !result.m_captions[firstCaptions].tableEnd)
         result.m_captions[firstCaptions].end(rows);
-    if (tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
+    const bool isGroup = tag == "tr" && !strcmp(element.get_style_property("break-after", false, ""), "avoid");
+    if (isGroup)
+        result.m_rows.back().isHeading = true;
+    if (isGroup || tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;
     }
@@ -893,16 +896,21 @@ std::vector<int> HtmlPage::pageBreaks(int height) const
     int room = height;
     for (; breaks.back() + room < end; room = height - captionsAt(breaks.back(), height).height()) {
         const int top = breaks.back();
-        int bottom = top + room;
-        // Upwards, since a word that moves the break may bring it into another.
-        const auto below = std::ranges::lower_bound(words, bottom, {}, topOf);
-        bool isLast = true;
-        for (auto word = std::make_reverse_iterator(below); word != words.rend() && topOf(*word) > top; ++word) {
-            isLast = (*word)->rect.bottom() >= bottom || (isLast && (*word)->isHeading);
-            if (isLast) // it goes to the next page, and so does all that begins below
-                bottom = topOf(*word);
-        }
-        breaks.push_back(bottom);
+        const auto breakWith = [&](bool movesHeadings) {
+            int bottom = top + room;
+            // Upwards, since a word that moves the break may bring it into another.
+            const auto below = std::ranges::lower_bound(words, bottom, {}, topOf);
+            bool isLast = true;
+            for (auto word = std::make_reverse_iterator(below); word != words.rend() && topOf(*word) > top; ++word) {
+                isLast = (*word)->rect.bottom() >= bottom || (isLast && movesHeadings && (*word)->isHeading);
+                if (isLast) // it goes to the next page, and so does all that begins below
+                    bottom = topOf(*word);
+            }
+            return bottom;
+        };
+        const int bottom = breakWith(true), withHeadings = breakWith(false);
+        // Half a page of them are no headings of what follows, but a list, as of keywords without a chart.
+        breaks.push_back(withHeadings - bottom > height / 2 ? withHeadings : bottom);
     }
     breaks.push_back(std::min(breaks.back() + room, m_size.height()));
     return breaks;

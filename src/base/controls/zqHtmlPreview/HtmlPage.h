@@ -45,7 +45,7 @@ public:
         QString text{};
         QFont font{};
         int link = -1;
-        bool isHeading = false; // also of a table's columns
+        bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
     };
     const std::vector<Word> &words() const { return m_words; }
     const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them

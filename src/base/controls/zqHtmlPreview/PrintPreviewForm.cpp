@@ -10,6 +10,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include <QDeadlineTimer>
 #include <QFileInfo>
+#include <QKeyEvent>
 #include <QLocale>
 #include <QMenu>
 #include <QPageSetupDialog>
@@ -159,6 +160,12 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     setLayout(all);
     resize(1136, 760);
     screen->setCurrentIndex(1);
+}
+
+void TfmPrintPreview::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // after a page's number it isn't "Print..."
+        QDialog::keyPressEvent(event);
 }
 
 bool TfmPrintPreview::render(QPrinter &printer)

@@ -20,6 +20,7 @@ public:
     void SetCurrentPage(int page); // nothing happens when there is no such page
 
 private:
+    void keyPressEvent(QKeyEvent *event) override;
     bool render(QPrinter &printer); // with a window to cancel it when it takes long; false: it was
     double scale() const;
     void setUpPage();

@@ -7,6 +7,7 @@
 #include "zqStSkinCtrls/uStSkinAction.h"
 #include "zqStSkinCtrls/uStTabs.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QDialog>
 #include <QLineEdit>
 #include <QListWidget>
@@ -159,6 +160,20 @@ TEST_F(Blocks, AnEmptyListSaysHowToFillIt)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !text->isVisible(); }));
     list->clear();
     EXPECT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));
+}
+
+TEST_F(Blocks, AListCopiesAllSelectedRows)
+{
+    auto list = new QListWidget;
+    list->addItems({"first", "second", "third"});
+    list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    copiesSelected(list);
+    show({list});
+    list->setFocus();
+    list->item(2)->setSelected(true);
+    list->item(0)->setSelected(true);
+    press(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "first\nthird");
 }
 
 TEST_F(Blocks, TabsAreChangedByKey)

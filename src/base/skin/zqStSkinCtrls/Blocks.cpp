@@ -5,6 +5,8 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QButtonGroup>
+#include <QClipboard>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QPointer>
 #include <QScrollBar>
@@ -74,6 +76,29 @@ private:
 
     QPointer<QWidget> m_field;
     QVariant m_skin;
+};
+
+class Copying : public QObject
+{
+public:
+    explicit Copying(QAbstractItemView *list) : QObject(list), m_list(list) { list->installEventFilter(this); }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() != QEvent::KeyPress || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Copy))
+            return false;
+        QModelIndexList rows = m_list->selectionModel()->selectedRows(std::max(m_list->currentIndex().column(), 0));
+        std::sort(rows.begin(), rows.end());
+        QStringList texts;
+        for (const QModelIndex &row : std::as_const(rows))
+            texts += row.data().toString();
+        if (!texts.isEmpty())
+            QGuiApplication::clipboard()->setText(texts.join(u'\n'));
+        return true;
+    }
+
+    QAbstractItemView *const m_list;
 };
 
 class EmptyText : public QObject
@@ -215,6 +240,11 @@ QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action)
     });
     new EmptyText(list, label);
     return label;
+}
+
+void copiesSelected(QAbstractItemView *list)
+{
+    new Copying(list);
 }
 
 ViewSwitch::ViewSwitch(const QList<QAbstractButton *> &buttons, QBoxLayout *layout) : m_buttons(new QButtonGroup(this))

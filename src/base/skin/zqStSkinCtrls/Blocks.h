@@ -43,6 +43,7 @@ void tellWrong(QWidget *field, const QString &why);
 
 // One sentence in the middle of a list while that is empty. `action` answers its link.
 QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action = {});
+void copiesSelected(QAbstractItemView *list); // by Ctrl+C; Qt copies the focused row, whatever is selected
 
 // Buttons of which one is chosen, for one view each.
 class ViewSwitch : public QWidget

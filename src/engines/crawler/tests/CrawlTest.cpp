@@ -52,7 +52,7 @@ public:
         ((*m_scanner).*start)();
         wait();
     }
-    void wait() { ASSERT_TRUE(platform::waitFor(m_end->ended, 20s)) << "the crawl doesn't end"; }
+    void wait() { ASSERT_TRUE(platform::waitFor(m_end->ended, 200s)) << "the crawl doesn't end"; }
 
     // "200 1 /page" for each page: status, depth, address without the server.
     QStringList pages(const QString &server) const

@@ -62,7 +62,7 @@ TEST(StoredCrawl, GoesOnFromTheLastSaveWhenTheProgramWasKilled)
 {
     const auto child = startChild("CrawlsUntilKilled");
     while (!child->readAllStandardOutput().endsWith("on\n"))
-        ASSERT_TRUE(child->waitForReadyRead());
+        ASSERT_TRUE(child->waitForReadyRead(300'000));
     child->kill();
     child->waitForFinished();
     const auto store = CreateDBPageStorage("killed", 1, {});

@@ -30,6 +30,7 @@ struct Lane
     QList<int> tasks{}; // the first one is being worked on
     bool isBegun = false;
     int pages = 0, failures = 0; // pages that came in this run, and connections that failed before
+    int answered = 0;            // tasks that have all their pages
     bool isDoubtful = false; // its last page seemed to answer another question
     std::shared_ptr<PageRequest> request{};
     bool isSent = false;
@@ -315,6 +316,7 @@ void Run::receive(Lane &lane, PageRequest &request)
         lane.tasks.remove(0, failed.size());
         lane.isBegun = false;
     } else if (isOver) {
+        ++lane.answered;
         lane.tasks.removeFirst();
         lane.isBegun = false;
         setState({task}, tsDone);
@@ -384,9 +386,10 @@ std::chrono::seconds Run::timeLeft() const
     const auto worked = (m_isSuspended ? m_suspended : Clock::now()) - m_begun;
     Clock::duration longest{};
     for (const auto &[server, lane] : m_lanes) {
+        const int usual = lane.answered ? (lane.pages + lane.answered - 1) / lane.answered : INT_MAX; // most end long before the depth
         int pages = 0;
         for (const int task : lane.tasks)
-            pages += std::max(0, m_scan.tasks[task].depth - progress().Details[task].Steps);
+            pages += std::max(0, std::min(usual, m_scan.tasks[task].depth) - progress().Details[task].Steps);
         if (lane.pages >= 2)
             longest = std::max(longest, worked / lane.pages * pages);
     }

@@ -99,7 +99,7 @@ TPhraseEditForm::TPhraseEditForm(const TPhraseEditConfig &config, const TPhrases
 
 QLayout *TPhraseEditForm::linesPage()
 {
-    m_lines = named("MultiEdit", new TMultiImgEdit(m_config.Normalize ? zqUtils::Texts::Addresses : zqUtils::Texts::Phrases));
+    m_lines = named("MultiEdit", new TMultiImgEdit(m_config.AreAddresses ? zqUtils::Texts::Addresses : zqUtils::Texts::Phrases));
     m_lines->setMinimumHeight(220);
     m_lines->LoadLines(m_phrases);
     if (m_editing) {

@@ -13,6 +13,7 @@ struct TPhraseEditConfig
     bool ShowDescription = true;
     bool Mirror = false; // the one phrase is a site with mirrors
     int HelpContext = 0;
+    bool AreAddresses = false;
     // For addresses: the form in which they are kept, empty for what is none. The dialog then asks to correct it.
     std::function<QString(const QString &text)> Normalize{};
 };

@@ -75,7 +75,7 @@ TPhraseFrame::TPhraseFrame(TPhraseFrameConfig config)
 void TPhraseFrame::buildTree()
 {
     std::vector<zqStSkinTree::TColumn> columns{{.caption = m_config.ColumName, .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
-        cell.text = m_config.AreAddresses ? zqUTF::ReadableUrl(phrase(row).Text) : phrase(row).Text;
+        cell.text = m_config.Dialog.AreAddresses ? zqUTF::ReadableUrl(phrase(row).Text) : phrase(row).Text;
         if (const QIcon mark = JXSECmn::ImageToConfig(phrase(row).Mark); !mark.isNull())
             cell.pictures = {mark};
     }}};
@@ -209,7 +209,7 @@ void TPhraseFrame::AddPhrases(TPhrases phrases)
     if (m_config.OnPhrase)
         m_config.OnPhrase(phrases);
     if (!phrases.isEmpty())
-        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.AreAddresses));
+        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.Dialog.AreAddresses));
 }
 
 bool TPhraseFrame::HasTyped() const

@@ -25,7 +25,6 @@ struct TPhraseFrameConfig
     QString EditHeader{};
     std::function<TPhrases()> AdvancedImport{}; // from other tools
     std::function<void(TPhrases &)> OnPhrase{}; // may change and drop what is about to be added
-    bool AreAddresses = false;
 };
 
 class TPhraseFrame : public QWidget

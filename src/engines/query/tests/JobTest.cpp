@@ -425,6 +425,20 @@ TEST(Job, StopsAtTheDepth)
     }
 }
 
+TEST(Job, ExpectsAsManyPagesAsTheOthersHad)
+{
+    const Engines engines;
+    Tool tool;
+    std::chrono::seconds longest{};
+    tool.job.OnReceivePage = [](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &stop) { stop = true; };
+    tool.job.OnTimeProgress = [&](qintptr, const TSEWorkProgressRecord &progress) { longest = std::max(longest, progress.TimeLeft); };
+    TSEWorkStartData start = phrases(20, {Plain});
+    start.Pages = 1'000'000;
+    tool.run(start);
+    EXPECT_GT(longest, 0s);
+    EXPECT_LT(longest, 1min);
+}
+
 TEST(Job, LetsTheToolChangeOrSkipRequests)
 {
     const Engines engines;

@@ -25,6 +25,7 @@
 #include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/window/TaskBar.h"
+#include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/LoginDialog.h"
@@ -43,12 +44,14 @@
 #include <QTextEdit>
 #include <QProcess>
 #include <QScopeGuard>
+#include <QSignalSpy>
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTextBrowser>
 #include <QTimer>
 #include <QToolButton>
+#include <QWindow>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -468,6 +471,20 @@ TEST_F(Host, ComesOutOfTheTrayForAMessagesLink)
     ASSERT_TRUE(m_form->isHidden());
     core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, "scheduler://task-run-error/7");
     EXPECT_TRUE(m_form->isVisible());
+    m_form->hide();
+}
+
+TEST_F(Host, AQuestionFollowsItOutOfTheTray)
+{
+    QMessageBox question(QMessageBox::Question, "Radovoz", "Save changes?", QMessageBox::Yes | QMessageBox::No, m_form.get());
+    inDialog("Radovoz", [&](QDialog &) {
+        const QSignalSpy shown(question.windowHandle(), &QWindow::visibleChanged);
+        ShowFromTray();
+        EXPECT_TRUE(question.isVisible());
+        EXPECT_EQ(shown.size(), 2) << "the main window, which is new, lies on it";
+        question.button(QMessageBox::Yes)->click();
+    });
+    EXPECT_EQ(question.exec(), QMessageBox::Yes);
     m_form->hide();
 }
 

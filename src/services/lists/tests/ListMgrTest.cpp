@@ -343,6 +343,9 @@ TEST(PageLists, FollowTheSiteToItsNewAddress)
     QApplication::clipboard()->setText(u"1. https://www.a.test/1, https://a.test/2\nhttps://www.a.test/2\nhttp://a.test/3\nhttps://a.test/3\nhttps://a.test/?p=2"_s);
     inDialog([](QWidget &manual) { press(manual, QDialogButtonBox::Ok); });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
+    QApplication::clipboard()->setText(u"http://a.test/1"_s); // from an old list
+    inDialog([](QWidget &manual) { press(manual, QDialogButtonBox::Ok); });
+    window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
     EXPECT_EQ(pages(frame->GetListResult()),
               (QMap<QString, bool>{{u"https://www.a.test/1"_s, false}, {u"https://a.test/2"_s, true}, {u"https://www.a.test/2"_s, true},
                                    {u"http://a.test/3"_s, true}, {u"https://a.test/3"_s, true}, {u"http://a.test/?p=1"_s, true}, {u"https://a.test/?p=2"_s, true}}));
@@ -514,6 +517,11 @@ TEST(SiteScans, TellWhyNoPageWasFound)
         EXPECT_EQ(counts.found, 0);
         EXPECT_TRUE(counts.failure.contains(u"http://elsewhere.localhost:1/")) << counts.failure.toStdString();
     }
+    server.set("/", {.status = 302, .lines = {"Location: /password"}}); // a shop that isn't open yet
+    server.set("/password", page("<a href=/>Home</a><a href=/password>Enter</a>"));
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 0);
+    EXPECT_TRUE(counts.failure.contains(u"/password")) << counts.failure.toStdString();
 }
 
 TEST(SiteScans, CountPagesThatMayBeThere)

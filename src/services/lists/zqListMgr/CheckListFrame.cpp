@@ -442,16 +442,21 @@ void TCheckLstFrame::addLines(const QStringList &typed, bool byHand)
             others += entry;
     }
     Nodes unchecked;
-    lines.removeIf([&](const QString &line) {
-        const auto known = m_rows.find(line);
+    const auto isListed = [&](const QString &entry) {
+        const auto known = m_rows.find(entry);
         if (byHand && known != m_rows.end() && known->second->check() != Qt::Checked)
             unchecked.push_back(known->second);
         return known != m_rows.end();
-    });
-    const int added = int(lines.size());
+    };
+    lines.removeIf(isListed);
     QHash<QString, QString> moved;
     if (m_entries.kind == TEntries::SitePages)
         moved = zqScanUtils::FindMovedPages(lines.values(), others);
+    lines.removeIf([&](const QString &line) { // the old address of a page that has moved to https
+        const QString present = moved.value(line);
+        return present.startsWith(u"https:") && line.startsWith(u"http:") && isListed(present);
+    });
+    const int added = int(lines.size());
     Nodes old;
     {
         const TTree::TUpdate update(*m_tree);

@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
+#include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/UrlParse.h"
 
 using namespace Qt::StringLiterals;
@@ -78,7 +79,7 @@ public:
             m_counts.unread += isUnread;
             return;
         }
-        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || isGate(scanner, *page))
             return;
         const std::lock_guard lock(m_guard);
         if (!isAllowed(*page, result.head)) {
@@ -144,6 +145,23 @@ private:
         const auto store = scanner.GetStorage();
         return std::ranges::any_of(store->GetRecord(page)->GetInLinkIDs(),
                                    [&](int id) { return store->Link(id).value_or(Crawlopsintf::TLink()).Source != Canonical; });
+    }
+
+    // It only asks for a log-in, or for the password of a shop that isn't open yet, before the page that the visitor wants.
+    static bool isGate(IScanner &scanner, const Crawlopsintf::TPage &page)
+    {
+        const auto store = scanner.GetStorage();
+        bool isAsked = false;
+        for (const int id : store->GetRecord(page.ID)->GetInLinkIDs()) {
+            const auto link = store->Link(id).value_or(Crawlopsintf::TLink());
+            if (link.Parent == page.ID)
+                continue;
+            const auto from = link.Source.isEmpty() ? store->Page(link.Parent) : std::nullopt; // by a redirect
+            if (!from || zqScanUtils::WhatIsAskedFirst({.Url = from->URL, .FinalUrl = page.URL}).isEmpty())
+                return false;
+            isAsked = true;
+        }
+        return isAsked;
     }
 
     static bool isHtml(const Crawlopsintf::TPage &page)

@@ -205,6 +205,7 @@ LayoutItem TfrmSendEMail::message()
 QWidget *TfrmSendEMail::attachments()
 {
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    copiesSelected(m_list);
     m_list->setMinimumHeight(60);
     m_gauge->setRange(0, 0);
     m_gauge->hide();

@@ -100,7 +100,7 @@ void TSpeedPage::Refresh()
     if (m_running || checked().isEmpty())
         return;
     for (Place &place : m_places)
-        place.record.Error.clear();
+        place.record.Begin();
     m_stop = {};
     m_running = true;
     m_measured = QDateTime::currentDateTime();
@@ -162,8 +162,8 @@ void TSpeedPage::redraw()
     for (const Place &place : std::as_const(m_places)) {
         const TSpeedRecord &record = place.record;
         place.gauge->Show(record, scale);
-        styled(record.IsMeasured() ? "bold" : "hint_text", place.value)
-            ->setText(record.IsMeasured() ? tr("%1 bytes/sec").arg(locale().toString(record.Current)) : tr("No speed measured"));
+        styled(record.Current ? "bold" : "hint_text", place.value)
+            ->setText(record.Current ? tr("%1 bytes/sec").arg(locale().toString(record.Current)) : tr("No speed measured"));
         place.error->setText(record.Error);
     }
     m_start->setEnabled(!checked().isEmpty());
@@ -198,10 +198,8 @@ Ref<jxReport::IjxReport> TSpeedPage::GetReport()
                                          {"Max speed, bytes/sec", &TSpeedRecord::Peak}}) {
         const auto row = data->Table("main")->AddRow();
         row->SetValue("_", caption);
-        for (const Place &place : std::as_const(m_places)) {
-            const bool isKnown = place.record.IsMeasured() && (speed != &TSpeedRecord::Current || place.record.Error.isEmpty());
-            row->SetValue(place.id, isKnown ? QString::number(place.record.*speed) : QString());
-        }
+        for (const Place &place : std::as_const(m_places))
+            row->SetValue(place.id, place.record.*speed ? QString::number(place.record.*speed) : QString());
     }
     const auto image = data->Table("report_images")->AddRow();
     image->SetValue("name", "chart_");
@@ -221,7 +219,7 @@ QByteArray TSpeedPage::chartPicture() const
     int top = 0;
     for (const Place *place : checked()) {
         painter.drawText(QRect(0, top, left, 44), Qt::AlignVCenter, place->caption + u':');
-        place->gauge->PaintTo(painter, {left, top, width - left, height}, place->record.Error.isEmpty());
+        place->gauge->PaintTo(painter, {left, top, width - left, height});
         top += height;
     }
     painter.end();

@@ -5,12 +5,17 @@
 
 namespace monitoring {
 
+void TSpeedRecord::Begin()
+{
+    Current = 0;
+    Error.clear();
+}
+
 void TSpeedRecord::Add(int speed)
 {
     Minimum = Minimum ? std::min(Minimum, speed) : speed;
     Peak = std::max(Peak, speed);
     Current = speed;
-    Error.clear();
 }
 
 int ScaleFor(int peak)
@@ -38,8 +43,9 @@ void TTwoGauge::Show(const TSpeedRecord &record, int maximum)
     m_maximum = maximum;
     QStringList lines{m_hint};
     if (record.IsMeasured())
-        lines << tr("Max speed %1 bytes/sec").arg(record.Peak) << tr("Min speed %1 bytes/sec").arg(record.Minimum)
-              << tr("Current speed %1 bytes/sec").arg(record.Current);
+        lines << tr("Max speed %1 bytes/sec").arg(record.Peak) << tr("Min speed %1 bytes/sec").arg(record.Minimum);
+    if (record.Current)
+        lines << tr("Current speed %1 bytes/sec").arg(record.Current);
     setToolTip(lines.join(u'\n'));
     setAccessibleDescription(lines.mid(1).join(u", "));
     update();
@@ -52,7 +58,7 @@ void TTwoGauge::paintEvent(QPaintEvent *)
     PaintTo(painter, rect());
 }
 
-void TTwoGauge::PaintTo(QPainter &painter, const QRect &place, bool withCurrent) const
+void TTwoGauge::PaintTo(QPainter &painter, const QRect &place) const
 {
     const auto color = [](const char *name) { return zqStSkins::SkinManager().getColor(name); };
     QFont small = font();
@@ -75,8 +81,7 @@ void TTwoGauge::PaintTo(QPainter &painter, const QRect &place, bool withCurrent)
     }
     painter.fillRect(track, color("hair"));
     if (m_record.IsMeasured()) {
-        if (withCurrent)
-            painter.fillRect(QRectF(track.topLeft(), QPointF(xOf(m_record.Current), track.bottom())), color("accent"));
+        painter.fillRect(QRectF(track.topLeft(), QPointF(xOf(m_record.Current), track.bottom())), color("accent"));
         painter.setPen(Qt::NoPen);
         const auto pointer = [&](int value, double tip, int height, const char *name) {
             painter.setBrush(color(name));

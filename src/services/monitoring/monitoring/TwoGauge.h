@@ -6,11 +6,13 @@ namespace monitoring {
 // What has been measured from one place, in bytes a second.
 struct TSpeedRecord
 {
+    void Begin(); // another test
     void Add(int speed);
     bool IsMeasured() const { return Peak > 0; }
 
-    int Minimum = 0, Peak = 0, Current = 0;
-    QString Error{}; // of the last test
+    int Minimum = 0, Peak = 0;
+    int Current = 0; // of the last test; 0: it gave none
+    QString Error{}; // of that test
 };
 
 int ScaleFor(int peak); // the next of 1000, 2000, 5000, 10000 …
@@ -21,7 +23,7 @@ class TTwoGauge : public QWidget
 public:
     explicit TTwoGauge(const QString &hint);
     void Show(const TSpeedRecord &record, int maximum);
-    void PaintTo(QPainter &painter, const QRect &place, bool withCurrent = true) const;
+    void PaintTo(QPainter &painter, const QRect &place) const;
     QSize sizeHint() const override { return {500, 64}; }
 
 protected:

@@ -157,7 +157,7 @@ TEST_F(MonitoringAlone, MeasuresFromThisComputerAndExportsIt)
     answer = {.status = 404};
     click("acSpeedTest");
     EXPECT_THAT(the<QLabel>("lbErrorLocal").text().toStdString(), HasSubstr("Error 404."));
-    EXPECT_EQ(the<QLabel>("lbSpeedLocal").text(), speed);
+    EXPECT_EQ(the<QLabel>("lbSpeedLocal").text(), "No speed measured");
     EXPECT_THAT(exported(page("pgSpeedTest").GetReport(), "failed"), testing::AllOf(HasSubstr("No result"), HasSubstr(speed.section(u' ', 0, 0).toStdString())));
     shoot(*window, "alone");
 

@@ -1,8 +1,6 @@
 #include "Inspectcfg/Editors.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMessageBox>
@@ -14,6 +12,7 @@ using namespace zqStSkinCtrls;
 TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &names) : m_masks(masks), m_list(named(names[0], new QListWidget))
 {
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    copiesSelected(m_list);
     m_list->setEditTriggers(QAbstractItemView::DoubleClicked | QAbstractItemView::SelectedClicked | QAbstractItemView::EditKeyPressed);
     m_list->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored); // as high as its buttons will do
@@ -133,13 +132,6 @@ bool TMaskList::check(const std::function<QString(const QString &)> &problem)
 bool TMaskList::eventFilter(QObject *watched, QEvent *event)
 {
     if (event->type() == QEvent::KeyPress && watched == m_list) {
-        if (static_cast<QKeyEvent *>(event)->matches(QKeySequence::Copy)) {
-            QStringList masks; // Qt copies the focused one, whatever is selected
-            for (const QModelIndex &index : m_list->selectionModel()->selectedIndexes())
-                masks += index.data().toString();
-            QGuiApplication::clipboard()->setText(masks.join(u'\n'));
-            return true;
-        }
         const int key = static_cast<QKeyEvent *>(event)->key();
         if (key == Qt::Key_Insert)
             add();

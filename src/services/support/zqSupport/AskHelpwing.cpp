@@ -116,6 +116,7 @@ TfmSendMessageToSupport::TfmSendMessageToSupport(const TReportInfoRec &report)
     m_text->setAccessibleName(tr("Message"));
     m_text->moveCursor(QTextCursor::End);
     m_files->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    copiesSelected(m_files);
     m_files->setAccessibleName(tr("Attached files"));
     m_files->addAction({}, Qt::Key_Delete, this, [this] { removeSelected(); })->setShortcutContext(Qt::WidgetShortcut);
     m_files->addAction({}, Qt::Key_Insert, this, [this] { addFiles(); })->setShortcutContext(Qt::WidgetShortcut);

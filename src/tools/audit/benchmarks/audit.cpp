@@ -91,7 +91,7 @@ public:
     }
     void open()
     {
-        site = std::make_unique<TSite>(*this, TPropertyContainer{1, QStringLiteral("Benchmark"), m_url});
+        site = std::make_unique<TSite>(*this, TPropertyContainer{1, m_url});
         site->Open();
     }
     void scanUntil(int checked)

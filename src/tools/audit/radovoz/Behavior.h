@@ -10,9 +10,9 @@ namespace radovoz {
 struct TPropertyContainer
 {
     int ID = 0;
-    QString DESC{}, URL{};
+    QString URL{};
 
-    static TPropertyContainer Of(const core::ISiteGeneric &project) { return {project.GetId(), project.GetDescription(), project.GetUrl()}; }
+    static TPropertyContainer Of(const core::ISiteGeneric &project) { return {project.GetId(), project.GetUrl()}; }
 };
 
 enum class TScanMode { New = 1, Selected = 4, Continue = 5, Bad = 7 };

@@ -50,7 +50,7 @@ QString initialUrlOf(const QString &url)
 } // namespace
 
 TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
-    : SiteID(project.ID), Description(project.DESC), InitialURL(initialUrlOf(project.URL)), m_behavior(behavior),
+    : SiteID(project.ID), InitialURL(initialUrlOf(project.URL)), m_behavior(behavior),
       m_jobs(core::manager<core::IJobManager>(QStringLiteral("jobqueue"))), m_config(SiteID, InitialURL),
       m_scanner(scanner::CreateScanner(m_config.GetScanParams())), m_cookies(std::make_shared<platform::CookieJar>()),
       m_auditSettings(Inspectcfg::SettingsChannel, [this](const auto &, int, const QVariant &) { settingsChanged(); }),

@@ -53,7 +53,7 @@ public:
     ~TSite(); // stops its work and waits for it; what is not saved is lost
 
     const int SiteID;
-    const QString Description, InitialURL;
+    const QString InitialURL;
     TConfig &Config() { return m_config; }
     const TConfig &Config() const { return m_config; }
     IScanner &Scanner() const { return *m_scanner; }

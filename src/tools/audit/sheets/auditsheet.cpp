@@ -25,8 +25,8 @@ int main(int argc, char **argv)
     (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
 
     radovoz::TFormBehavior behavior(1);
-    radovoz::TSite site(behavior, {1, "My Superstore", "https://www.example.test/"});
-    radovoz::TInspectcfgFrm dialog(site);
+    radovoz::TSite site(behavior, {1, "https://www.example.test/"});
+    radovoz::TInspectcfgFrm dialog(site, "My Superstore");
     for (const QString source : {"OFrbFTP", "OFrbLocal"}) {
         dialog.findChild<QRadioButton *>(source)->click();
         drawPages(dialog, folder + u'/' + source);

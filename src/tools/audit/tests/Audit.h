@@ -15,7 +15,7 @@ public:
     }
 
     // A new project has all checks on, and tries each address once.
-    explicit Audit(const QString &url, int project = 0) : m_project{project ? project : newProject(), QStringLiteral("Sample"), url}
+    explicit Audit(const QString &url, int project = 0) : m_project{project ? project : newProject(), url}
     {
         open();
         if (!project) {

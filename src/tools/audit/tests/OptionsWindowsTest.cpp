@@ -59,7 +59,7 @@ struct SettingsPage
 TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
 {
     Audit audit("http://a.test/");
-    TInspectcfgFrm dialog(*audit);
+    TInspectcfgFrm dialog(*audit, "Sample");
     show(dialog);
     EXPECT_EQ(dialog.windowTitle(), "Radovoz :: Options :: Sample (http://a.test/)");
     click(dialog, "ScanCheckAnch");
@@ -104,7 +104,7 @@ TEST(OptionsDialog, SharesTheServerWithTheUploaderButNotTheFolder)
     audit.change([](TAuditOptions &options) { options.FTPStartDir = "/www"; });
     const zqVaxoUtils::TFtpOptions uploaders{.Host_Name = "new.a.test", .Pass = "fresh", .FTPStartDir = "/www/img/"}; // where it was last
     core::WriteGroups(audit->SiteID, {{zqVaxoUtils::FtpGroup, zqVaxoUtils::StoredValuesOf(uploaders)}});
-    TInspectcfgFrm dialog(*audit);
+    TInspectcfgFrm dialog(*audit, "Sample");
     show(dialog);
     click(dialog, "btSave");
     audit.open();
@@ -116,7 +116,7 @@ TEST(OptionsDialog, SharesTheServerWithTheUploaderButNotTheFolder)
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
 {
     Audit audit("http://a.test/");
-    TInspectcfgFrm dialog(*audit);
+    TInspectcfgFrm dialog(*audit, "Sample");
     show(dialog);
     const auto applied = [&] {
         click(dialog, "btApply");

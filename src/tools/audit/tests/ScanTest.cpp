@@ -247,9 +247,11 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
     sample.server.set("/en/", {.status = 502});
+    sample.server.set("/password", SampleSite::html({"Opening soon"}));
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, "/"), "too many redirects"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
+        {SampleSite::redirect(302, "/password"), "/password"}, // a shop that is closed for a while
         {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
         {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"},
         {SampleSite::html({.body = "The requested URL was rejected. Your support ID is: 1", .title = "Request Rejected", .padding = 0}), "firewall"}};
@@ -666,7 +668,7 @@ TEST(Scan, ScheduledOneReportsToTheScheduler)
 
         WebServer emptyServer;
         std::optional<TScanOutcome> outcome;
-        TSite site{*this, {Audit::newProject(), "Scheduled", emptyServer.url()}};
+        TSite site{*this, {Audit::newProject(), emptyServer.url()}};
     } task;
     task.site.Open();
     ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && log.size() > 1; }, 60'000));
@@ -1041,7 +1043,7 @@ TEST(Scan, RefusesWhatCannotBeScanned)
 {
     TFormBehavior behavior(1);
     for (const QString url : {"", "ftp://a.test/", "http://", "http://a.test:port/"})
-        EXPECT_TRUE(errorOf([&] { TSite(behavior, {1, "Bad", url}); }).startsWith("Incorrect initial URL")) << qPrintable(url);
+        EXPECT_TRUE(errorOf([&] { TSite(behavior, {1, url}); }).startsWith("Incorrect initial URL")) << qPrintable(url);
     EXPECT_FALSE(QFile::exists(ReportRootOf(1)));
 
     Audit audit("http://a.test/");

@@ -180,7 +180,7 @@ TRefresh::TEvents TReportQueue::eventsOf(int block)
         const QString name = project->GetDescription().isEmpty() ? platform::readableUrl(project->GetUrl()) : project->GetDescription();
         const QString text = tr("Cannot retrieve data for %1 as the %2 tool / scheduled task is running. Please close the %2 tool / cancel "
                                 "the task to refresh report data.").arg(name, m_refreshes[block]->GetBlock()->Tool->Info().shortCaption);
-        zqVaxoUtils::MessageToMeX("Dashboard", project->GetId(), text, core::LogInformation);
+        zqVaxoUtils::MessageToMeX("Dashboard", project->GetId(), text, core::LogInformation | core::HidesByItself); // the block tells it until its data comes
         setState(block, TBlockReport::WaitsForTool);
     };
     const auto ended = [this, block](const TRefreshEnd &end) {

@@ -497,6 +497,8 @@ TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)
     shop::profile("Two", {12, 13}, {"dash_a10"});
     show();
     const auto window = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(12), core::PluginManager()->ByName("Meter"), core::IPluginForm::iid);
+    int lasting = 0; // it would still say that no data comes when it has come
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { lasting += !(fromVariant<core::ILogItem>(item)->Record().kind & core::HidesByItself); });
     for (const bool closes : {false, true}) {
         rescanRow(0);
         const auto tasks = running(1);
@@ -510,7 +512,7 @@ TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)
         }
         events();
     }
-    EXPECT_FALSE(m_window);
+    EXPECT_FALSE(m_window || lasting);
 }
 
 TEST_F(Dashboard, OpenPageShowsWhatAScheduledTaskOfTheToolHasBrought)

@@ -1,4 +1,5 @@
 #include "Termhunter/Cells.h"
+#include "JXSECmn/Comparison.h"
 #include "JXSECmn/Engines.h"
 #include "JXSEDlg/PositionCells.h"
 #include "platform/objects/Text.h"
@@ -170,8 +171,8 @@ void TCells::fillRanking(int keyword, TCell &cell) const
     FillNumber(now.Position, cell);
     if (m_view->MarkedKinds >> now.Kind & 1)
         FillKind(now.Kind, cell);
-    cell.toolTip = now.Position || before.Position ? LastScanText(last.Time.date(), now.Position, now.Page)
-                                                   : tr("Not found. Result pages searched: %1").arg(last.Kinds.count(u'.'));
+    cell.toolTip = now.Position ? LastScanText(last.Time.date(), now.Position, now.Page)
+        : tr("Last scan: %1, not found. Result pages searched: %2").arg(JXSECmn::FormatDateShort(last.Time.date())).arg(last.Kinds.count(u'.'));
     if (previous.Time.isValid() && (now.Position || before.Position)) {
         if (position.IsComparable(m_view->CountedKinds))
             cell.change = PositionChange(now.Position, before.Position);

@@ -242,6 +242,7 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
     EXPECT_EQ(std::pair(change(0).kind, change(0).by), std::pair(zqStSkinTree::TChange::Up, 2LL));
     EXPECT_EQ(change(1).kind, zqStSkinTree::TChange::None); // there is nothing to compare with
     EXPECT_EQ(change(2).kind, zqStSkinTree::TChange::Removed);
+    EXPECT_THAT(tool.cell("AnalyzeVaxoSTree", 2, 1).toolTip.toStdString(), HasSubstr(", not found. Result pages searched: 1")); // it may stand further down
     EXPECT_FALSE(tool.control("btnShowAnalyzeError").isVisible());
 
     tool.click("cbShowSelectedOnly");

@@ -65,7 +65,7 @@ public:
     explicit Loader(const TJobThread &job, bool askLogin = false);
     void loadPage(TPageSource &page, TBaseThread &worker, const QString &sentBy = {}) const;
     std::optional<QString> robotsTxt(const QString &pageAddress, TBaseThread &worker) const;
-    std::optional<QString> styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker) const;
+    std::optional<QString> styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker, bool &isGone) const;
 
 private:
     TLoadResult load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers = {},
@@ -151,16 +151,21 @@ void Loader::loadPage(TPageSource &page, TBaseThread &worker, const QString &sen
     }
 }
 
+// A server that is only busy may have the file.
+bool hasNone(const TLoadResult &result)
+{
+    return result.state == rsAnswered && result.code >= 400 && result.code < 500 && result.code != 429;
+}
+
 std::optional<QString> Loader::robotsTxt(const QString &pageAddress, TBaseThread &worker) const
 {
     const TLoadResult result = load(platform::resolveUrl(pageAddress, u"/robots.txt").value_or(QString()), worker);
     if (result.ok())
         return QString::fromUtf8(result.body);
-    const bool hasNone = result.state == rsAnswered && result.code >= 400 && result.code < 500 && result.code != 429;
-    return hasNone ? std::optional(QString()) : std::nullopt;
+    return hasNone(result) ? std::optional(QString()) : std::nullopt;
 }
 
-std::optional<QString> Loader::styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker) const
+std::optional<QString> Loader::styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker, bool &isGone) const
 {
     if (const QUrl url(address); ofPage.Local && url.isLocalFile()) {
         try {
@@ -170,6 +175,7 @@ std::optional<QString> Loader::styleSheet(const QString &address, const TPageSou
         }
     }
     const TLoadResult result = load(address, worker, {}, ofPage.Local ? QString() : ofPage.LoadedURL);
+    isGone = hasNone(result);
     return result.ok() ? std::optional(QString::fromUtf8(result.body)) : std::nullopt;
 }
 
@@ -181,6 +187,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
         TPageSource *page;
         QString address;
         std::optional<QString> text{};
+        bool isGone = false;
     };
     std::map<TPageSource *, QSet<QString>> asked;
     bool isTold = false; // one warning will do
@@ -196,7 +203,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
                 }
         job.RunSubJobs(int(sheets.size()), [&](int i, TBaseThread &worker) {
             Sheet &sheet = sheets[size_t(i)];
-            sheet.text = loader.styleSheet(sheet.address, *sheet.page, worker);
+            sheet.text = loader.styleSheet(sheet.address, *sheet.page, worker, sheet.isGone);
         });
         pages.clear();
         for (const Sheet &sheet : sheets) {
@@ -204,6 +211,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
                 job.Log(tr("HTTP Get request failed! Check your internet connection and ensure that the page \"%1\" is available via your "
                            "browser.").arg(sheet.address), core::LogWarning);
             }
+            sheet.page->KeepRobotsCSS &= sheet.text || sheet.isGone;
             if (!sheet.text)
                 continue;
             sheet.page->ExternalCSS[sheet.address] = *sheet.text;

@@ -206,7 +206,7 @@ void TPageCache::Read(TPageSource &page, TCachePart part) const
 void TPageCache::Write(const TPageSource &page, TCachePart part) const
 {
     const bool isCounted = !page.ExtLinksCount.isEmpty() && page.ExtLinksCount[0].isDigit();
-    const bool isNew[] = {!page.SourceFromCache, !page.RobotsCSSFromCache && page.RobotsTxt, page.KeepTheme,
+    const bool isNew[] = {!page.SourceFromCache, !page.RobotsCSSFromCache && page.RobotsTxt && page.KeepRobotsCSS, page.KeepTheme,
                           !page.ExtLinksFromCache && isCounted, page.KeepBackLinks};
     TAnCacheItem *found = isNew[part] ? entry(page, part) : nullptr;
     if (!found)

@@ -39,6 +39,7 @@ struct TPageSource
     bool RobotsCSSFromCache = false;
     std::optional<QString> RobotsTxt{}; // empty: the site has none. None: it couldn't be read
     QMap<QString, QString> ExternalCSS{}; // by address, the imported ones too; those that couldn't be read are missing
+    bool KeepRobotsCSS = true; // for the next days
 
     // The pages of its own site that it links to, and pages that name it.
     bool ThemeInCache = false, BLThemeFromCache = false, ExtLinksFromCache = false;

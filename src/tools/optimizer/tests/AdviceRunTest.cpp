@@ -187,6 +187,24 @@ TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
     EXPECT_THAT(text(), HasSubstr("Figures"));
 }
 
+TEST_F(AdviceRun, AsksAgainForACompetitorsStyleSheet)
+{
+    others.set("/", {.body = "<title>Tea</title><link rel=stylesheet href=/busy.css><link rel=stylesheet href=/gone.css>"});
+    const auto compare = [&] {
+        auto run = job();
+        run->CompetitorUrl = others.url("/");
+        finish(std::move(run));
+    };
+    others.set("/busy.css", {.status = 500});
+    compare();
+    others.set("/busy.css", {.body = "p { color: #222 }"});
+    others.forgetRequests();
+    compare();
+    compare();
+    for (const char *sheet : {"/busy.css", "/gone.css"})
+        EXPECT_EQ(std::ranges::count(others.requests(), sheet, &WebRequest::path), 1) << sheet;
+}
+
 TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
 {
     mine.set("/", {.body = "<div id=app></div><script src=app.js></script>"});

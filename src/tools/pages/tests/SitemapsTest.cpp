@@ -416,18 +416,22 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
     EXPECT_EQ(told.count("/new"), 1);
 }
 
-TEST_F(SitemapTab, CallsNoPageGoneInAHotelThatWantsALogIn)
+TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
 {
-    const QString logIn = QString(m_server.url("/login?to=/robots.txt")).replace("127.0.0.1", "localhost");
+    const QString ofHotel = QString(m_server.url("/login?to=/robots.txt")).replace("127.0.0.1", "localhost");
     m_server.set("/login?to=/robots.txt", {.status = 511, .body = "Welcome to our hotel"});
-    for (const char *path : {"/", "/gone", "/new", "/robots.txt"})
-        m_server.set(path, {.status = 302, .lines = {"Location: " + logIn.toUtf8()}});
-    QString told;
-    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
-    find<QPushButton>("btnGenerate")->click();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (302"); })) << told.toStdString();
-    EXPECT_FALSE(told.contains("gone or moved"));
+    m_server.set("/robots.txt", {.status = 302, .lines = {"Location: " + ofHotel.toUtf8()}});
+    for (const QByteArray &logIn : {ofHotel.toUtf8(), QByteArray("/password?from=")}) { // a shop that isn't open yet
+        for (const QByteArray path : {"/", "/gone", "/new"})
+            m_server.set(path, {.status = 302, .lines = {"Location: " + logIn + path}});
+        QString told;
+        const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+        find<QPushButton>("btnGenerate")->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (302"); })) << told.toStdString();
+        EXPECT_FALSE(told.contains("gone or moved"));
+        m_server.set("/robots.txt", {.body = "User-agent: *"});
+    }
 }
 
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)

@@ -10,6 +10,8 @@
 #include "platform/network/Urls.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include <QRegularExpression>
+#include <QSet>
 
 using namespace std::chrono_literals;
 
@@ -75,13 +77,19 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     // A hotel's network sends everybody to its log-in page, which often can't be read itself, as with a certificate of its own. A site that
     // has moved to another domain has that file there.
     const bool isSentAway = !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
+    // A shop that isn't open yet, or closed for a while, leads from all its pages to one: "302 Found --> /password?from=/teas".
+    QSet<QString> answers;
+    for (const int id : ids)
+        answers += store->Page(id).value_or(Crawlopsintf::TPage()).CondPhrase.section(u'?', 0, 0);
+    static const QRegularExpression forNow("^30[237] ");
+    const bool isShut = ids.size() > 1 && answers.size() == 1 && answers.cbegin()->contains(forNow);
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
         if (!found || found->CheckState != Crawlopsintf::csChecked)
             continue;
         if (found->RespCode / 100 != 2) {
-            const bool isGone = (found->RespCode / 100 == 3 && !isSentAway) || found->RespCode == 404 || found->RespCode == 410;
+            const bool isGone = (found->RespCode / 100 == 3 && !isSentAway && !isShut) || found->RespCode == 404 || found->RespCode == 410;
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }

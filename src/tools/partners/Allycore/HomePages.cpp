@@ -21,7 +21,7 @@ void FetchHomePages(const QStringList &domains, std::stop_token stop, const TRea
             const TFetchedPage &before = waiting.at(page.Index);
             page.Index = before.Index;
             if (page.Error.isEmpty())
-                page.Error = WhyElsewhere(page);
+                page.Error = WhatIsAskedFirst(page);
             const TFetchedPage &told = isFirst || page.Error.isEmpty() ? page : before;
             if (isLast || page.Code < FirstConnectionFailure || page.Code == TimedOut)
                 return read(told);

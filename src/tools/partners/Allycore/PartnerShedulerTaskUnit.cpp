@@ -93,6 +93,10 @@ void TPartnerTask::search(int project)
 
 void TPartnerTask::contact(int project)
 {
+    if (GetMailingStatus(project) == msNoSites) { // those that have had all letters went to the trash, and the daily task goes on
+        tell(Information, Information, tr("No sites for mailing"));
+        return finish(fcDone);
+    }
     if (const QString missing = GetInvalidationMessage(); !missing.isEmpty())
         return refuse(missing);
     if (const QString backup = BackupToCheck(project); !backup.isEmpty() && GetMailingStatus(project) == msDue)

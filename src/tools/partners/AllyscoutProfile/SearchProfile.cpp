@@ -89,12 +89,11 @@ TSearchProfileForm::TSearchProfileForm(const TSearchProfile &profile, QWidget *o
     m_competitors = named("CompetitorsPage", newList({.ColumName = tr("Website"), .ShowDescription = true, .DataType = "competitor", .AddText = tr("Add manually"),
         .EditText = tr("Colors and Description"), .EmptyText = tr("Please <a href='add'>add the websites</a> of your competitors."),
         .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"), .NameText = tr("&Website URL:"), .HelpContext = hcProfile,
-                   .Normalize = normalizeCompetitor},
+                   .AreAddresses = true, .Normalize = normalizeCompetitor},
         .EditHeader = tr("Change website color or description"),
         .OnPhrase = [own = NormalizeUrl(GetProjectUrl(profile.ProjectId), true)](TPhrases &added) { // which is looked for anyway
             added.removeIf([&](const TPhrase &each) { return NormalizeUrl(each.Text, true) == own && GetUrlWithoutDomain(each.Text) == "/"; });
-        },
-        .AreAddresses = true}, JXSECmn::ptCompetitor, profile.Competitors));
+        }}, JXSECmn::ptCompetitor, profile.Competitors));
     m_tabs = named("TabControl", tabs({{tr("Search mode"), modePage()}, {tr("Search engines"), enginesPage()}, {tr("Keywords"), column({m_keywords})},
         {tr("Competitors"), column({m_competitors})}, {tr("Scan rules"), rulesPage()}}));
     setContent(column({grow(m_tabs)}), {m_summary});

@@ -148,7 +148,9 @@ TEST_F(Search, ReadsHomePagesAndIsDoneThoughSomeFail)
 {
     profile(project.Id, "Teas", {"tea"});
     const QByteArray logIn = site("hotel", "Please log in").toUtf8() + "?url=http%3A%2F%2Faway.localhost%2F";
-    list(Alpha, "tea", {site("leaf", "Чай &amp; more") + "page", site("gone", {.status = 500}), site("away", {.status = 302, .lines = {"Location: " + logIn}})});
+    sites.set("/password", {.body = "<title>Opening soon</title>"});
+    list(Alpha, "tea", {site("leaf", "Чай &amp; more") + "page", site("gone", {.status = 500}), site("away", {.status = 302, .lines = {"Location: " + logIn}}),
+                        site("shut", {.status = 302, .lines = {"Location: /password"}})});
     ASSERT_EQ(search(), fcDone);
     setCount(-10299, tiLinks);
     const auto job = NewWorker<TScanDetailsJob>(project.Id, "Teas");
@@ -158,7 +160,7 @@ TEST_F(Search, ReadsHomePagesAndIsDoneThoughSomeFail)
     const TSiteInfo leaf = GetSiteInfo(project.Id, domain("leaf"));
     EXPECT_EQ(leaf.Title, "Чай & more");
     EXPECT_EQ(leaf.TrafficRank, QLocale().toString(10299));
-    EXPECT_EQ(GetDomainsWithoutMeta(project.Id, "Teas"), QStringList({domain("gone"), domain("away")}));
+    EXPECT_EQ(GetDomainsWithoutMeta(project.Id, "Teas"), QStringList({domain("gone"), domain("away"), domain("shut")}));
 }
 
 TEST_F(Search, DetailsFetchOnlyWhatIsMissing)

@@ -74,6 +74,7 @@ TEST_F(Task, SearchesAndReadsWhatItFinds)
 
 TEST_F(Task, SendsTheLettersThatAreDue)
 {
+    EXPECT_EQ(run(ttContact), core::Fine) << "all sites have had their letters";
     addAddressee(projectId, "a.test", "ann@a.test");
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_THAT(log, HasSubstr("choose the letters"));

@@ -151,7 +151,7 @@ TPhraseFrame *newList(const TProfEditOptions &options, const ReportStore &store)
     TPhraseFrameConfig config = kind == ptOwnPage ? pagesConfig(options.ProjectUrl) : competitorsConfig();
     config.PluginName = GetPluginName(store);
     config.ProjectId = options.ProjectGlobalId;
-    config.AreAddresses = true;
+    config.Dialog.AreAddresses = true;
     config.AdvancedImport = [store, kind] {
         TPhrases phrases;
         for (const TImportedPhrase &row : ImportPhrases(store, kind))

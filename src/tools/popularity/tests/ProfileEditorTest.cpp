@@ -28,10 +28,11 @@ void checkEngine(QDialog &editor, int engine)
     }
 }
 
-void typeLines(QDialog &editor, const QString &lines, const std::function<void()> &then = [] {})
+void pasteLines(QDialog &editor, const QString &lines, const std::function<void()> &then = [] {})
 {
     inDialog("Pages", [=](QDialog &dialog) {
-        control<QPlainTextEdit>(dialog, "MultiEdit").setPlainText(lines);
+        QApplication::clipboard()->setText(lines);
+        control<QPlainTextEdit>(dialog, "MultiEdit").paste();
         then();
         press(dialog, Ok);
     });
@@ -98,7 +99,7 @@ TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
             box.accept();
         });
         press(editor, Ok);
-        typeLines(editor, shop.url + "Teas/\n/teas\n \nhttp://other.test/x\n/teas", [] {
+        pasteLines(editor, shop.url + "Teas/\tAll teas\n/teas\n \nhttp://other.test/x\n/teas", [] {
             inDialog("Incorrect URL entered", [](QDialog &errors) {
                 EXPECT_EQ(control<QPlainTextEdit>(errors, "ErrorsEdit").toPlainText(), "http://other.test/x");
                 shoot(errors, "links-errors");

@@ -225,9 +225,8 @@ TSetupFrame *NewSitiesFrame(const TSetupParams &params)
         .EmptyText = tr("Please <a href='add'>add the websites</a> of your competitors."),
         .Dialog = {.Caption = tr("Website"), .Header = tr("Add competing website"),
                    .Info = tr("Of an address such as competitor.com/shop, only the pages below it count."), .NameText = tr("&Website URL:"),
-                   .Mirror = params.Mirrors, .HelpContext = 4004, .Normalize = NormalizeSiteUrl},
+                   .Mirror = params.Mirrors, .HelpContext = 4004, .AreAddresses = true, .Normalize = NormalizeSiteUrl},
         .EditHeader = tr("Change website color or description"),
-        .AreAddresses = true,
     });
     // The own site is offered once, for comparison.
     if (params.SiteUrl && (!params.Profile || TProfileDocument(zqDataStore::IdStore_Root(params.Profile)).Competitors().isEmpty()))

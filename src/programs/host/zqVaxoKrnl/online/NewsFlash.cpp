@@ -107,6 +107,7 @@ TfrmNewsFlash::TfrmNewsFlash()
     m_list->setUniformRowHeights(true);
     m_list->setAllColumnsShowFocus(true);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    zqStSkinCtrls::copiesSelected(m_list);
     m_list->setColumnWidth(Message::Date, 170);
     m_reading->setSingleShot(true);
     m_reading->setInterval(2000);

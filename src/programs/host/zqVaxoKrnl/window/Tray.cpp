@@ -11,6 +11,7 @@
 #include <QPointer>
 #include <QSystemTrayIcon>
 #include <QTimer>
+#include <QWindow>
 
 namespace zqVaxoKrnl {
 
@@ -61,6 +62,20 @@ void HideToTray()
     }
 }
 
+// On Wayland a new window lies on the dialogs that are there, and a question below the main one would make the program seem dead. X11 keeps
+// them in front by itself.
+static void showDialogsAgain()
+{
+    if (QGuiApplication::platformName() == u"xcb")
+        return;
+    for (QWindow *dialog : QGuiApplication::topLevelWindows()) { // the oldest first
+        if (dialog->type() == Qt::Dialog && dialog->isVisible()) {
+            dialog->hide(); // the window alone: who has asked goes on waiting for the answer
+            dialog->show();
+        }
+    }
+}
+
 void ShowFromTray()
 {
     if (s_icon) { // a double click's second half would else fall on the icon that takes its place
@@ -70,10 +85,12 @@ void ShowFromTray()
         });
     }
     // On Wayland nobody but the user brings a window to the front, except a new one.
-    if (QGuiApplication::platformName().startsWith(u"wayland") && !QApplication::activeWindow() && !QApplication::activeModalWidget())
+    if (QGuiApplication::platformName().startsWith(u"wayland") && !QApplication::activeWindow())
         HostForm()->hide();
-    if (HostForm()->isHidden())
+    if (HostForm()->isHidden()) {
         HostForm()->show();
+        showDialogsAgain();
+    }
     HostForm()->setWindowState(HostForm()->windowState() & ~Qt::WindowMinimized);
     HostForm()->raise();
     HostForm()->activateWindow();

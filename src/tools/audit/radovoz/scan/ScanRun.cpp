@@ -7,6 +7,7 @@
 #include "platform/system/Responds.h"
 #include "radovoz/AuditUtils.h"
 #include "zqBase/BaseThread.h"
+#include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
 #include <bit>
 
@@ -544,9 +545,15 @@ void TScanRun::searchOrphans(TBaseThread &thread)
 // Empty: into the site.
 QString TScanRun::whereStartLeads() const
 {
-    const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
+    const auto lock = m_storage.Store().Lock();
+    const TPage *start = m_storage.Store().Find(m_storage.GetChildren(-1).value(0, -1));
+    if (!start || !(start->QP & qpRedirect))
+        return {};
     const bool isAnswered = m_storage.GetCount({.all = qpInternal, .none = qpRedirect, .checked = true});
-    return start && start->QP & qpRedirect && !isAnswered ? start->CondPhrase : QString();
+    const bool isOnePage = m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true}) == 1;
+    const TPage *shown = isOnePage ? m_storage.BehindRedirects(start) : nullptr; // all that a shop shows while it is closed
+    const bool isShut = shown && !zqScanUtils::WhatIsAskedFirst({.Url = start->URL, .FinalUrl = shown->URL}).isEmpty();
+    return isAnswered && !isShut ? QString() : start->CondPhrase;
 }
 
 // The scan reads such a site all the same, but what its visitors see is a warning.

@@ -409,7 +409,7 @@ void TAuditForm::saveLocalScan()
 void TAuditForm::editOptions()
 {
     saveLocalScan();
-    TInspectcfgFrm(*m_site).exec();
+    TInspectcfgFrm(*m_site, GetSiteGeneric()->GetDescription()).exec();
     m_site->OptionsChanged();
 }
 

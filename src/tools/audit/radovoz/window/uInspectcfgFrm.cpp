@@ -45,13 +45,13 @@ TAuditOptions storedOptions(TConfig &config)
 
 } // namespace
 
-TInspectcfgFrm::TInspectcfgFrm(TSite &site)
+TInspectcfgFrm::TInspectcfgFrm(TSite &site, const QString &projectName)
     : TdlgSimple1(tr("Options"), tr("Configure the advanced Radovoz options to perform a deeper analysis"), 5001,
                   QDialogButtonBox::Ok | QDialogButtonBox::Apply | QDialogButtonBox::Cancel),
       m_site(site), m_edited(storedOptions(site.Config())), m_pages(new zqVaxoNav::TSettingsPages),
       m_failure(notice(Notice::Error, {}))
 {
-    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, platform::readableUrl(site.InitialURL)));
+    setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, projectName, platform::readableUrl(site.InitialURL)));
     const QString syntax = tr("In a mask * stands for any text, ? for one character and [abc] for one of these.");
     m_pages->add(tr("Check rules"), rulesPage());
     QTreeWidgetItem *const properties = m_pages->addOverview(tr("Site properties"), {

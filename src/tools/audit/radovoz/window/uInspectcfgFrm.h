@@ -17,7 +17,7 @@ class TSite;
 class TInspectcfgFrm : public zqdlgs::TdlgSimple1
 {
 public:
-    explicit TInspectcfgFrm(TSite &site);
+    TInspectcfgFrm(TSite &site, const QString &projectName);
     void accept() override;
 
 protected:
