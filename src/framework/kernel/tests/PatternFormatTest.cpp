@@ -18,14 +18,16 @@ TEST(PatternFormat, WritesNumbers)
 
 TEST(PatternFormat, WritesDates)
 {
-    const QLocale english("en_US"), german("de_DE"), spanish("es_ES");
+    const QLocale english("en_US"), german("de_DE"), spanish("es_ES"), japanese("ja_JP");
     const QDateTime moment(QDate(2026, 3, 9), QTime(14, 5, 7, 80));
     const struct { const char *pattern; const QLocale &locale; const char *text; } cases[] = {
         {"dd.mm.yyyy", english, "09.03.2026"},       {"mmm dd", english, "Mar 09"},   {"hh:nn", english, "14:05"},
         {"hh:mm", english, "14:05"},                 {"h:nn am/pm", english, "2:05 PM"}, {"'week of' d mmmm", english, "week of 9 March"},
         {"d/m/yy", german, "9.3.26"},                {"dddd", german, "Montag"},      {"mmmm\" \"dd", english, "March 09"},
         {"c", english, "3/9/2026 2:05:07 PM"},       {"c", german, "09.03.2026 14:05:07"}, {"c", spanish, "9/3/2026 14:05:07"},
-        {"zzz", english, "080"},                     {"d mmmm yyyy", german, "9. März 2026"}, {"dddd, d mmmm", spanish, "lunes, 9 marzo"}};
+        {"zzz", english, "080"},                     {"d mmmm yyyy", german, "9. März 2026"}, {"dddd, d mmmm", spanish, "lunes, 9 marzo"},
+        {"d mmmm yyyy", english, "9 March 2026"},     {"d mmmm yyyy", spanish, "9 de marzo de 2026"},
+        {"d mmmm yyyy, hh:nn", japanese, "2026年3月9日, 14:05"}};
     for (const auto &c : cases)
         EXPECT_EQ(FormatDate(c.pattern, moment, c.locale), c.text) << c.pattern;
     EXPECT_EQ(FormatDate("c", QDate(2026, 3, 9).startOfDay(), english), "3/9/2026");

@@ -52,6 +52,13 @@ QString qtFormat(const QString &word, bool afterHours, bool halfDays, const QLoc
     }
 }
 
+// A day that is written out, as its language has it: "8 de enero de 2027", "2027年1月8日". English keeps the day in front.
+QString writtenDay(const QLocale &locale)
+{
+    static const QRegularExpression weekday("^dddd[^dMy']*|[, ]*dddd.*$");
+    return locale.language() == QLocale::English ? QStringLiteral("d mmmm yyyy") : locale.dateFormat(QLocale::LongFormat).remove(weekday);
+}
+
 } // namespace
 
 QString ShortDateFormat(const QLocale &locale)
@@ -119,8 +126,8 @@ QString LocalDigits(QString text, const QLocale &locale)
 
 QString FormatDate(const QString &asked, const QDateTime &moment, const QLocale &locale)
 {
-    static const QRegularExpression dayBeforeMonth("\\b(dd?) (?=mmm)", QRegularExpression::CaseInsensitiveOption);
-    QString pattern = asked;
+    static const QRegularExpression day("\\bd mmmm yyyy\\b"), dayBeforeMonth("\\b(dd?) (?=mmm)", QRegularExpression::CaseInsensitiveOption);
+    QString pattern = QString(asked).replace(day, writtenDay(locale));
     if (locale.dateFormat(QLocale::LongFormat).contains(QLatin1StringView("d. "))) // as in German: "30. Dezember"
         pattern.replace(dayBeforeMonth, QStringLiteral("\\1. "));
     static const QRegularExpression parts("'[^']*'|\"[^\"]*\"|am/pm|a/p|ampm|([a-z])\\1*|.", QRegularExpression::CaseInsensitiveOption);

@@ -382,6 +382,7 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     isDown = false;
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
+    EXPECT_EQ(audit->Storage().GetCount({.none = qpInternal}), 0) << "the site has no link to the log-in";
 }
 
 TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
@@ -721,7 +722,7 @@ TEST(Scan, MendedPagesAreScannedAgain)
     sample.server.forgetRequests();
     audit.scan(TScanMode::Bad);
     EXPECT_EQ(requestsFor(sample.server, "/images.html"), 0);
-    for (const char *unlinked : {"ext:/gone.html", "ext:/silent"})
+    for (const char *unlinked : {"ext:/gone.html", "ext:/silent", "mailto:me@a.test"})
         expected.remove(unlinked);
     expected["/gone.html"] = qpSitePage;
     expected["/small.html"] = qpSitePage | qpSmall;

@@ -199,7 +199,7 @@ bool TSearchProfileForm::isComplete()
         {m_byKeywords && !checkedEngines(tiKeywords), EnginesTab, tr("Check at least one search engine for keywords.")},
         {m_byCompetitors && !checkedEngines(tiLinks), EnginesTab, tr("Check at least one search engine for competitors, marked \"(mentions)\".")},
         {m_byKeywords && !m_keywords->CheckedCount(), KeywordsTab, tr("Add or check at least one keyword.")},
-        {m_byCompetitors && !m_competitors->CheckedCount(), CompetitorsTab, tr("Add or check at least one competitor.")}};
+        {m_byCompetitors && !m_competitors->CheckedCount(), CompetitorsTab, tr("Add or check at least one competitor. Your own site is looked for anyway, so the list leaves it out.")}};
     if (const auto failed = std::ranges::find_if(checks, [](const auto &check) { return check.fails; }); failed != std::end(checks)) {
         m_tabs->setCurrentIndex(failed->tab);
         QMessageBox::warning(this, tr("Warning"), failed->text);

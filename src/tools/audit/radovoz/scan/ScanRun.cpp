@@ -510,9 +510,10 @@ void TScanRun::judge(bool isStopped)
     leaveOtherSites();
     m_storage.Store().ResetCheckStates();
     m_storage.DeleteLinksOfUncheckedPages();
-    if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended
-        const auto isUnlinked = [this](const TPage &page) { return m_storage.GetInLinks(page.ID).isEmpty(); };
-        const TPageFilter gone{.any = qpBroken | qpAnchor | qpRedirect, .condition = isUnlinked};
+    if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended; other sites leave with theirs
+        const TPageFilter gone{.condition = [this](const TPage &page) {
+            return (page.QP & (qpBroken | qpAnchor | qpRedirect) || !(page.QP & qpInternal)) && m_storage.GetInLinks(page.ID).isEmpty();
+        }};
         for (QList<int> pages = m_storage.Select(gone); !pages.isEmpty(); pages = m_storage.Select(gone)) // one may have led to the next
             m_storage.DeletePages(pages);
     }
