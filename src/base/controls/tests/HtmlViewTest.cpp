@@ -106,9 +106,9 @@ TEST_F(HtmlViews, LinksWithinThePageScroll)
 
 TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
 {
-    view.setHtml("<p>One two</p><table><tr><td>a</td><td>b</td></tr><tr><td>c d</td></tr></table><div style='display:none'>no</div>");
+    view.setHtml("<p>One two</p><table><tr><td>a</td><td>b</td></tr><tr><td>33.3&nbsp;%</td></tr></table><div style='display:none'>no</div>");
     view.selectAll();
-    EXPECT_EQ(view.selectedText(), "One two\na\tb\nc d");
+    EXPECT_EQ(view.selectedText(), "One two\na\tb\n33.3 %");
     QTest::mousePress(view.viewport(), Qt::LeftButton, {}, {1, 1});
     QTest::mouseMove(view.viewport(), at(view, "two") + QPoint(30, 0));
     QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, at(view, "two") + QPoint(30, 0));
