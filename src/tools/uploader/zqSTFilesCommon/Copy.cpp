@@ -63,12 +63,11 @@ void addLastCopies(const TLastCopies &added)
     });
 }
 
-// Sticks and shares take only what Windows does.
+// Sticks refuse what Windows does. On its shares the system writes such names in another way, and reads them as they were.
 bool holdsUnixNames(const QString &folder)
 {
     struct statfs disk;
-    const bool isFat = !statfs(BytesOf(folder).constData(), &disk) && (disk.f_type == MSDOS_SUPER_MAGIC || disk.f_type == EXFAT_SUPER_MAGIC);
-    return !isFat && !platform::isOnWindowsShare(folder);
+    return statfs(BytesOf(folder).constData(), &disk) || (disk.f_type != MSDOS_SUPER_MAGIC && disk.f_type != EXFAT_SUPER_MAGIC);
 }
 
 class TCopier
