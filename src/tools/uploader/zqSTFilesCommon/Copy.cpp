@@ -8,7 +8,6 @@
 #include <QCryptographicHash>
 #include <QDir>
 #include <QLocale>
-#include <QRegularExpression>
 #include <QTemporaryFile>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -135,8 +134,9 @@ private:
     QString targetName(const TBaseFiles &item)
     {
         // Asking for each mail of a hosting account, "1609459200.M1P2.a:2,S", or page of a copied site, "tea.php?id=2", would never end.
-        static const QRegularExpression refusedByWindows("[:*?\"<>|]");
-        const QString given = item.GetName(), checked = m_keepsNames ? QString(given).remove(refusedByWindows) : given;
+        const QString given = item.GetName();
+        QString checked = given;
+        checked.removeIf([this](QChar c) { return m_keepsNames && QStringView(u":*?\"<>|").contains(c); });
         QString name = zqFileUtils::SafeFileName(given);
         if (IsPlainName(given) && zqFileUtils::SafeFileName(checked) == checked)
             return given;
