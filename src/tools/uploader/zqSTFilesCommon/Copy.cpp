@@ -8,7 +8,6 @@
 #include <QCryptographicHash>
 #include <QDir>
 #include <QLocale>
-#include <QRegularExpression>
 #include <QTemporaryFile>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -64,12 +63,11 @@ void addLastCopies(const TLastCopies &added)
     });
 }
 
-// Sticks and shares take only what Windows does.
+// Sticks refuse what Windows does. On its shares the system writes such names in another way, and reads them as they were.
 bool holdsUnixNames(const QString &folder)
 {
     struct statfs disk;
-    const bool isFat = !statfs(BytesOf(folder).constData(), &disk) && (disk.f_type == MSDOS_SUPER_MAGIC || disk.f_type == EXFAT_SUPER_MAGIC);
-    return !isFat && !platform::isOnWindowsShare(folder);
+    return statfs(BytesOf(folder).constData(), &disk) || (disk.f_type != MSDOS_SUPER_MAGIC && disk.f_type != EXFAT_SUPER_MAGIC);
 }
 
 class TCopier
@@ -135,8 +133,9 @@ private:
     QString targetName(const TBaseFiles &item)
     {
         // Asking for each mail of a hosting account, "1609459200.M1P2.a:2,S", or page of a copied site, "tea.php?id=2", would never end.
-        static const QRegularExpression refusedByWindows("[:*?\"<>|]");
-        const QString given = item.GetName(), checked = m_keepsNames ? QString(given).remove(refusedByWindows) : given;
+        const QString given = item.GetName();
+        QString checked = given;
+        checked.removeIf([this](QChar c) { return m_keepsNames && QStringView(u":*?\"<>|").contains(c); });
         QString name = zqFileUtils::SafeFileName(given);
         if (IsPlainName(given) && zqFileUtils::SafeFileName(checked) == checked)
             return given;
