@@ -174,6 +174,8 @@ void Status::raise()
     for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2)
         if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
             code = item[1];
+    if (m_diskFailed && status->getErrors()[1] == isc_io_error)
+        *m_diskFailed = true;
     const QString text = isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2");
     throw DatabaseError(text.arg(m_file, reason), int(code), isc_sqlcode(status->getErrors()));
 }
@@ -184,11 +186,17 @@ void Database::Private::rollback()
         (*transactions.begin())->rollback();
 }
 
-void Database::Private::close()
+void Database::Private::attach()
+{
+    Status status(file);
+    attachment = provider()->attachDatabase(&status, file.toUtf8().constData(), unsigned(parameters.size()), parameters.data());
+    diskFailed = false;
+}
+
+void Database::Private::detach()
 {
     if (!attachment)
         return;
-    rollback();
     fb::IAttachment *const closing = std::exchange(attachment, nullptr);
     try {
         Status status(file);
@@ -196,6 +204,13 @@ void Database::Private::close()
     } catch (const DatabaseError &) {
         closing->release(); // the connection had broken
     }
+}
+
+void Database::Private::close()
+{
+    rollback();
+    detach();
+    diskFailed = false;
     if (synced >= 0)
         ::close(std::exchange(synced, -1));
 }
@@ -226,6 +241,8 @@ std::shared_ptr<Database::Private> Database::Private::takeKept(const QString &fi
 
 bool Database::Private::works()
 {
+    if (!attachment)
+        return false;
     try {
         Status status(file);
         attachment->ping(&status);
@@ -245,7 +262,7 @@ void Transaction::Private::commit()
 {
     if (!handle)
         return;
-    Status status(connection->file);
+    Status status(connection->file, &connection->diskFailed);
     handle->commit(&status); // releases it; after an error it goes on
     ended();
     connection->flush();
@@ -256,7 +273,7 @@ void Transaction::Private::rollback()
     if (!handle)
         return;
     try {
-        Status status(connection->file);
+        Status status(connection->file, &connection->diskFailed);
         handle->rollback(&status);
     } catch (const DatabaseError &) {
         handle->release(); // the connection had broken, and what was not committed is gone with it
@@ -269,6 +286,8 @@ void Transaction::Private::ended()
     handle = nullptr;
     const std::lock_guard lock(connection->mutex);
     connection->transactions.erase(this);
+    if (connection->diskFailed && connection->transactions.empty())
+        connection->detach();
 }
 
 fb::ITransaction *Transaction::Private::running() const
@@ -325,7 +344,8 @@ void Database::open(const QString &file, const QStringList &parameters)
     Status status(path);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, file, parameters);
-    d->attachment = provider()->attachDatabase(&status, path.toUtf8().constData(), block.size(), block.data());
+    d->parameters.assign(block.data(), block.data() + block.size());
+    d->attach();
     d->purpose = purpose;
     if (parameters.contains("forced_writes=0"))
         d->synced = ::open(path.toUtf8().constData(), O_RDONLY | O_CLOEXEC);
@@ -342,7 +362,7 @@ void Database::close()
 
 bool Database::isOpen() const
 {
-    return d->attachment;
+    return d->attachment || d->diskFailed;
 }
 
 QString Database::file() const
@@ -467,17 +487,25 @@ void Transaction::start()
 {
     if (d->handle)
         return;
-    if (!d->connection->attachment)
-        throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
     // A row that another transaction is changing is a conflict at once. The engine could wait for it, but that would mostly end
     // in a conflict too, and it may sleep on when the other one is of this connection.
     static const uchar write[] = {isc_tpb_version3, isc_tpb_write, isc_tpb_concurrency, isc_tpb_nowait};
     static const uchar read[] = {isc_tpb_version3, isc_tpb_read, isc_tpb_read_committed, isc_tpb_rec_version, isc_tpb_nowait};
     const std::span<const uchar> block = d->mode == Write ? std::span<const uchar>(write) : std::span<const uchar>(read);
-    Status status(d->connection->file);
+    {
+        const std::lock_guard lock(d->connection->mutex);
+        if (!d->connection->attachment && d->connection->diskFailed) {
+            d->connection->attach();
+            ++d->connection->renewals;
+        }
+        if (!d->connection->attachment)
+            throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
+        d->connection->transactions.insert(d.get());
+    }
+    auto end = qScopeGuard([&] { d->ended(); });
+    Status status(d->connection->file, &d->connection->diskFailed);
     d->handle = d->connection->attachment->startTransaction(&status, unsigned(block.size()), block.data());
-    const std::lock_guard lock(d->connection->mutex);
-    d->connection->transactions.insert(d.get());
+    end.dismiss();
 }
 
 void Transaction::run(const std::function<void()> &work)
@@ -514,7 +542,7 @@ void Transaction::rollback()
 
 void Transaction::commitRetaining()
 {
-    Status status(d->connection->file);
+    Status status(d->connection->file, &d->connection->diskFailed);
     d->running()->commitRetaining(&status);
     d->connection->flush();
 }

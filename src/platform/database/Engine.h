@@ -1,6 +1,7 @@
 #pragma once
 // Inside the platform layer: what connections and queries share of the database engine's client.
 #include "platform/database/Database.h"
+#include <atomic>
 #include <firebird/Interface.h>
 #include <mutex>
 #include <set>
@@ -15,7 +16,10 @@ fb::IMaster *master();
 class Status : public fb::BaseStatusWrapper<Status>
 {
 public:
-    explicit Status(const QString &file) : BaseStatusWrapper(master()->getStatus()), m_file(file) {}
+    explicit Status(const QString &file, std::atomic_bool *diskFailed = nullptr)
+        : BaseStatusWrapper(master()->getStatus()), m_file(file), m_diskFailed(diskFailed)
+    {
+    }
     ~Status() { status->dispose(); }
     Status(const Status &) = delete;
     static void checkException(Status *status)
@@ -29,6 +33,7 @@ private:
     [[noreturn]] void raise();
 
     QString m_file;
+    std::atomic_bool *m_diskFailed; // becomes true when the file can't be read or written
 };
 
 class Database::Private
@@ -38,6 +43,8 @@ public:
     void close();
     void rollback(); // what still runs
     void flush();    // after each commit
+    void attach();
+    void detach();
 
     // Opening a database and reading its tables takes longer than much of the work on it, and tools come and go. So the connection of
     // one that was opened with the parameter "linger" stays for some seconds, unless somebody else opens the file without it.
@@ -47,7 +54,13 @@ public:
     QString file;
     QString purpose; // who may have it next
     int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last
+    std::vector<uchar> parameters; // of the connection
     fb::IAttachment *attachment = nullptr;
+    // After a failed write the engine keeps the page to itself for as long as the connection lasts, and every other one that needs it
+    // would wait for ever, also when the disk has room again. So the last transaction to end takes the connection along, and the next
+    // one brings a new one, for which queries are prepared anew.
+    std::atomic_bool diskFailed = false;
+    int renewals = 0;
     std::mutex mutex;
     std::set<Transaction::Private *> transactions; // those that run
 
@@ -61,15 +74,13 @@ public:
     ~Private() { rollback(); }
     void commit();
     void rollback();
+    void ended();
     fb::ITransaction *running() const; // throws when it has ended
 
     Database *database;
     Mode mode;
     std::shared_ptr<Database::Private> connection;
     fb::ITransaction *handle = nullptr;
-
-private:
-    void ended();
 };
 
 } // namespace platform

@@ -137,11 +137,12 @@ class Query::Private
 {
 public:
     explicit Private(std::shared_ptr<Transaction::Private> inside)
-        : transaction(std::move(inside)), status(transaction->connection->file)
+        : transaction(std::move(inside)), status(transaction->connection->file, &transaction->connection->diskFailed)
     {
     }
     ~Private();
     void prepare(const QString &sql);
+    void prepareStatement(); // also for a new connection
     void run();
     void openCursor();
     void closeCursor();
@@ -165,7 +166,9 @@ public:
 
     std::shared_ptr<Transaction::Private> transaction;
     mutable Status status;
+    QByteArray text; // as the engine takes it
     fb::IStatement *statement = nullptr;
+    int renewals = 0; // of the connection that it was prepared for
     fb::IResultSet *cursor = nullptr;
     bool hasCursor = false, ranOnce = false;
     QStringList names;                         // of the parameters, each once
@@ -189,7 +192,7 @@ Query::Private::~Private()
 void Query::Private::prepare(const QString &sql)
 {
     QStringList all;
-    const QByteArray text = positionalSql(sql, all).toUtf8();
+    text = positionalSql(sql, all).toUtf8();
     for (unsigned i = 0; i < unsigned(all.size()); ++i) {
         qsizetype known = all[i].isEmpty() ? -1 : names.indexOf(all[i]);
         if (known < 0) {
@@ -199,9 +202,7 @@ void Query::Private::prepare(const QString &sql)
         }
         places[size_t(known)].push_back(i);
     }
-    fb::ITransaction *const running = transaction->running();
-    statement = transaction->connection->attachment->prepare(&status, running, unsigned(text.size()), text.constData(), 3,
-                                                            fb::IStatement::PREPARE_PREFETCH_METADATA);
+    prepareStatement();
     lastPreparedType = statement->getType(&status);
     hasCursor = statement->getFlags(&status) & fb::IStatement::FLAG_HAS_CURSOR;
     in.describe(status, statement->getInputMetadata(&status));
@@ -210,6 +211,18 @@ void Query::Private::prepare(const QString &sql)
     out.describe(status, statement->getOutputMetadata(&status));
     out.varyTexts(status);
     out.setAllNull();
+}
+
+void Query::Private::prepareStatement()
+{
+    fb::ITransaction *const running = transaction->running();
+    if (statement && renewals == transaction->connection->renewals)
+        return;
+    if (statement)
+        std::exchange(statement, nullptr)->release();
+    statement = transaction->connection->attachment->prepare(&status, running, unsigned(text.size()), text.constData(), 3,
+                                                            fb::IStatement::PREPARE_PREFETCH_METADATA);
+    renewals = transaction->connection->renewals;
 }
 
 void Query::Private::makeBlobs()
@@ -232,6 +245,7 @@ ISC_QUAD Query::Private::newBlob(const QByteArray &bytes)
 void Query::Private::run()
 {
     closeCursor();
+    prepareStatement();
     makeBlobs();
     statement->execute(&status, transaction->running(), in.metadata, in.buffer.data(),
                        out.fields.empty() ? nullptr : out.metadata, out.buffer.data());
@@ -239,6 +253,7 @@ void Query::Private::run()
 
 void Query::Private::openCursor()
 {
+    prepareStatement();
     makeBlobs();
     cursor = statement->openCursor(&status, transaction->running(), in.metadata, in.buffer.data(), out.metadata, 0);
 }
@@ -494,6 +509,7 @@ void Query::insertRowOf(Query &other)
     for (const Field &field : row.fields)
         if (field.type == SQL_BLOB && !row.isNull(field))
             row.set(field, d->newBlob(other.d->blob(field)));
+    d->prepareStatement();
     d->statement->execute(&d->status, d->transaction->running(), row.metadata, row.buffer.data(), nullptr, nullptr);
 }
 

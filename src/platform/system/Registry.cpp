@@ -188,8 +188,8 @@ public:
         // for a file that replaces another, so a power failure would leave the very first one empty.
         const QString fresh = path + QStringLiteral(".new");
         auto file = std::make_unique<QFile>(fresh);
-        if (!file->open(QIODevice::WriteOnly | QIODevice::Truncate, QFile::ReadOwner | QFile::WriteOwner)
-            || !writeAll(*file, text) || !file->flush())
+        if (!file->open(QIODevice::WriteOnly | QIODevice::Truncate | QIODevice::Unbuffered, QFile::ReadOwner | QFile::WriteOwner)
+            || !writeAll(*file, text))
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
         if (!QFile::exists(path))
             syncToDisk(fresh);

@@ -1,3 +1,4 @@
+#include "SmallFiles.h"
 #include "child.h"
 #include "errors.h"
 #include "platform/database/Database.h"
@@ -14,7 +15,6 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -367,16 +367,28 @@ TEST_F(DatabaseTest, SurvivesAKilledWriter)
 TEST_F(DatabaseTest, IsRefusedWhereAFullDiskHasNoRoomForItsLocks)
 {
     database.close();
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{100'000, usual.rlim_max}; // as good as a full disk
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_THROW(database.open(file), DatabaseError);
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
+    {
+        const SmallFiles full(100'000);
+        EXPECT_THROW(database.open(file), DatabaseError);
+    }
     database.open(file);
     EXPECT_EQ(count(), 0);
+}
+
+TEST_F(DatabaseTest, KeepsNobodyWaitingAfterAFailedWrite)
+{
+    Database second(file);
+    Transaction writing(database);
+    const auto add = [&](int id) { writing.run([&] { writing.execute("INSERT INTO PAGES (ID) VALUES (:ID)", id); }); };
+    add(1);
+    {
+        const SmallFiles full(20'000);
+        EXPECT_THROW(add(2), DatabaseError);
+    }
+    execute(second, "INSERT INTO PAGES (ID) VALUES (3)"); // would have waited for ever
+    execute(*std::make_unique<Database>(file), "INSERT INTO PAGES (ID) VALUES (4)");
+    add(5);
+    EXPECT_EQ(count(), 4);
 }
 
 TEST(LockFiles, OfKilledProcessesGoWhenNoOtherRuns)

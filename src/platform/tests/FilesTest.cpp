@@ -1,4 +1,5 @@
 #include "SilentShare.h"
+#include "SmallFiles.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "platform/system/Remember.h"
@@ -6,9 +7,7 @@
 #include <QDir>
 #include <QScopeGuard>
 #include <QTemporaryDir>
-#include <csignal>
 #include <grp.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -75,15 +74,10 @@ TEST(Files, StayAsTheyWereWhenOnlyAPartCanBeWritten)
     const QTemporaryDir folder;
     const QString file = folder.filePath("page.html");
     writeFile(file, "old");
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{5000, usual.rlim_max}; // as good as a full disk
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    for (const int size : {10'000, 100'000})
+    for (const int size : {10'000, 100'000}) {
+        const SmallFiles full(5000);
         EXPECT_THROW(writeFile(file, QByteArray(size, 'n')), Exception) << size;
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
+    }
     EXPECT_EQ(readFile(file), "old");
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList("page.html"));
 }

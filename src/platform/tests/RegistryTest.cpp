@@ -1,3 +1,4 @@
+#include "SmallFiles.h"
 #include "child.h"
 #include "errors.h"
 #include "platform/objects/Exception.h"
@@ -11,12 +12,10 @@
 #include <QDir>
 #include <QFile>
 #include <QScopeGuard>
-#include <csignal>
 #include <cstdarg>
 #include <fcntl.h>
 #include <future>
 #include <gmock/gmock.h>
-#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <thread>
 #include <unistd.h>
@@ -82,14 +81,8 @@ TEST(Registry, RemembersForThisProgramWhatItCannotWrite)
     Registry::setValue(Root, QStringLiteral("Other"), 4);
     EXPECT_TRUE(isWritten());
 
-    rlimit usual;
-    getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{20'000, usual.rlim_max}; // as good as a full disk
-    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    const QString error = errorOf([] { Registry::setValue(Root, QStringLiteral("Long"), QString(100'000, u'x')); });
-    setrlimit(RLIMIT_FSIZE, &usual);
-    std::signal(SIGXFSZ, handler);
+    const SmallFiles full(5000);
+    const QString error = errorOf([] { Registry::setValue(Root, QStringLiteral("Long"), QString(10'000, u'x')); });
     EXPECT_EQ(error.section(QStringLiteral(": "), -1), "File too large");
 }
 

@@ -24,7 +24,7 @@ void SaveAnswer(int project, const QString &engine, const QString &pageUrl, cons
     QDir().mkpath(AnswerFolder(project));
     QFile file(fileOf(project, engine, pageUrl)); // of thousands, none of which is worth waiting for the disk
     const QByteArray bytes = (answer.Summary.simplified() + u'\n' + answer.Address.simplified() + u'\n' + answer.Html).toUtf8();
-    if (!file.open(QIODevice::WriteOnly) || !platform::writeAll(file, bytes) || !file.flush())
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) || !platform::writeAll(file, bytes))
         throw Exception(tr("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
 }
 

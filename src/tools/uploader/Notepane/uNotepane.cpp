@@ -39,8 +39,8 @@ void writeFile(const QString &path, const QByteArray &bytes)
     if (path.isValidUtf16())
         return platform::writeFile(path, bytes);
     QFile file;
-    openFile(file, path, QIODevice::WriteOnly);
-    if (!platform::writeAll(file, bytes) || !file.flush())
+    openFile(file, path, QIODevice::WriteOnly | QIODevice::Unbuffered);
+    if (!platform::writeAll(file, bytes))
         throw Exception(tr("Cannot write %1: %2").arg(path, file.errorString()));
 }
 
