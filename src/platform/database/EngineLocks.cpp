@@ -139,10 +139,11 @@ KeptMemory &memory = *new KeptMemory; // the engine ends after us
 
 void *takeMemory(void *wanted, size_t size, int protection, int flags, int file, off_t offset)
 {
-    // Its lock files are mostly holes, and the first write into one that a full disk can't fill would kill the program. Our databases
-    // fill half of what is reserved here; all of it would be 2 MB for each that is open.
-    constexpr size_t used = 256 << 10;
-    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(std::min(size, used))) != 0
+    // Its lock files have holes, and the first write into one that a full disk can't fill would kill the program. Each page in memory may
+    // need a lock, but in the monitors' files a connection leaves only a line.
+    constexpr size_t lines = 256 << 10;
+    const auto isMonitor = [=] { return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file)).contains(u"_monitor_"); };
+    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(isMonitor() ? std::min(size, lines) : size)) != 0
         && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG))
         return MAP_FAILED;
     if (!(flags & MAP_ANONYMOUS) || wanted)
