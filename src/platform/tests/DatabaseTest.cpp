@@ -14,6 +14,7 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -361,6 +362,21 @@ TEST_F(DatabaseTest, SurvivesAKilledWriter)
     }
     database.close();
     EXPECT_EQ(Database::check(file), QStringList());
+}
+
+TEST_F(DatabaseTest, IsRefusedWhereAFullDiskHasNoRoomForItsLocks)
+{
+    database.close();
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{100'000, usual.rlim_max}; // as good as a full disk
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_THROW(database.open(file), DatabaseError);
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    database.open(file);
+    EXPECT_EQ(count(), 0);
 }
 
 TEST(LockFiles, OfKilledProcessesGoWhenNoOtherRuns)

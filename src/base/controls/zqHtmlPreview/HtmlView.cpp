@@ -362,7 +362,7 @@ QString HtmlView::text(Place from, Place to) const
         text += word.text.mid(start, (i == last.word ? last.character : word.text.size()) - start);
         before = word.rect;
     }
-    return text;
+    return text.replace(QChar::Nbsp, ' '); // as browsers do: with it, spreadsheets take "33.3 %" for a text
 }
 
 void HtmlView::selectAll()

@@ -285,7 +285,7 @@ public:
 private:
     void insertFromMimeData(const QMimeData *source) override
     {
-        insertPlainText(zqUtils::PastedTexts(source->text()));
+        insertPlainText(zqUtils::PastedTexts(source->text(), property("texts").value<zqUtils::Texts>())); // what it takes of a table
         ensureCursorVisible();
     }
 };

@@ -16,7 +16,7 @@ class TDataInfoForm : public zqdlgs::TdlgSimple1
 {
 public:
     TDataInfoForm(const QString &report, const QString &summary, const TProfileInfo &info)
-        : TdlgSimple1(tr("Profile Summary: %1").arg(report), summary, 11003, QDialogButtonBox::Ok)
+        : TdlgSimple1(tr("Profile Summary: %1").arg(report), summary, 11001, QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("Profile information"));
         QString html;

@@ -135,7 +135,7 @@ TEST(AddressLists, AreReadAsPeopleWriteThem)
         {"none", "Client;Website\nAnn;a.test\nBob;", ';', "|Bob"}, {"of the company", "intranet;Ours", ';', "intranet|Ours"},
         {"one without a name", "Ann\ta.test\n\tb.test", ';', "b.test|"}, {"named after them", "dir.test;https://dir.test/add", ';', "https://dir.test/add|dir.test", 1},
         {"numbered", "No.,Name,Website\n1,Tea,a.test\n2,24,b.test", ',', "b.test|24"}, {"beside an empty column", ";a.test;Tea\n;b.test;Cups", ';', "b.test|Cups"},
-        {"with their ranks", "a.test;3\nb.test;5", ';', "b.test|"}, {"behind dates", "2026-01-05;Tea;a.test\n05/02/26;24;b.test\n6.2.2026;Cups;c.test", ';', "c.test|Cups"}};
+        {"with their ranks", "a.test;3\nb.test;5", ';', "b.test|"}, {"behind mail addresses", "ann@a.test;a.test;Tea\nbob@b.test;b.test;Cups", ';', "b.test|Cups"}, {"behind dates", "2026-01-05;Tea;a.test\n05/02/26;24;b.test\n6.2.2026;Cups;c.test", ';', "c.test|Cups"}};
     for (const auto &c : cases) {
         const zqUtils::TListedAddress last = zqUtils::AddressList(c.file, QLatin1Char(c.chosen), c.usualColumn).last();
         EXPECT_EQ(last.Address + '|' + last.Name, c.last) << c.what;

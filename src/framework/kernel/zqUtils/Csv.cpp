@@ -110,14 +110,14 @@ static bool hasLetters(const QString &cell)
     return std::ranges::any_of(cell, [](QChar c) { return c.isLetter(); });
 }
 
-// The first besides them, but lists often begin with numbers or dates, and a spreadsheet's with an empty column.
+// The first besides them, but lists often begin with numbers, dates or mail addresses, and a spreadsheet's with an empty column.
 static qsizetype columnOfNames(const QList<QStringList> &rows)
 {
     for (qsizetype column = 0;; ++column) {
         int cells = 0, names = 0, others = 0;
         for (const QStringList &row : rows) {
             cells += row.size() > column;
-            (hasLetters(row.value(column)) ? names : others) += !row.value(column).trimmed().isEmpty();
+            (hasLetters(row.value(column)) && !row.value(column).contains(u'@') ? names : others) += !row.value(column).trimmed().isEmpty();
         }
         if (names > others || !cells)
             return column;

@@ -320,7 +320,7 @@ TEST(PageLists, TakeRowsCopiedFromAReport)
     const auto frame = factory()->NewListFrame();
     fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}}, {{u"http://a.test/"_s, false}});
     frame->CreateListFrame(&window);
-    QApplication::clipboard()->setText(u"Page URL\tSize\nhttp://a.test/1\t15\nhttp://a.test/2\t\n"_s);
+    QApplication::clipboard()->setText(u"Title\tPage URL\tSize\nTea\thttp://a.test/1\t15\nPots\thttp://a.test/2\t\n"_s);
     inDialog([](QWidget &manual) {
         auto &lines = *manual.findChild<QPlainTextEdit *>();
         EXPECT_EQ(lines.toPlainText(), u"/1\n/2"_s);

@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
+#include "zqUtils/Csv.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
 #include "zqie/Browser.h"
@@ -38,6 +39,8 @@ private:
         setWindowTitle(caption);
         auto memo = named("URLsMem", editor(m_lines));
         memo->setLineWrapMode(QPlainTextEdit::NoWrap);
+        if (!files)
+            memo->setProperty("texts", QVariant::fromValue(zqUtils::Texts::Addresses));
         setContent(grow(field(caption, grow(memo))));
         const auto updateOk = [this, memo] { button(QDialogButtonBox::Ok)->setEnabled(!memo->toPlainText().trimmed().isEmpty()); };
         connect(memo, &QPlainTextEdit::textChanged, this, updateOk);

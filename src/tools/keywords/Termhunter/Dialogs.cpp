@@ -4,6 +4,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Focus.h"
+#include "zqUtils/Csv.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
@@ -26,6 +27,7 @@ public:
         setWindowTitle(tr("Sorvane :: Manually Add Keyword to Basket"));
         setProperty("helpContext", HelpContext);
         QPlainTextEdit *lines = m_lines;
+        lines->setProperty("texts", QVariant::fromValue(zqUtils::Texts::Phrases));
         QDialogButtonBox *buttons = okCancel(this);
         QPushButton *add = buttons->button(QDialogButtonBox::Ok);
         add->setText(tr("Add to Basket"));

@@ -114,7 +114,7 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     QApplication::clipboard()->setText("B&B, <b>tea</b>\n緑茶," + QString(81, u'x'));
     expectMessage("Keywords with more than 80 characters can't be added. Left out: 1");
     tool.choose("btnImportFrom", {"Paste"});
-    QApplication::clipboard()->setText("Teas\ttea, green\t5,400\nTeas\tb&b\t< 10"); // out of a table
+    QApplication::clipboard()->setText("Teas\thttp://a.test/1\ttea, green\t5,400\nTeas\thttp://a.test/2\tb&b\t< 10"); // out of a table
     const auto setDiskFull = [](bool isFull) {
         auto database = platform::openDatabase("Termhunter.dll");
         platform::execute(database, isFull ? "CREATE TRIGGER FULL_DISK FOR KW_BASKET_LIST BEFORE INSERT AS BEGIN EXCEPTION IDENT; END" : "DROP TRIGGER FULL_DISK");

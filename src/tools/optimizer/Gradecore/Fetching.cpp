@@ -175,7 +175,7 @@ std::optional<QString> Loader::styleSheet(const QString &address, const TPageSou
         }
     }
     const TLoadResult result = load(address, worker, {}, ofPage.Local ? QString() : ofPage.LoadedURL);
-    isGone = hasNone(result);
+    isGone = hasNone(result) || result.state == rsFailed; // a dead server would hold each analysis for minutes
     return result.ok() ? std::optional(QString::fromUtf8(result.body)) : std::nullopt;
 }
 

@@ -190,11 +190,16 @@ TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
 TEST_F(AdviceRun, AsksAgainForACompetitorsStyleSheet)
 {
     others.set("/", {.body = "<title>Tea</title><link rel=stylesheet href=/busy.css><link rel=stylesheet href=/gone.css>"});
-    const auto compare = [&] {
+    others.set("/old", {.body = "<title>Tea</title><link rel=stylesheet href=/fine.css><link rel=stylesheet href=http://127.0.0.1:1/dead.css>"});
+    others.set("/fine.css", {});
+    const auto compare = [&](const char *page = "/") {
         auto run = job();
-        run->CompetitorUrl = others.url("/");
+        run->CompetitorUrl = others.url(page);
         finish(std::move(run));
     };
+    compare("/old");
+    compare("/old");
+    EXPECT_EQ(std::ranges::count(others.requests(), "/fine.css", &WebRequest::path), 1) << "nor is it waited for a dead server each time";
     others.set("/busy.css", {.status = 500});
     compare();
     others.set("/busy.css", {.body = "p { color: #222 }"});

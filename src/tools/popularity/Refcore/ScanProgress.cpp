@@ -1,6 +1,5 @@
 #include "Refcore/ScanProgress.h"
 #include "platform/objects/Text.h"
-#include <cmath>
 
 using namespace JXSEJobCmn;
 using namespace std::chrono_literals;
@@ -30,14 +29,14 @@ bool TTimeCalcEx::IsCalculated() const
 
 double TTimeCalcEx::getSpeed() const
 {
-    double weight = 1, weights = 0, squares = 0;
+    double weight = 1, time = 0, done = 0;
     for (size_t i = 1; i < m_samples.size(); ++i) {
         const Sample &before = m_samples[i - 1], &sample = m_samples[i];
         weight *= 1.1;
-        weights += weight * weight;
-        squares += std::pow(weight * ((sample.time - before.time) / 1.0s) / (sample.done - before.done), 2);
+        time += weight * ((sample.time - before.time) / 1.0s);
+        done += weight * (sample.done - before.done);
     }
-    return std::sqrt(squares / weights);
+    return time / done;
 }
 
 QString TTimeCalcEx::GetLeftStr(int left) const

@@ -98,6 +98,10 @@ TEST(LinkScanTime, IsToldWhole)
     for (const auto &[left, text] : cases)
         EXPECT_EQ(time.GetLeftStr(int(left.count())), text);
     EXPECT_EQ(TTimeCalcEx().GetLeftStr(5), "calculating...");
+    TTimeCalcEx unequal(start);
+    for (int second = 1; second <= 40; ++second)
+        unequal.PutDone(second * 10 - second % 2 * 9, start + second * 1s);
+    EXPECT_EQ(unequal.GetLeftStr(6500), "10 min.") << "not an hour, for the pages of one slow server";
 }
 
 } // namespace

@@ -170,6 +170,7 @@ TEST_F(LinkTask, PagesFollowTheAnalysis)
     window.resize(600, 440);
     shoot(window, "link-task");
     inDialog("Profile information", [](QDialog &dialog) {
+        EXPECT_EQ(dialog.property("helpContext"), 11001); // setting up a task
         EXPECT_EQ(control<QTextBrowser>(dialog, "InfoRichEdit").toPlainText(), "Search engines:\nAlpha\nBeta\nURLs:\n/\n/green\nExclude domains:\n<missing>");
         dialog.accept();
     });

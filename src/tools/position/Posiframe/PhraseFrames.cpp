@@ -147,6 +147,7 @@ public:
         setWindowTitle(tr("META Keywords scanner"));
         auto lines = named("Edit", editor(Addresses));
         lines->setLineWrapMode(QPlainTextEdit::NoWrap);
+        lines->setProperty("texts", QVariant::fromValue(zqUtils::Texts::Addresses));
         setContent(column({
             grow(field(tr("Enter Web addresses to extract META Keywords from:"), lines)),
             named("cbScanLinks", editor(ScanLinks, tr("Also scan top-level links for META Keywords tags"))),

@@ -51,6 +51,19 @@ TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
     std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
 }
 
+TEST_F(Operations, KeepNamesThatOnlyWindowsRefuses)
+{
+    const Files account{{"mail/1609459200.M1P2.a:2,S", "Hello"}, {"www/tea.php?id=2", "Tea"}};
+    put(local, account);
+    open();
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), account);
+    answers = {"Yes all"};
+    DeleteFiles(all(here()), here(), &form);
+    EXPECT_TRUE(download());
+    EXPECT_EQ(contents(local), account);
+}
+
 TEST_F(Operations, AskAboutWhatExists)
 {
     const Files source{{"d/1", "whole"}, {"d/2", "whole"}, {"d/3", "new"}, {"d/4", "new"}, {"d/5", "new"}};

@@ -10,7 +10,9 @@
 #include <QLocale>
 #include <QTemporaryFile>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 using namespace zqSTDialogs;
 
@@ -61,6 +63,13 @@ void addLastCopies(const TLastCopies &added)
     });
 }
 
+// Sticks refuse what Windows does. On its shares the system writes such names in another way, and reads them as they were.
+bool holdsUnixNames(const QString &folder)
+{
+    struct statfs disk;
+    return statfs(BytesOf(folder).constData(), &disk) || (disk.f_type != MSDOS_SUPER_MAGIC && disk.f_type != EXFAT_SUPER_MAGIC);
+}
+
 class TCopier
 {
 public:
@@ -78,6 +87,7 @@ public:
 
     void run(const QString &dest)
     {
+        m_keepsNames = m_uploads ? m_server.DirStyle() == dsUnix : holdsUnixNames(dest);
         m_tree.TotalSize = prepare(*m_tree.GetRoot());
         TFolder top{dest};
         copyChildren(*m_tree.GetRoot(), top);
@@ -122,11 +132,15 @@ private:
     // Always a plain name, whatever a server has called it. Empty: the user leaves it out.
     QString targetName(const TBaseFiles &item)
     {
-        QString name = zqFileUtils::SafeFileName(item.GetName());
-        if (name == item.GetName() && IsPlainName(name))
-            return name;
+        // Asking for each mail of a hosting account, "1609459200.M1P2.a:2,S", or page of a copied site, "tea.php?id=2", would never end.
+        const QString given = item.GetName();
+        QString checked = given;
+        checked.removeIf([this](QChar c) { return m_keepsNames && QStringView(u":*?\"<>|").contains(c); });
+        QString name = zqFileUtils::SafeFileName(given);
+        if (IsPlainName(given) && zqFileUtils::SafeFileName(checked) == checked)
+            return given;
         bool accepted = false;
-        m_tree.ExecuteDlg([&](QWidget *parent) { accepted = AskName(parent, name, tr("Old file name: "), item.GetName(), tr("Invalid file name")); });
+        m_tree.ExecuteDlg([&](QWidget *parent) { accepted = AskName(parent, name, tr("Old file name: "), given, tr("Invalid file name")); });
         if (!accepted)
             m_tree.Failed += item.Path + ": " + tr("Invalid file name");
         return accepted ? name : QString();
@@ -381,6 +395,7 @@ private:
     TFWVirtualTree &m_tree;
     TFTPThread &m_server;
     const bool m_uploads;
+    bool m_keepsNames = false;
     const QString m_site;
     const TLastCopies m_lastCopies = readLastCopies();
     TLastCopies m_copied;
