@@ -139,8 +139,10 @@ KeptMemory &memory = *new KeptMemory; // the engine ends after us
 
 void *takeMemory(void *wanted, size_t size, int protection, int flags, int file, off_t offset)
 {
-    // Its lock files have holes, and the first write into one that a full disk can't fill would kill the program.
-    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(size)) != 0
+    // Its lock files are mostly holes, and the first write into one that a full disk can't fill would kill the program. Our databases
+    // fill half of what is reserved here; all of it would be 2 MB for each that is open.
+    constexpr size_t used = 256 << 10;
+    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(std::min(size, used))) != 0
         && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG))
         return MAP_FAILED;
     if (!(flags & MAP_ANONYMOUS) || wanted)

@@ -369,7 +369,7 @@ TEST_F(DatabaseTest, IsRefusedWhereAFullDiskHasNoRoomForItsLocks)
     database.close();
     rlimit usual;
     getrlimit(RLIMIT_FSIZE, &usual);
-    const rlimit small{500'000, usual.rlim_max}; // as good as a full disk
+    const rlimit small{100'000, usual.rlim_max}; // as good as a full disk
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_THROW(database.open(file), DatabaseError);

@@ -136,6 +136,8 @@ TEST_F(Splashes, TheHandlerOfTheButtonMayHideIt)
     quint32 splash = 0, clicked = 0;
     splash = ShowSplashDef("text", "Stop", [&](quint32 id) { clicked = id, HideSplash(splash); }, &window);
     const quint32 id = splash;
+    QTest::keyClick(window.findChild<QPushButton *>(), Qt::Key_Space); // still typed for what began the work
+    EXPECT_EQ(clicked, 0u);
     click<QPushButton>(window, "Stop");
     EXPECT_EQ(clicked, id);
     EXPECT_EQ(shown(), "");

@@ -20,6 +20,7 @@
 #include <QPdfWriter>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QPrintPreviewWidget>
 #include <QProgressDialog>
 #include <QScrollBar>
 #include <QTemporaryDir>
@@ -466,15 +467,20 @@ TEST(HtmlPages, LongReportsCanBeCancelledWhileTheyAreRead)
 TEST(HtmlPages, ArePreviewedOnThePaperThatThePrintDialogChose)
 {
     const QTemporaryDir folder;
-    platform::writeFile(folder.filePath("a.htm"), "word");
+    platform::writeFile(folder.filePath("a.htm"), QByteArray("<p>word</p>").repeated(200));
     TfmPrintPreview preview(folder.filePath("a.htm"));
     preview.show();
+    auto &number = control<QLineEdit>(preview, "tbiCurrentPage");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return preview.GetPageCount() > 1; }));
+    number.selectAll();
+    QTest::keyClicks(&number, "99");
+    EXPECT_EQ(preview.findChild<QPrintPreviewWidget *>()->currentPage(), preview.GetPageCount()) << "the last, as the number says";
     inDialog("Print", [&](QDialog &dialog) {
         static_cast<QPrintDialog &>(dialog).printer()->setPageOrientation(QPageLayout::Landscape); // as its properties do
         control<QLineEdit>(dialog, "filename").setText(folder.filePath("a.pdf"));
         dialog.accept();
     });
-    QTest::keyClick(&control<QLineEdit>(preview, "tbiCurrentPage"), Qt::Key_Return);
+    QTest::keyClick(&number, Qt::Key_Return);
     ASSERT_FALSE(QFile::exists(folder.filePath("a.pdf"))) << "Enter after a page's number prints nothing";
     preview.Print();
     EXPECT_TRUE(QTest::qWaitFor([&] { return preview.findChild<zqStSkinCtrls::ViewSwitch *>()->current() == 1; }));

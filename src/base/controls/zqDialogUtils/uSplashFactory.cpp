@@ -86,6 +86,7 @@ SplashForm::SplashForm(QWidget *over) : QWidget(over, over ? Qt::Widget : Qt::Sp
     setFocusPolicy(Qt::NoFocus);
     m_button = button({}, [] { splashes.click(); });
     m_button->setAutoDefault(false); // a dialog below would lose its own main button
+    ignoreTyping(this); // the Enter that began the work doesn't stop it
     m_bar->setTextVisible(false);
     auto layout = column({row({grow(m_text), m_percent, m_button}), m_bar});
     layout->setContentsMargins(16, 12, 16, 12);

@@ -87,8 +87,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     connect(current, &QLineEdit::textEdited, this, [this, current](const QString &text) {
         if (text.toInt() > GetPageCount())
             current->setText(QString::number(GetPageCount()));
-        else
-            SetCurrentPage(text.toInt());
+        SetCurrentPage(current->text().toInt());
     });
     auto update = [this, first, previous, next, last, current, count] {
         const int page = m_pages->currentPage(), pages = GetPageCount();

@@ -15,7 +15,7 @@ namespace {
 class TypingFilter : public QObject
 {
 public:
-    explicit TypingFilter(QDialog *dialog) : QObject(dialog) { qApp->installEventFilter(this); }
+    explicit TypingFilter(QWidget *dialog) : QObject(dialog) { qApp->installEventFilter(this); }
     bool eventFilter(QObject *target, QEvent *event) override
     {
         const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::Shortcut;
@@ -60,7 +60,7 @@ void askUnhurried(const std::function<void()> &ask)
 
 } // namespace
 
-void ignoreTyping(QDialog *dialog)
+void ignoreTyping(QWidget *dialog)
 {
     new TypingFilter(dialog);
 }

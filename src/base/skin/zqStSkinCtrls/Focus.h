@@ -32,7 +32,8 @@ void askInFront(QWidget *asker, const std::function<void()> &ask);
 // The same for a worker, which waits for the answer; a balloon tells of it. Nothing is asked once `stopped`, or without the asker.
 void askFromWorker(const QPointer<QWidget> &asker, const std::function<void()> &question, const std::function<bool()> &stopped = {});
 
-// For a dialog that opens unasked: it takes no key that was still typed for what lay there, but only after a moment's rest or a click.
-void ignoreTyping(QDialog *dialog);
+// For a dialog or splash that opens unasked: it takes no key that was still typed for what lay there, but only after a moment's rest or
+// a click.
+void ignoreTyping(QWidget *dialog);
 
 } // namespace zqStSkinCtrls

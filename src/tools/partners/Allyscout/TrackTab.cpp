@@ -150,7 +150,7 @@ private:
         notes.stretch = false;
         m_list->SetColumns("PartnersSummaryColumns", {site,
             {.caption = tr("Result"), .descendingFirst = true, .translate = true},
-            ofAgreement({.caption = tr("Finding"), .stretch = true}, [](const auto &each) { return TCell{WorstFinding(each)}; }),
+            ofAgreement({.caption = tr("Finding"), .stretch = true}, [](const auto &each) { return TCell{.text = WorstFinding(each), .translate = true}; }),
             ofAgreement({.caption = tr("Partnership type"), .width = 125}, [](const auto &each) { return TCell{.text = AgreementKindToText(each.Terms.Kind), .translate = true}; }),
             ofAgreement({.caption = tr("Partner's page"), .width = 240}, [=](const auto &each) { return page(each.Terms.HasPartnerLink(), each.Terms.PartnerFrom); }),
             ofAgreement({.caption = tr("My page"), .width = 200, .visible = false}, [=](const auto &each) { return page(each.Terms.HasMyLink(), each.Terms.MyFrom); }),

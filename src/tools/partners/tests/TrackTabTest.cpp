@@ -94,6 +94,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
         "secure | OK | All terms are kept.",
         "shut | Violation | robots.txt shuts spiders out of the page.",
         "text | Violation | The link says \"A shop\" instead of \"good TEA\"."));
+    EXPECT_TRUE(list().Items().cell(*list().Root()->shown().front(), 2).translate) << "a client reads it, too";
 
     choose("hidden");
     shoot(*tab, "track");
