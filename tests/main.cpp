@@ -61,6 +61,7 @@ int main(int argc, char **argv)
         for (const char *name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) // the child's one test belongs to its parent's part
             qunsetenv(name);
     }
+    qputenv("LC_ALL", "C.UTF-8"); // the system's own messages are compared
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);

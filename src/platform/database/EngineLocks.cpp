@@ -16,6 +16,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
+#include <utility>
 
 namespace platform {
 
@@ -125,6 +126,17 @@ int setAction(int signal, const struct sigaction *action, struct sigaction *befo
     return sigaction(signal, signal == SIGINT || signal == SIGTERM ? nullptr : action, before);
 }
 
+thread_local bool rewriteFailed = false;
+
+ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
+{
+    const ssize_t written = pwrite(file, bytes, size, place);
+    struct stat now;
+    if (written < 0 && fstat(file, &now) == 0 && place < now.st_size)
+        rewriteFailed = true;
+    return written;
+}
+
 // The engine takes fresh memory from the system for each connection and gives all of it back: more than half of the time that opening
 // and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
 struct KeptMemory
@@ -139,10 +151,11 @@ KeptMemory &memory = *new KeptMemory; // the engine ends after us
 
 void *takeMemory(void *wanted, size_t size, int protection, int flags, int file, off_t offset)
 {
-    // Its lock files are mostly holes, and the first write into one that a full disk can't fill would kill the program. Our databases
-    // fill half of what is reserved here; all of it would be 2 MB for each that is open.
-    constexpr size_t used = 256 << 10;
-    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(std::min(size, used))) != 0
+    // Its lock files have holes, and the first write into one that a full disk can't fill would kill the program. Each page in memory may
+    // need a lock, but in the monitors' files a connection leaves only a line.
+    constexpr size_t lines = 256 << 10;
+    const auto isMonitor = [=] { return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file)).contains(u"_monitor_"); };
+    if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(isMonitor() ? std::min(size, lines) : size)) != 0
         && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG))
         return MAP_FAILED;
     if (!(flags & MAP_ANONYMOUS) || wanted)
@@ -186,6 +199,7 @@ const struct
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
     {"open64", reinterpret_cast<void *>(&openFile)},
+    {"pwrite64", reinterpret_cast<void *>(&writeAt)},
     {"fstat64", reinterpret_cast<void *>(&status)},
     {"chmod", reinterpret_cast<void *>(&setMode)},
     {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},
@@ -238,6 +252,11 @@ void freeLocksOfKilledProcesses()
             throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
         replaceCalls(library);
     }
+}
+
+bool hasFailedToRewrite()
+{
+    return std::exchange(rewriteFailed, false);
 }
 
 void removeLeftLockFiles(const QString &folder)

@@ -7,6 +7,9 @@ namespace platform {
 // keeps those it held: every other one would wait for ever. Called before the engine starts, this makes them pass on.
 void freeLocksOfKilledProcesses();
 
+// Whether the engine has failed to write over a part of a file, in this thread since the last question.
+bool hasFailedToRewrite();
+
 // Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
 void removeLeftLockFiles(const QString &folder);
 

@@ -245,7 +245,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     std::optional<SmtpLogin> login = mail.login;
     const auto loginRefused = [&login](const QString &text) {
         return SmtpLoginRefused(login && login->password.isEmpty() // as after a backup came to another machine
-            ? tr("The password of the mail account isn't known on this computer. Please enter it in the account's settings.") : text);
+            ? tr("The log-in of the mail account isn't known on this computer. Please enter user name and password in the account's settings.") : text);
     };
     static RefusedLogins refusedLogins;
     if (mail.sparesAccount && refusedLogins.has(mail))

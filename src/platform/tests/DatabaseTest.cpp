@@ -368,7 +368,7 @@ TEST_F(DatabaseTest, IsRefusedWhereAFullDiskHasNoRoomForItsLocks)
 {
     database.close();
     {
-        const SmallFiles full(100'000);
+        const SmallFiles full(500'000);
         EXPECT_THROW(database.open(file), DatabaseError);
     }
     database.open(file);

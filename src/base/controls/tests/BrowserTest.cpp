@@ -347,7 +347,7 @@ TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
         });
     };
     const auto isWhole = [](const QString &file) { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); };
-    const QString first = folder.filePath("a.pdf"), second = folder.filePath("b.pdf");
+    const QString first = folder.filePath("a.pdf"), second = folder.filePath("b.pdf"), third = folder.filePath("c.pdf");
     print(first);
     for (const auto command : {BrowserView::Stop, BrowserView::Reload})
         browser->action(command)->trigger();
@@ -355,9 +355,14 @@ TEST(Browser, PrintsToTheEndAlsoWhenThePageIsLeftOrTheWindowClosed)
     ASSERT_TRUE(QTest::qWaitFor([&] { return browser->title() == "Second" && browser->action(BrowserView::Print)->isEnabled(); }, 60000));
     EXPECT_TRUE(isWhole(first));
     print(second);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(second); }, 60000));
+    browser = std::make_unique<BrowserView>(); // while the page still prepares it
+    QSignalSpy again(browser.get(), &BrowserView::loaded);
+    browser->show();
+    browser->load(folder.filePath("b.htm"));
+    ASSERT_TRUE(again.wait(60000));
+    print(third);
     browser.reset();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second); }, 60000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(second) && isWhole(third); }, 60000));
 }
 
 TEST(Browser, PrintsNoPageWhoseProcessHasEnded)

@@ -26,10 +26,19 @@ void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
 BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
 {
     startEngine();
-    m_engine.reset(platform::exported<BrowserEngine *(BrowserView *)>("zqieengine", "NewBrowserEngine")(this));
+    m_engine = platform::exported<BrowserEngine *(BrowserView *)>("zqieengine", "NewBrowserEngine")(this);
 }
 
-BrowserView::~BrowserView() = default;
+BrowserView::~BrowserView()
+{
+    m_engine->leave();
+}
+
+void BrowserView::finishPrinting()
+{
+    if (isEngineStarted)
+        platform::exported<void()>("zqieengine", "FinishPrinting")();
+}
 
 void BrowserView::load(const QString &address) { m_engine->load(address); }
 void BrowserView::setSiteFolder(const QString &folder) { m_engine->setSiteFolder(folder); }

@@ -28,6 +28,9 @@ public:
     // gets a turn of the event loop to itself. Once the engine runs, `then` is called at once.
     static void whenEngineRuns(QObject *context, std::function<void()> then);
 
+    // At the program's end: what is being printed outlives its view, but not the program. Some seconds at most.
+    static void finishPrinting();
+
     void load(const QString &address); // also a file, whose scripts don't run
     void setSiteFolder(const QString &folder); // of the copy of a site whose files are shown: there lies its "/logo.png"
     // A page that was kept, with the pictures and links of its address. Its scripts and forms do nothing.
@@ -109,7 +112,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
-    std::unique_ptr<class BrowserEngine> m_engine;
+    class BrowserEngine *m_engine;
 };
 
 } // namespace zqie

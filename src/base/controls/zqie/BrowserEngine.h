@@ -9,6 +9,7 @@ class BrowserEngine
 {
 public:
     virtual ~BrowserEngine() = default;
+    virtual void leave() = 0; // the view goes, and this with it, or as soon as all is printed
     virtual void load(const QString &address) = 0;
     virtual void setSiteFolder(const QString &folder) = 0;
     virtual void showPage(const QString &html, const QString &address) = 0;

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
 #include "platform/threads/Messages.h"
+#include "platform/threads/Sync.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -267,14 +268,35 @@ public:
         settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
     }
 
-    // Whoever leaves a page while the engine prints it can never print again.
-    void setPrinting(bool printing)
+    // One page after the other: the engine's threads that print share what serves only one, and two would end the program. So does a page
+    // that is deleted meanwhile, and who leads it elsewhere can never print again.
+    void print(QWebEngineView &view, QPrinter &printer)
     {
-        m_isPrinting = printing;
-        if (const auto next = printing ? std::nullopt : std::exchange(m_next, {}))
+        m_isPrinting = true;
+        ++s_unfinished;
+        m_print = [&, this] {
+            if (!renderProcessPid()) // to print then would end the program
+                return void(Q_EMIT view.printFinished(false));
+            view.print(&printer);
+            QTimer::singleShot(std::chrono::minutes(1), this, [&, this] { // a page whose script never ends, or whose process has, keeps no other
+                if (printer.printerState() != QPrinter::Active)
+                    letNextPrint();
+            });
+        };
+        s_prints += this;
+        if (s_prints.size() == 1)
+            m_print();
+    }
+    void endPrinting()
+    {
+        m_isPrinting = false;
+        --s_unfinished;
+        letNextPrint();
+        if (const auto next = std::exchange(m_next, {}))
             load(*next);
     }
     bool isPrinting() const { return m_isPrinting; }
+    static bool isAnyPrinting() { return s_unfinished > 0; }
     void triggerAction(WebAction action, bool checked) override
     {
         const bool leaves = action == Stop || action == Back || action == Forward || action == Reload || action == ReloadAndBypassCache;
@@ -311,6 +333,8 @@ public:
     // Some pages ask on and on, and none of our windows can be used meanwhile. What follows too quickly is cancelled.
     bool ask(const std::function<bool()> &question)
     {
+        if (!m_view)
+            return false;
         constexpr int most = 3;
         m_asked = m_rest.hasExpired() ? 1 : m_asked + 1;
         if (m_asked <= most && zqStSkinCtrls::toolBehindOthers(m_view)) { // the next key is for the one in front
@@ -342,6 +366,8 @@ protected:
     }
     bool accepts(const QUrl &url, NavigationType type, bool isMainFrame)
     {
+        if (!m_view)
+            return false;
         const bool isOwnContent = url.scheme() == u"about" || url.scheme() == u"data" || url.scheme() == u"blob";
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
             return false;
@@ -371,7 +397,7 @@ protected:
     // there and no way back: only where pages are just looked at they come into it.
     QWebEnginePage *createWindow(WebWindowType type) override
     {
-        const bool isLookedAt = isPreview || m_isKept || m_view->mayFollow;
+        const bool isLookedAt = isPreview || m_isKept || (m_view && m_view->mayFollow);
         return isLookedAt && !caught && type != WebDialog ? this : nullptr;
     }
 
@@ -390,11 +416,20 @@ protected:
 
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
     {
-        if (level == ErrorMessageLevel && text.startsWith(u"Uncaught"))
+        if (m_view && level == ErrorMessageLevel && text.startsWith(u"Uncaught"))
             Q_EMIT m_view->scriptError(text, source, line);
     }
 
 private:
+    void letNextPrint()
+    {
+        if (s_prints.value(0) != this)
+            return;
+        s_prints.removeFirst();
+        if (!s_prints.isEmpty())
+            s_prints.first()->m_print();
+    }
+
     static void tellEnd(QWebEngineDownloadRequest &download, const QString &file)
     {
         using Download = QWebEngineDownloadRequest;
@@ -430,7 +465,10 @@ private:
         });
     }
 
-    BrowserView *m_view;
+    static inline QList<Page *> s_prints; // the first is at work
+    static inline int s_unfinished = 0;
+    const QPointer<BrowserView> m_view; // none: it is gone, and the page is only printed to its end
+    std::function<void()> m_print;
     bool m_isKept = false, m_isPrinting = false, m_isAnswer = false;
     std::optional<QUrl> m_next; // when it is printed
     int m_asked = 0;
@@ -505,7 +543,7 @@ public:
             });
         });
         connect(&m_view, &QWebEngineView::printFinished, this, [this] {
-            m_page.setPrinting(false);
+            m_page.endPrinting();
             endPrinting();
             zqHtmlPreview::CheckPdf(m_printer->outputFileName()); // it may throw
         }, Qt::QueuedConnection);
@@ -518,10 +556,14 @@ public:
             showEmpty(from.url());
     }
 
-    ~Popup() override
+    // Its opener goes. False: so may this one.
+    bool outlives()
     {
-        if (m_page.isPrinting())
-            std::ignore = m_printer.release(); // a thread of Qt's still writes to it
+        if (m_prints) {
+            setParent(nullptr, windowFlags());
+            leave();
+        }
+        return m_prints;
     }
 
     // What a page asks for: no devices, no windows that the user didn't call, and only log-ins that are known.
@@ -549,8 +591,8 @@ public:
                     question->setUser(QString::fromUtf8(next->user));
                     question->setPassword(QString::fromUtf8(next->password));
                 });
-        connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
-            if (request.isUserInitiated() && !page.caught)
+        connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner = QPointer(owner)](QWebEngineNewWindowRequest &request) {
+            if (owner && request.isUserInitiated() && !page.caught)
                 new Popup(owner, page, request);
         });
     }
@@ -633,10 +675,7 @@ private:
     }
     void printPage()
     {
-        if (!m_page.renderProcessPid()) // to print then would end the program
-            return endPrinting();
-        m_page.setPrinting(true);
-        m_view.print(m_printer.get());
+        m_page.print(m_view, *m_printer);
     }
     void endPrinting()
     {
@@ -709,14 +748,14 @@ public:
             if (!m_page.isLoading())
                 printPage();
             else // another page is on its way since
-                QObject::connect(&m_view, &QWebEngineView::loadFinished, &m_print, [this] { printPage(); }, Qt::SingleShotConnection);
+                QObject::connect(&m_view, &QWebEngineView::loadFinished, m_owner, [this] { printPage(); }, Qt::SingleShotConnection);
         });
-        QObject::connect(&m_page, &QWebEnginePage::printRequested, &m_print, [this] {
+        QObject::connect(&m_page, &QWebEnginePage::printRequested, m_owner, [this] {
             if (!m_owner->mayFollow) // else pages are just looked at, one after the other
                 m_page.ask([this] { return m_print.trigger(), true; });
         }, Qt::QueuedConnection);
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print, [this] {
-            m_page.setPrinting(false);
+            m_page.endPrinting();
             allowPrint(m_isWhole);
         });
         QObject::connect(&m_view, &QWebEngineView::printFinished, &m_print,
@@ -787,13 +826,23 @@ public:
         for (const auto saving : SavingActions)
             m_page.action(saving)->setVisible(false);
     }
-    ~Engine() override
+    void leave() override
     {
         if (m_scout)
             m_scout->disconnect(m_owner);
-        qDeleteAll(m_owner->findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)); // before the profile
+        m_page.caught = {};
+        const std::shared_ptr<Engine> held(this); // by each page that is being printed
+        for (QDialog *popup : m_owner->findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)) {
+            if (static_cast<Popup *>(popup)->outlives())
+                QObject::connect(popup, &QObject::destroyed, popup, [held] {});
+            else
+                delete popup; // before the profile
+        }
         if (m_page.isPrinting())
-            std::ignore = m_madePrinter.release(); // a thread of Qt's still writes to it, and tells only the view when it ends
+            QObject::connect(&m_view, &QWebEngineView::printFinished, &m_view, [held] {},
+                             Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
+        if (held.use_count() > 1)
+            m_view.setParent(nullptr);
     }
 
     void load(const QString &address) override
@@ -868,10 +917,13 @@ public:
         for (const auto *view : m_owner->findChildren<QWebEngineView *>()) // also what the page has opened
             scanForms(*view->page(), fill, onlyNew);
     }
-    static void scanForms(QWebEnginePage &page, const BrowserView::FormFiller &fill, bool onlyNew)
+    void scanForms(QWebEnginePage &page, const BrowserView::FormFiller &fill, bool onlyNew)
     {
+        const QPointer there = m_owner;
         const QString ticket = QUuid::createUuid().toString();
         page.runJavaScript(call(FieldFinder, {onlyNew, ticket}), QWebEngineScript::ApplicationWorld, [=, &page](const QVariant &answer) {
+            if (!there)
+                return;
             QJsonArray values;
             for (const QVariant &each : answer.toList()) { // none when the page is going
                 const QVariantMap field = each.toMap();
@@ -960,7 +1012,10 @@ public:
     }
     void runScript(const QString &script, std::function<void(const QVariant &)> done) override
     {
-        m_page.runJavaScript(script, done ? done : [](const QVariant &) {});
+        m_page.runJavaScript(script, [done, there = QPointer(m_owner)](const QVariant &value) {
+            if (done && there)
+                done(value);
+        });
     }
 
 private:
@@ -985,9 +1040,8 @@ private:
     {
         if (m_page.isLoading() || m_page.isPrinting() || !m_page.renderProcessPid())
             return false;
-        m_page.setPrinting(true);
+        m_page.print(m_view, *m_madePrinter);
         allowPrint(m_isWhole);
-        m_view.print(m_madePrinter.get());
         return true;
     }
 
@@ -1026,6 +1080,15 @@ extern "C" void StartBrowserEngine()
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", flags.trimmed());
     zqie::EngineProxy::instance();
     const QWebEngineProfile first; // the engine comes with it, and stays
+}
+
+extern "C" void FinishPrinting()
+{
+    using namespace std::chrono_literals;
+    for (const QDeadlineTimer patience(10s); zqie::Page::isAnyPrinting() && !patience.hasExpired();)
+        platform::waitFor({}, 50ms);
+    if (zqie::Page::isAnyPrinting()) // then the engine can't end in order
+        qAddPostRoutine([] { std::quick_exit(0); });
 }
 
 extern "C" zqie::BrowserEngine *NewBrowserEngine(zqie::BrowserView *view)

@@ -67,8 +67,8 @@ Work describe(int actions, const QString &file)
             tr("Database maintenance error"), tr("An error occurred while Vaultry was validating the database.")};
     if (actions & Restore)
         return {tr("is restoring data from the backup"), tr("Data files successfully restored"),
-            tr("Data files are successfully restored from the backup file \"%1\". If it comes from another machine, type the passwords of your mail "
-               "accounts again, set how often Sorvane makes backups here, and close Sorvane there, or your clients get each scheduled report twice.\n\n"
+            tr("Data files are successfully restored from the backup file \"%1\". If it comes from another machine, type user name and password "
+               "of your mail accounts again, set how often Sorvane makes backups here, and close Sorvane there, or your clients get each scheduled report twice.\n\n"
                "Partners no longer knows whom it has written to since: its automatic letters wait until you have looked at them there.").arg(file), tr("Data files restoring error"),
             tr("Vaultry could not restore the data from the backup file %1.").arg(file)};
     if (actions & Validate)

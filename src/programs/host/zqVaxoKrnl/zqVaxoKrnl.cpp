@@ -26,6 +26,7 @@
 #include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqdlgs/LoginDialog.h"
+#include "zqie/Browser.h"
 #include <QApplication>
 #include <QDeadlineTimer>
 #include <QDir>
@@ -221,6 +222,7 @@ int main(int argc, char **argv)
         QMessageBox::critical(nullptr, "Sorvane", text);
         return 1;
     }
+    zqie::BrowserView::finishPrinting();
     ReleaseManagers();
     platform::attempt([] { platform::Registry::removeValue(zqBase::RegEmergencyKey(), "Dirty"); });
     prepareNextStart();

@@ -80,6 +80,10 @@ private:
             tellWrong(m_address, tr("Invalid e-mail address") + "\n<" + account.Address + '>');
             return {};
         }
+        if (m_login && account.UserName.isEmpty()) { // as after a backup came to another machine
+            tellWrong(m_user, tr("Please enter the user name, which is mostly your e-mail address"));
+            return {};
+        }
         if (account.Name.isEmpty())
             account.Name = DefaultAccountName(account);
         account.AuthFlags = (m_login ? ServerNeedsLogin : 0) | (m_secureLogin ? SecurePasswordAuthentication : 0);
@@ -116,11 +120,12 @@ private:
 
         auto *server = named("edServer", editor(m_edited.Server));
         zqDialogUtils::splitPort(server, [port](const QString &typed) { port->setValue(typed.toInt()); });
-        auto *user = named("edUser", editor(m_edited.UserName)), *password = named("edPassword", editor(m_edited.Password));
+        m_user = named("edUser", editor(m_edited.UserName));
+        auto *password = named("edPassword", editor(m_edited.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *secure = named("cbSpa", editor(m_secureLogin, tr("Log on using Secure Password Authentication (SPA)")));
         auto *login = named("cbLogin", editor(m_login, tr("My SMTP server &requires authentication")));
-        enables(login, {user, password, secure});
+        enables(login, {m_user, password, secure});
 
         auto *time = named("lblTimeout", new QLabel(timeText(m_edited.Timeout)));
         time->setMinimumWidth(80);
@@ -136,7 +141,7 @@ private:
             field(tr("&Outgoing mail server (SMTP):"), server),
             row({grow(field(tr("Outgoing mail server &port:"), port)), grow(field(tr("&Connection type:"), security))}),
             login,
-            row({grow(field(tr("&User name:"), user)), grow(field(tr("Pass&word:"), password))}),
+            row({grow(field(tr("&User name:"), m_user)), grow(field(tr("Pass&word:"), password))}),
             secure,
             field(tr("Server &timeouts:"), row({tr("Short"), grow(slider), tr("Long"), time}))}));
     }
@@ -146,7 +151,7 @@ private:
     EmailAccount m_edited;
     std::array<int, 3> m_ports{25, 587, 465}; // what was last entered for each type of connection
     bool m_login, m_secureLogin;
-    QLineEdit *m_address;
+    QLineEdit *m_address, *m_user;
 };
 
 } // namespace

@@ -277,6 +277,11 @@ TEST_F(GeneralPage, EditsMailAccounts)
         security->setCurrentIndex(jxEMailAccounts::StartTls);
         EXPECT_EQ(port->value(), 587);
         security->setCurrentIndex(jxEMailAccounts::Ssl);
+        dialog.findChild<QCheckBox *>("cbLogin")->click();
+        dialog.findChild<QLineEdit *>("edPassword")->setText("swordfish");
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible()) << "every mail would be refused";
+        dialog.findChild<QLineEdit *>("edUser")->setText("anna");
         dialog.accept();
     });
     ASSERT_EQ(accounts->Count(), before + 1);
