@@ -470,6 +470,34 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
     }
 }
 
+TEST(Browser, APageThatIsJustLookedAtMayWriteIntoAWindow)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<title>Shop</title><div style='height: 90vh' onclick=\"window.open('').document.write('<title>Wait</title>Wait')\">"});
+    BrowserView browser;
+    browser.mayFollow = [](const QString &) { return true; };
+    ASSERT_TRUE(isShown(browser, server.url()));
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.findChild<QDialog *>() && browser.findChild<QDialog *>()->windowTitle() == "Wait"; }, 20000));
+    EXPECT_EQ(browser.title(), "Shop");
+}
+
+TEST(Browser, AWindowMayCloseWhileItsDownloadArrives)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>let time = 0; onclick = () => { const file = window.open('/a.csv');"
+                                                                   "setTimeout(() => file.close(), time += 4) }</script>"});
+    server.set("/a.csv", {.lines = {"Content-Disposition: attachment"}, .body = "Clicks"});
+    BrowserView browser;
+    ASSERT_TRUE(isShown(browser, server.url()));
+    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+    for (int i = 0; i < 20; ++i) {
+        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        QTest::qWait(50);
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 20000));
+}
+
 TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)
 {
     WebServer server;

@@ -393,12 +393,10 @@ protected:
         }
         return true;
     }
-    // Windows are left to newWindowRequested(), which tells who asked. In the same view the page would be gone, with all that was typed
-    // there and no way back: only where pages are just looked at they come into it.
+    // Windows are left to newWindowRequested(), which tells who asked and for what.
     QWebEnginePage *createWindow(WebWindowType type) override
     {
-        const bool isLookedAt = isPreview || m_isKept || (m_view && m_view->mayFollow);
-        return isLookedAt && !caught && type != WebDialog ? this : nullptr;
+        return (isPreview || m_isKept) && !caught && type != WebDialog ? this : nullptr;
     }
 
     void javaScriptAlert(const QUrl &site, const QString &text) override
@@ -592,7 +590,14 @@ public:
                     question->setPassword(QString::fromUtf8(next->password));
                 });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner = QPointer(owner)](QWebEngineNewWindowRequest &request) {
-            if (owner && request.isUserInitiated() && !page.caught)
+            if (!owner || page.caught)
+                return;
+            // In the same view the page would be gone, with all that was typed there and no way back: only where pages are just looked at
+            // they come into it. Not so an empty one: what its opener writes there would end the program, see showWritten().
+            const bool isTab = request.destination() != QWebEngineNewWindowRequest::InNewDialog;
+            if (owner->mayFollow && isTab && request.requestedUrl().scheme() != u"about")
+                request.openIn(&page);
+            else if (request.isUserInitiated())
                 new Popup(owner, page, request);
         });
     }
@@ -649,13 +654,16 @@ private:
     // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
     void leave()
     {
-        const QDialog *over = findChild<QDialog *>();
-        if (!over && !m_prints)
-            return QDialog::reject();
         hide();
-        m_isLeft = true;
-        if (over)
+        if (!std::exchange(m_isLeft, true)) { // a download that is just arriving would find no page, which ends the program (Qt 6.4)
+            if (!m_prints)
+                m_page.triggerAction(QWebEnginePage::Stop, false);
+            QTimer::singleShot(200, this, &Popup::leave);
+        } else if (const QDialog *over = findChild<QDialog *>()) {
             connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+        } else if (!m_prints) {
+            QDialog::reject();
+        }
     }
 
     bool print()
