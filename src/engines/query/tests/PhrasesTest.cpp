@@ -115,11 +115,11 @@ TEST(PhraseDialog, TakesTheKeywordsOfRowsPastedFromASpreadsheet)
 {
     TPhraseEditForm dialog({.MultiEdit = true});
     auto &lines = control<QPlainTextEdit>(dialog, "MultiEdit");
-    for (const char *rows : {"Group\tKeyword\nTea\tgreen tea\nTea\toolong\n", "red cup\t5"}) {
+    for (const char *rows : {"Group\tKeyword\nTea\tgreen tea\nTea\toolong\n", "\"loose leaf\" tea\t7\nred cup\t5"}) {
         QApplication::clipboard()->setText(rows);
         lines.paste();
     }
-    EXPECT_EQ(lines.toPlainText(), "green tea\noolong\nred cup");
+    EXPECT_EQ(lines.toPlainText(), "green tea\noolong\n\"loose leaf\" tea\nred cup");
 }
 
 // Without painting it whole, the old text would stay beside the moved one.

@@ -51,6 +51,7 @@ static QStringList splitLine(const QString &line, QChar delimiter, bool &goesOn)
 {
     QStringList fields{QString()};
     enum { Plain, Quoted, AfterQuotes } state = Plain;
+    qsizetype start = 0;
     for (qsizetype i = 0; i < line.size(); ++i) {
         const QChar c = line[i];
         if (state == Quoted) {
@@ -63,11 +64,15 @@ static QStringList splitLine(const QString &line, QChar delimiter, bool &goesOn)
         } else if (c == delimiter) {
             fields += QString();
             state = Plain;
+            start = i + 1;
         } else if (state == Plain) {
             if (c == u'"' && fields.last().isEmpty())
                 state = Quoted;
             else
                 fields.last() += c;
+        } else if (delimiter == u'\t' && !c.isSpace()) { // copied rows have a keyword's own quotes: "loose leaf" tea
+            fields.last() = line.sliced(start, i + 1 - start);
+            state = Plain;
         }
     }
     for (QString &field : fields) {
@@ -318,7 +323,7 @@ static Column kindOf(const QList<QStringList> &rows, qsizetype column)
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"(.*)")$)re"));
+    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"([^"]*)")$)re"));
     static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     if (const QStringList rows = rowsOfMarkdown(file); !rows.isEmpty())
