@@ -482,20 +482,26 @@ TEST(Browser, APageThatIsJustLookedAtMayWriteIntoAWindow)
     EXPECT_EQ(browser.title(), "Shop");
 }
 
-TEST(Browser, AWindowMayCloseWhileItsDownloadArrives)
+TEST(Browser, AWindowMayCloseBeforeItsDownloadComes)
 {
     WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>let time = 0; onclick = () => { const file = window.open('/a.csv');"
-                                                                   "setTimeout(() => file.close(), time += 4) }</script>"});
-    server.set("/a.csv", {.lines = {"Content-Disposition: attachment"}, .body = "Clicks"});
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"window.open('/report')\"><div style='height: 90vh'>Report"});
+    server.set("/report", {.lines = {"Content-Type: text/html"}, .body = "<a download href=/a.csv>Save</a><script>document.links[0].click(); setTimeout(close, 100)</script>"});
+    server.set("/a.csv", {.body = "Clicks", .delay = std::chrono::milliseconds(400)});
+    bool isAsked = false;
+    QTimer user;
+    user.callOnTimeout([&] {
+        if (const auto dialog = qobject_cast<QFileDialog *>(QApplication::activeModalWidget())) {
+            isAsked = true;
+            dialog->reject();
+        }
+    });
+    user.start(50);
     BrowserView browser;
+    browser.saveDownloads();
     ASSERT_TRUE(isShown(browser, server.url()));
-    clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
-    for (int i = 0; i < 20; ++i) {
-        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
-        QTest::qWait(50);
-    }
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 20000));
+    clickUntil(browser, [&] { return isAsked; });
+    EXPECT_TRUE(isAsked);
 }
 
 TEST(Browser, AsksBeforeWhatIsTypedOnAPageGoesWithItsWindow)

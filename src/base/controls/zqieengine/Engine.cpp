@@ -524,7 +524,7 @@ public:
         connect(&m_page, &QWebEnginePage::titleChanged, this, &QWidget::setWindowTitle);
         connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &Popup::leave);
         connect(m_page.profile(), &QWebEngineProfile::downloadRequested, this, [this](const QWebEngineDownloadRequest *download) {
-            if (download->page() == &m_page && !m_page.history()->count()) // it was opened for this alone
+            if (download->url().matches(m_page.last, QUrl::RemoveFragment) && !m_page.history()->count()) // it was opened for this alone
                 leave();
         });
         connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
@@ -654,16 +654,13 @@ private:
     // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
     void leave()
     {
+        const QDialog *over = findChild<QDialog *>();
+        if (!over && !m_prints)
+            return QDialog::reject();
         hide();
-        if (!std::exchange(m_isLeft, true)) { // a download that is just arriving would find no page, which ends the program (Qt 6.4)
-            if (!m_prints)
-                m_page.triggerAction(QWebEnginePage::Stop, false);
-            QTimer::singleShot(200, this, &Popup::leave);
-        } else if (const QDialog *over = findChild<QDialog *>()) {
+        m_isLeft = true;
+        if (over)
             connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
-        } else if (!m_prints) {
-            QDialog::reject();
-        }
     }
 
     bool print()
@@ -800,7 +797,7 @@ public:
         // The page before would seem to be the one that was asked for.
         QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [this](QWebEngineDownloadRequest *download) {
             const QUrl file = download->url();
-            if (download->page() != &m_page || !m_isAsked || m_savesDownloads || !file.matches(m_page.last, QUrl::RemoveFragment))
+            if (!m_isAsked || m_savesDownloads || !file.matches(m_page.last, QUrl::RemoveFragment))
                 return;
             const QString text = tr("%1 is no web page, but a file to download.").arg(file.toDisplayString());
             m_page.setHtml("<title>" + text.toHtmlEscaped() + "</title><body style='margin: 1em; font: " + QString::number(14 / m_view.zoomFactor())
@@ -902,10 +899,8 @@ public:
         m_profile.settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true); // to write: pages have buttons "Copy"
         for (const auto saving : SavingActions)
             m_page.action(saving)->setVisible(true);
-        QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [](QWebEngineDownloadRequest *download) {
-            if (const auto page = dynamic_cast<Page *>(download->page()))
-                page->save(*download);
-        });
+        // Whoever asks a download for its page ends the program when that is gone, as a window that was closed while a report was made.
+        QObject::connect(&m_profile, &QWebEngineProfile::downloadRequested, m_owner, [this](QWebEngineDownloadRequest *download) { m_page.save(*download); });
     }
     void watchForms(BrowserView::FormFiller fill) override
     {
