@@ -492,19 +492,17 @@ void Transaction::start()
     static const uchar write[] = {isc_tpb_version3, isc_tpb_write, isc_tpb_concurrency, isc_tpb_nowait};
     static const uchar read[] = {isc_tpb_version3, isc_tpb_read, isc_tpb_read_committed, isc_tpb_rec_version, isc_tpb_nowait};
     const std::span<const uchar> block = d->mode == Write ? std::span<const uchar>(write) : std::span<const uchar>(read);
-    {
-        const std::lock_guard lock(d->connection->mutex);
-        if (!d->connection->attachment && d->connection->diskFailed) {
-            d->connection->attach();
-            ++d->connection->renewals;
-        }
-        if (!d->connection->attachment)
-            throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
-        d->connection->transactions.insert(d.get());
-    }
-    auto end = qScopeGuard([&] { d->ended(); });
     Status status(d->connection->file, &d->connection->diskFailed);
+    auto end = qScopeGuard([&] { d->ended(); });
+    const std::lock_guard lock(d->connection->mutex);
+    if (!d->connection->attachment && d->connection->diskFailed) {
+        d->connection->attach();
+        ++d->connection->renewals;
+    }
+    if (!d->connection->attachment)
+        throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
     d->handle = d->connection->attachment->startTransaction(&status, unsigned(block.size()), block.data());
+    d->connection->transactions.insert(d.get());
     end.dismiss();
 }
 
