@@ -11,7 +11,6 @@
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QRegularExpression>
-#include <QSet>
 
 using namespace std::chrono_literals;
 
@@ -78,11 +77,10 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     // has moved to another domain has that file there.
     const bool isSentAway = !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
     // A shop that isn't open yet, or closed for a while, leads from all its pages to one: "302 Found --> /password?from=/teas".
-    QSet<QString> answers;
-    for (const int id : ids)
-        answers += store->Page(id).value_or(Crawlopsintf::TPage()).CondPhrase.section(u'?', 0, 0);
+    const auto answer = [&](int id) { return store->Page(id).value_or(Crawlopsintf::TPage()).CondPhrase.section(u'?', 0, 0); };
     static const QRegularExpression forNow("^30[237] ");
-    const bool isShut = ids.size() > 1 && answers.size() == 1 && answers.cbegin()->contains(forNow);
+    const QString first = answer(ids.value(0));
+    const bool isShut = ids.size() > 1 && first.contains(forNow) && std::ranges::all_of(ids, [&](int id) { return answer(id) == first; });
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
