@@ -348,6 +348,10 @@ public:
         return answer;
     }
 
+    // For what wants a new tab: once that has come into this page, nothing is left to go back to.
+    bool mayShow(const QUrl &url) { return acceptNavigationRequest(url, NavigationTypeLinkClicked, true); }
+    bool isLookedAt() const { return isPreview || m_isKept || m_view->mayFollow; }
+
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
     const Requests &requests;
@@ -393,12 +397,6 @@ protected:
         }
         return true;
     }
-    // Windows are left to newWindowRequested(), which tells who asked and for what.
-    QWebEnginePage *createWindow(WebWindowType type) override
-    {
-        return (isPreview || m_isKept) && !caught && type != WebDialog ? this : nullptr;
-    }
-
     void javaScriptAlert(const QUrl &site, const QString &text) override
     {
         ask([&] { return QWebEnginePage::javaScriptAlert(site, text), true; });
@@ -595,9 +593,10 @@ public:
             // In the same view the page would be gone, with all that was typed there and no way back: only where pages are just looked at
             // they come into it. Not so an empty one: what its opener writes there would end the program, see showWritten().
             const bool isTab = request.destination() != QWebEngineNewWindowRequest::InNewDialog;
-            if (owner->mayFollow && isTab && request.requestedUrl().scheme() != u"about")
-                request.openIn(&page);
-            else if (request.isUserInitiated())
+            if (page.isLookedAt() && isTab && request.requestedUrl().scheme() != u"about") {
+                if (page.mayShow(request.requestedUrl()))
+                    request.openIn(&page);
+            } else if (request.isUserInitiated())
                 new Popup(owner, page, request);
         });
     }
