@@ -272,16 +272,17 @@ public:
     // that is deleted meanwhile, and who leads it elsewhere can never print again.
     void print(QWebEngineView &view, QPrinter &printer)
     {
-        m_isPrinting = true;
+        m_printing = std::make_unique<QObject>();
         ++s_unfinished;
         m_print = [&, this] {
             if (!renderProcessPid()) // to print then would end the program
                 return void(Q_EMIT view.printFinished(false));
-            view.print(&printer);
-            QTimer::singleShot(std::chrono::minutes(1), this, [&, this] { // a page whose script never ends, or whose process has, keeps no other
+            // A page whose script never ends, or whose process has, keeps no other.
+            QTimer::singleShot(std::chrono::minutes(1), m_printing.get(), [&, this] {
                 if (printer.printerState() != QPrinter::Active)
                     letNextPrint();
             });
+            view.print(&printer);
         };
         s_prints += this;
         if (s_prints.size() == 1)
@@ -289,13 +290,13 @@ public:
     }
     void endPrinting()
     {
-        m_isPrinting = false;
+        m_printing.reset();
         --s_unfinished;
         letNextPrint();
         if (const auto next = std::exchange(m_next, {}))
             load(*next);
     }
-    bool isPrinting() const { return m_isPrinting; }
+    bool isPrinting() const { return m_printing != nullptr; }
     static bool isAnyPrinting() { return s_unfinished > 0; }
     void triggerAction(WebAction action, bool checked) override
     {
@@ -304,7 +305,7 @@ public:
         if ((action == Reload || action == ReloadAndBypassCache) && m_isAnswer
             && !zqdlgs::MayLose(m_view, tr("Confirmation"), tr("To load this page again, its form has to be sent again. What it did may happen twice. Do you want to send it?")))
             return;
-        if (!m_isPrinting || !leaves) // to stop a page that is being printed ends the program
+        if (!isPrinting() || !leaves) // to stop a page that is being printed ends the program
             QWebEnginePage::triggerAction(action, checked);
     }
 
@@ -383,7 +384,7 @@ protected:
         }
         if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
             return false;
-        if (m_isPrinting && isMainFrame) {
+        if (isPrinting() && isMainFrame) {
             if (type != NavigationTypeFormSubmitted)
                 m_next = url;
             return false;
@@ -465,7 +466,8 @@ private:
     static inline int s_unfinished = 0;
     const QPointer<BrowserView> m_view; // none: it is gone, and the page is only printed to its end
     std::function<void()> m_print;
-    bool m_isKept = false, m_isPrinting = false, m_isAnswer = false;
+    std::unique_ptr<QObject> m_printing; // ends what belongs to it: the next print has another printer
+    bool m_isKept = false, m_isAnswer = false;
     std::optional<QUrl> m_next; // when it is printed
     int m_asked = 0;
     QDeadlineTimer m_rest;
