@@ -270,6 +270,10 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.open();
     EXPECT_TRUE(audit.scan().unreachable);
     EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
+
+    sample.server.set("/", SampleSite::html({"Opening soon"}));
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_TRUE(audit.messages().last().contains("Only one page")) << qPrintable(audit.messages().last());
 }
 
 TEST(Scan, SilentServerTimesOut)

@@ -589,6 +589,15 @@ void TScanRun::warnOfCertificate()
         m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
 }
 
+// A notice such as "Opening soon" looks like a site of one page, and its reports find no fault.
+void TScanRun::warnOfLostPages()
+{
+    constexpr int many = 10;
+    const int before = m_site.m_savedIsOwn ? m_site.m_datas->LoadSession().Scan.PagesCount : 0;
+    if (before >= many && m_site.ScanInfo().PagesCount == 1 && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
+        m_site.Alarm(tr("Only one page was found, and %1 by the scan before. Perhaps visitors see a notice in place of the site.").arg(before));
+}
+
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
@@ -621,8 +630,10 @@ void TScanRun::finish()
 // An outage of some minutes doesn't replace the last good scan. Of that a restored backup has only the reports.
 void TScanRun::keep()
 {
-    if (!m_outcome.unreachable)
+    if (!m_outcome.unreachable) {
+        warnOfLostPages();
         return m_site.SaveSession();
+    }
     const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
     const QString elsewhere = whereStartLeads(), reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     QString told = elsewhere.isEmpty() ? tr("The start page could not be loaded: %1").arg(reason.trimmed())

@@ -52,6 +52,7 @@ private:
     void dropLinkedOrphans();
     QString whereStartLeads() const;
     void warnOfCertificate();
+    void warnOfLostPages();
     void finish();
     void keep();
     bool isWhole() const { return m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue; } // not only some pages
