@@ -508,7 +508,6 @@ public:
     Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener, from.requests), m_view(&m_page)
     {
         setObjectName("BrowserPopup");
-        setAttribute(Qt::WA_DeleteOnClose);
         m_page.isWebOnly = from.isWebOnly;
         auto *address = new QLineEdit;
         address->setReadOnly(true);
@@ -611,6 +610,20 @@ public:
             leave();
     }
 
+    // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
+    void leave()
+    {
+        const QDialog *over = findChild<QDialog *>();
+        if (!over && !m_prints) {
+            setAttribute(Qt::WA_DeleteOnClose); // not before: the user may close it, too
+            return QDialog::reject();
+        }
+        hide();
+        m_isLeft = true;
+        if (over)
+            connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
+    }
+
 private:
     // Its page may take its time. Before that comes, or in place of it, the opener may write into this window as well: its address goes then.
     void showEmpty(const QUrl &opener)
@@ -650,18 +663,6 @@ private:
             const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
             m_page.setHtml(page[1].toString(), isOpener ? opener : writer);
         });
-    }
-
-    // Its page may ask for that at any time, and a dialog that was opened from it would go with it, as would what is being printed.
-    void leave()
-    {
-        const QDialog *over = findChild<QDialog *>();
-        if (!over && !m_prints)
-            return QDialog::reject();
-        hide();
-        m_isLeft = true;
-        if (over)
-            connect(over, &QObject::destroyed, this, &Popup::leave, Qt::QueuedConnection);
     }
 
     bool print()
@@ -974,7 +975,7 @@ public:
         const bool mayGo = zqie::mayGo(owner, views, [&] { return isAsked = mayAsk(); });
         if (mayGo && isAsked && owner) {
             for (QDialog *popup : owner->findChildren<QDialog *>("BrowserPopup"))
-                popup->done(QDialog::Rejected); // it would ask again when the session ends
+                static_cast<Popup *>(popup)->leave(); // it would ask again when the session ends
         }
         return mayGo;
     }
