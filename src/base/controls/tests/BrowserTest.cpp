@@ -12,6 +12,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqie/Browser.h"
 #include "zqie/PageViewer.h"
+#include <QAbstractEventDispatcher>
 #include <QAction>
 #include <QDesktopServices>
 #include <QDialog>
@@ -424,28 +425,41 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !pop; }, 20000));
 }
 
+// For what waits that long.
+void letAMinutePass()
+{
+    const auto *timers = QAbstractEventDispatcher::instance();
+    for (QObject *timer : timers->children()) {
+        for (const auto &each : timers->registeredTimers(timer)) {
+            QTimerEvent due(each.timerId);
+            if (each.interval == 60'000)
+                QCoreApplication::sendEvent(timer, &due);
+        }
+    }
+}
+
 TEST(Browser, PrintsWhenAPageAsksForIt)
 {
     WebServer server;
-    server.set("/invoice", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print()'>Invoice"});
+    server.set("/invoice", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print(); setInterval(print, 200)'>Invoice"});
     for (const QByteArray script : {"print()", "window.open('/invoice')", "w = window.open(''); w.document.write('Invoice'); w.document.close(); w.print(); w.close()"}) {
         server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"" + script + "\"><div style='height: 90vh'>Print"});
         const QTemporaryDir folder;
-        const QString file = folder.filePath("a.pdf");
         BrowserView browser;
-        bool isAsked = false;
+        int asked = 0;
         QTimer user;
         user.callOnTimeout([&] {
             if (auto *dialog = qobject_cast<QPrintDialog *>(QApplication::activeModalWidget())) {
-                isAsked = true;
-                dialog->findChild<QLineEdit *>("filename")->setText(file);
+                dialog->findChild<QLineEdit *>("filename")->setText(folder.filePath("%1.pdf").arg(++asked));
                 dialog->accept();
             }
         });
         user.start(50);
         ASSERT_TRUE(isShown(browser, server.url()));
-        clickUntil(browser, [&] { return isAsked; });
-        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000)) << script.toStdString();
+        clickUntil(browser, [&] { return asked; });
+        const QString last = folder.filePath(script.endsWith("/invoice')") ? "2.pdf" : "1.pdf");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(last) && platform::readFile(last).contains("%%EOF"); }, 20000)) << script.toStdString();
+        letAMinutePass(); // the first printer is gone
         if (script.endsWith("close()"))
             EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
     }
@@ -629,6 +643,31 @@ TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), 1);
     EXPECT_EQ(requests[0].path, "/tea.png");
+}
+
+TEST(Browser, KeepsAPageWhoseLinksOpenElsewhere)
+{
+    const QString page = "<title>Kept</title><a href=https://tea.test/ target=_blank><div style='height: 90vh'>Tea</div></a>";
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("report.htm"), page.toUtf8());
+    for (const bool isReport : {false, true}) {
+        BrowserView browser;
+        QString opened;
+        browser.mayFollow = [&](const QString &address) { return opened = address, false; };
+        browser.resize(400, 300);
+        browser.show();
+        if (isReport) {
+            browser.makePreview();
+            browser.load(folder.filePath("report.htm"));
+        } else {
+            browser.showPage(page, "http://search.test/");
+        }
+        ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Kept"; }, 20000));
+        clickUntil(browser, [&] { return !opened.isEmpty(); });
+        EXPECT_EQ(opened, "https://tea.test/");
+        QTest::qWait(300);
+        EXPECT_EQ(browser.title(), "Kept");
+    }
 }
 
 TEST(Browser, FollowsTheProxyOfTheSettings)

@@ -60,7 +60,7 @@ void remember(const QString &text, QStringList *history)
 }
 
 bool askText(QWidget *parent, QString &text, const QString &caption, const QString &label, const QString &shown, const QString &prompt,
-    QStringList *history)
+    QStringList *history, bool *forAll = nullptr)
 {
     QDialog dialog(parent);
     dialog.setWindowTitle(caption);
@@ -70,6 +70,8 @@ bool askText(QWidget *parent, QString &text, const QString &caption, const QStri
     QList<LayoutItem> lines{field(prompt, box)};
     if (!label.isEmpty())
         lines.prepend(row({label, grow(zqStSkinCtrls::text(plain(shown), "bold"))}));
+    if (forAll)
+        lines.append(editor(*forAll, tr("For all files")));
     dialog.setLayout(dialogLayout(nullptr, column(lines),
         {stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, 8000)}));
     box->setFocus();
@@ -123,9 +125,9 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
     return {pressed == overwrite ? so_Overwrite : pressed == skip ? so_Skip : pressed == resume ? so_Resume : so_Cancel, box.checkBox()->isChecked()};
 }
 
-bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history)
+bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history, bool *forAll)
 {
-    return askText(parent, name, caption, label, shown, tr("Name"), history);
+    return askText(parent, name, caption, label, shown, tr("Name"), history, forAll);
 }
 
 bool TFrm_Filter(QWidget *parent, QString &mask, QStringList *history)

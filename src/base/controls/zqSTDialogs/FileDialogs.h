@@ -42,8 +42,9 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
                                   bool isChanged = false);
 
 // What was entered before is offered, and a new text becomes the first of it. False: cancelled, and nothing changed.
-// New folder, rename: `label` and `shown` tell what it is about ("Create folder in:", the folder).
-bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history = nullptr);
+// New folder, rename: `label` and `shown` tell what it is about ("Create folder in:", the folder). `forAll`: one of many is asked for.
+bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history = nullptr,
+                 bool *forAll = nullptr);
 bool TFrm_Filter(QWidget *parent, QString &mask, QStringList *history = nullptr);
 bool TFrm_SelectMask(QWidget *parent, QString &mask);
 

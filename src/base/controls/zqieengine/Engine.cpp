@@ -272,16 +272,17 @@ public:
     // that is deleted meanwhile, and who leads it elsewhere can never print again.
     void print(QWebEngineView &view, QPrinter &printer)
     {
-        m_isPrinting = true;
+        m_printing = std::make_unique<QObject>();
         ++s_unfinished;
         m_print = [&, this] {
             if (!renderProcessPid()) // to print then would end the program
                 return void(Q_EMIT view.printFinished(false));
-            view.print(&printer);
-            QTimer::singleShot(std::chrono::minutes(1), this, [&, this] { // a page whose script never ends, or whose process has, keeps no other
+            // A page whose script never ends, or whose process has, keeps no other.
+            QTimer::singleShot(std::chrono::minutes(1), m_printing.get(), [&, this] {
                 if (printer.printerState() != QPrinter::Active)
                     letNextPrint();
             });
+            view.print(&printer);
         };
         s_prints += this;
         if (s_prints.size() == 1)
@@ -289,13 +290,13 @@ public:
     }
     void endPrinting()
     {
-        m_isPrinting = false;
+        m_printing.reset();
         --s_unfinished;
         letNextPrint();
         if (const auto next = std::exchange(m_next, {}))
             load(*next);
     }
-    bool isPrinting() const { return m_isPrinting; }
+    bool isPrinting() const { return m_printing != nullptr; }
     static bool isAnyPrinting() { return s_unfinished > 0; }
     void triggerAction(WebAction action, bool checked) override
     {
@@ -304,7 +305,7 @@ public:
         if ((action == Reload || action == ReloadAndBypassCache) && m_isAnswer
             && !zqdlgs::MayLose(m_view, tr("Confirmation"), tr("To load this page again, its form has to be sent again. What it did may happen twice. Do you want to send it?")))
             return;
-        if (!m_isPrinting || !leaves) // to stop a page that is being printed ends the program
+        if (!isPrinting() || !leaves) // to stop a page that is being printed ends the program
             QWebEnginePage::triggerAction(action, checked);
     }
 
@@ -348,6 +349,10 @@ public:
         return answer;
     }
 
+    // For what wants a new tab: once that has come into this page, nothing is left to go back to.
+    bool mayShow(const QUrl &url) { return acceptNavigationRequest(url, NavigationTypeLinkClicked, true); }
+    bool isLookedAt() const { return isPreview || m_isKept || m_view->mayFollow; }
+
     bool isPreview = false, isWebOnly = false;
     QUrl last; // that the page was to go to
     const Requests &requests;
@@ -379,7 +384,7 @@ protected:
         }
         if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
             return false;
-        if (m_isPrinting && isMainFrame) {
+        if (isPrinting() && isMainFrame) {
             if (type != NavigationTypeFormSubmitted)
                 m_next = url;
             return false;
@@ -393,12 +398,6 @@ protected:
         }
         return true;
     }
-    // Windows are left to newWindowRequested(), which tells who asked and for what.
-    QWebEnginePage *createWindow(WebWindowType type) override
-    {
-        return (isPreview || m_isKept) && !caught && type != WebDialog ? this : nullptr;
-    }
-
     void javaScriptAlert(const QUrl &site, const QString &text) override
     {
         ask([&] { return QWebEnginePage::javaScriptAlert(site, text), true; });
@@ -467,7 +466,8 @@ private:
     static inline int s_unfinished = 0;
     const QPointer<BrowserView> m_view; // none: it is gone, and the page is only printed to its end
     std::function<void()> m_print;
-    bool m_isKept = false, m_isPrinting = false, m_isAnswer = false;
+    std::unique_ptr<QObject> m_printing; // ends what belongs to it: the next print has another printer
+    bool m_isKept = false, m_isAnswer = false;
     std::optional<QUrl> m_next; // when it is printed
     int m_asked = 0;
     QDeadlineTimer m_rest;
@@ -595,9 +595,10 @@ public:
             // In the same view the page would be gone, with all that was typed there and no way back: only where pages are just looked at
             // they come into it. Not so an empty one: what its opener writes there would end the program, see showWritten().
             const bool isTab = request.destination() != QWebEngineNewWindowRequest::InNewDialog;
-            if (owner->mayFollow && isTab && request.requestedUrl().scheme() != u"about")
-                request.openIn(&page);
-            else if (request.isUserInitiated())
+            if (page.isLookedAt() && isTab && request.requestedUrl().scheme() != u"about") {
+                if (page.mayShow(request.requestedUrl()))
+                    request.openIn(&page);
+            } else if (request.isUserInitiated())
                 new Popup(owner, page, request);
         });
     }

@@ -21,7 +21,7 @@ void FillStatus(TSETaskState state, TCell &cell)
     else if (state == tsPaused)
         cell = {.text = tr("Paused..."), .pictures = {StatePicture(dibPause)}};
     else if (state == tsFailed)
-        cell = {.text = tr("Error..."), .pictures = {StatePicture(dibError)}};
+        cell = {.text = tr("Error..."), .pictures = {StatePicture(dibError)}, .translate = true};
 }
 
 void FillNumber(qint64 number, TCell &cell)

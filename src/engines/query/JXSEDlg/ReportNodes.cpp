@@ -97,6 +97,7 @@ void FillScanStateCell(TCell &cell, TSETaskState state)
     static constexpr struct { const char *text, *picture; } states[] = { // by TSETaskState
         {"", ""}, {"Scanning...", "scan"}, {"Paused...", "pause"}, {"Updating...", "update"}, {"Error...", "error"}};
     cell.text = tr(states[state].text);
+    cell.translate = true;
     cell.style = state == tsFailed ? "red" : "gray_text";
     if (state != tsWaiting)
         cell.pictures += zqStSkins::icon(QString("ranking/changes/") + states[state].picture);

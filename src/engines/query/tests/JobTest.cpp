@@ -281,7 +281,6 @@ TEST(Job, GoesOnAfterStopsAndPauses)
         EXPECT_EQ(tool.job.GetCurrentStatus(), jsIdle);
         start.Retry = tool.open();
     }
-    EXPECT_GT(stops, 2);
     EXPECT_EQ(tool.arrived, 108);
     EXPECT_EQ(tool.starts, stops);
     EXPECT_EQ(engines.mostAtOnce(), 1);

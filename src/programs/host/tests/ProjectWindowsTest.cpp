@@ -160,10 +160,14 @@ TEST_F(ProjectWindows, WizardMakesAProject)
                        [](QWidget &window) { EXPECT_TRUE(window.findChild<QLabel *>("lblMissing")->text().contains("description")); },
                        type("edDescription", "My shop"), press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
-                       type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
+                       type("edAddress", "Xn--mller-kva.test/a/index.html?x=1"), press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLineEdit *>("edDescription")->selectedText(), "My shop") << "another may be typed"; },
                        press(Qt::Key_Return),
-                       [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
+                       [](QWidget &window) {
+                           EXPECT_EQ(window.findChild<QRadioButton *>("rbDomainPath")->text(), "http://müller.test/a/");
+                           window.findChild<QRadioButton *>("rbDomainPath")->click();
+                       },
+                       press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); },
                        press(Qt::Key_Down), press(Qt::Key_Space), press(Qt::Key_Return), // an engine
                        [](QWidget &window) { window.findChild<QPushButton *>("btnKeyAdd")->click(); },
@@ -180,10 +184,10 @@ TEST_F(ProjectWindows, WizardMakesAProject)
         m_form.RunCommand("acSiteAdd");
     }
     EXPECT_THAT(names(), ElementsAre("Alder", "Fennick", "My shop"));
-    EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://shop.test/a/");
+    EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://xn--mller-kva.test/a/");
     platform::Database rankings = platform::openDatabase("zarazi");
     platform::Transaction reading(rankings);
-    EXPECT_TRUE(platform::Query(reading, "SELECT 1 FROM TAB_PROFILES JOIN TAB_PROJECTS USING (ID) WHERE NAME = 'http://shop.test/a/'").next());
+    EXPECT_TRUE(platform::Query(reading, "SELECT 1 FROM TAB_PROFILES JOIN TAB_PROJECTS USING (ID) WHERE NAME = 'http://xn--mller-kva.test/a/'").next());
     {
         Person person({[](QWidget &window) {
                            EXPECT_TRUE(window.findChild<QRadioButton *>("rbList")->isChecked());
@@ -193,7 +197,7 @@ TEST_F(ProjectWindows, WizardMakesAProject)
         StartToolWithProject(core::PluginManager()->ByName("Testtool"));
     }
     {
-        Person person({type("edAddress", "http://shop.test/a/"), type("edDescription", "Again"), press(Qt::Key_Return),
+        Person person({type("edAddress", "http://xn--mller-kva.test/a/"), type("edDescription", "Again"), press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); }, press(Qt::Key_Escape),
                        click(QMessageBox::Yes)});

@@ -603,7 +603,7 @@ TEST(SiteScans, EndWhenTheyAreStopped)
         if (++found == 3)
             scan->StopScan();
     });
-    EXPECT_EQ(warning, QString());
+    EXPECT_EQ(warning, u"The list may lack pages: the scan was cancelled."_s);
     EXPECT_GE(found, 3);
     EXPECT_LT(found, 1000);
 }

@@ -205,7 +205,9 @@ private:
 QString TScanCounts::warning() const
 {
     QStringList warnings;
-    if (found && unread)
+    if (found && isStopped)
+        warnings += tr("The list may lack pages: the scan was cancelled.");
+    else if (found && unread)
         warnings += tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure);
     else if (filledByScript)
         warnings += tr("The list may lack pages: a script fills %1 of the site's, and where their links lead is unknown.").arg(filledByScript);
@@ -251,13 +253,16 @@ TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgr
     crawler->SetJobID(group);
     crawler->Start();
     const auto queue = core::manager<core::IJobManager>(u"jobqueue"_s);
-    for (bool told = false; queue->Counts(group).total;) {
+    bool told = false;
+    while (queue->Counts(group).total) {
         platform::waitFor({}, 20ms);
         if (*stopped && !std::exchange(told, true))
             crawler->Stop();
     }
     crawler->ReleaseStorage();
-    return collector->counts();
+    TScanCounts counts = collector->counts();
+    counts.isStopped = told;
+    return counts;
 }
 
 } // namespace zqListMgr

@@ -351,12 +351,14 @@ struct Outage : testing::TestWithParam<int>
 {
     Outage() { hotel.set("/", SampleSite::html({"Please log in"})); }
     WebServer hotel;
-    const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202 ? "sg-captcha: challenge"
+    const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202   ? "sg-captcha: challenge"
+                                                           : GetParam() == 307 ? "Location: /password"
                                                                : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"},
                            .body = "<title>Request Rejected</title>Your support ID is: 1"};
 };
-// Of the server or the proxy, a firewall shuts the scan out or tests for a browser, or the hotel's network wants another log-in.
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302));
+// Of the server or the proxy, a firewall shuts the scan out or tests for a browser, the hotel's network wants another log-in, or the shop is
+// closed for a while.
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302, 307));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
@@ -372,6 +374,7 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     serve("/", {"a"}, false);
     serve("/a", {"b", "gone"}, true);
     serve("/b", {}, false);
+    server.set("/password", SampleSite::html({"Opening soon"}));
     Audit audit(server.url());
     for (const TScanMode mode : {TScanMode::New, TScanMode::Continue}) {
         EXPECT_TRUE(audit.scan(mode).unreachable);
@@ -382,7 +385,7 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     isDown = false;
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
-    EXPECT_EQ(audit->Storage().GetCount({.none = qpInternal}), 0) << "the site has no link to the log-in";
+    EXPECT_EQ(audit->Storage().GetCount({}), 4) << "the site has no link to the log-in";
 }
 
 TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
@@ -397,6 +400,7 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     serve("/", {"a"});
     serve("/a", {"b"});
     serve("/b", {});
+    server.set("/password", SampleSite::html({"Opening soon"}));
     Audit audit(server.url());
     audit.scan();
     for (const QString path : {"/a", "/b"})

@@ -137,6 +137,7 @@ private:
     };
     class Change;
 
+    platform::Transaction &reading() const;
     ValuesByName readWhole(const QStringList &names) const; // any thread
     const QSet<int> &checked(TView view) const;
     QList<int> estimatorChoice() const;

@@ -1,5 +1,6 @@
 #include "JXSECmn/Tools.h"
 #include "Shop.h"
+#include "SmallFiles.h"
 #include "Termcore/Export.h"
 #include "errors.h"
 #include "jxFactory/Data.h"
@@ -52,6 +53,19 @@ TEST_F(Baskets, AreMadeNamedAndRemembered)
     EXPECT_EQ(dat.Basket().Id, general);
     EXPECT_TRUE(dat.KeywordsOf(gone).isEmpty());
     EXPECT_EQ(figures(), QStringList("Tea|7|"));
+}
+
+TEST_F(Baskets, KeepNobodyWaitingAfterAFailedWrite)
+{
+    dat.Add({{{.Phrase = "tea"}}});
+    Shop other;
+    {
+        const SmallFiles full(20'000);
+        EXPECT_THROW(dat.Add({{{.Phrase = "coffee"}}}), platform::DatabaseError);
+    }
+    other.dat.Add({{{.Phrase = "cup"}}}); // would have waited for ever
+    dat.Add({{{.Phrase = "milk"}}});
+    EXPECT_EQ(phrases(dat.KeywordsOf(dat.Basket().Id)), (QStringList{"tea", "milk"}));
 }
 
 TEST_F(Baskets, GoWithTheirProject)

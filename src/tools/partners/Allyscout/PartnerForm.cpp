@@ -154,7 +154,7 @@ Ref<jxReport::IjxReport> TPartnerForm::CreateReport() const
     values->SetValue("project::localid", CurrentTab().Project().GlobalId);
     if (!shown.Filter.isEmpty())
         jxReport::AddFact(*values, "Filter:", shown.Filter);
-    jxReport::AddFact(*values, CurrentTab().StatusText()); // how many of the sites these are, and of which day
+    CurrentTab().DescribeList(*values);
     source->SetTree(*shown.Tree);
     source->Fill(report->GetData());
     if (shown.Fill)

@@ -1,4 +1,6 @@
 #include "Allyscout/PartnerTab.h"
+#include "Allycore/PartnerToolsUnit.h"
+#include "framework/contracts/ReportHead.h"
 #include <QScopedValueRollback>
 
 using namespace Allycore;
@@ -72,9 +74,25 @@ void TPartnerTab::Run(std::shared_ptr<TPartnerWorker> worker, std::function<void
     Q_EMIT OnChanged();
 }
 
-void TPartnerTab::SetStatusText(const QString &text)
+QString TPartnerTab::StatusText() const
+{
+    if (IsBusy() && !m_progress.isEmpty())
+        return m_progress;
+    return m_day.isValid() ? m_status + ". " + m_dayCaption + u' ' + FormatLongDate(m_day) : m_status;
+}
+
+void TPartnerTab::DescribeList(core::InamedValues &report) const
+{
+    jxReport::AddFact(report, m_status);
+    if (m_day.isValid())
+        jxReport::AddFact(report, m_dayCaption, m_day.date());
+}
+
+void TPartnerTab::SetStatusText(const QString &text, const QString &dayCaption, const QDateTime &day)
 {
     m_status = text;
+    m_dayCaption = dayCaption;
+    m_day = day;
     Q_EMIT OnChanged();
 }
 

@@ -6,8 +6,12 @@
 //     tab->SetProject({.Id = OpenProject(7, url), .GlobalId = 7, .Url = url});
 //     tab->Reload();
 #include "Allycore/Worker.h"
+#include <QDateTime>
 #include <QWidget>
 
+namespace core {
+class InamedValues;
+}
 namespace jxReport {
 class IjxReport;
 }
@@ -57,7 +61,8 @@ public:
     void ShowErrors(); // of the workers since the last Start()
 
     int Percent() const { return m_worker ? m_worker->Percent() : 0; }
-    QString StatusText() const { return IsBusy() && !m_progress.isEmpty() ? m_progress : m_status; }
+    QString StatusText() const;
+    void DescribeList(core::InamedValues &report) const; // how many of the sites these are, and of which day
 
 Q_SIGNALS:
     void OnChanged(); // raise it when StartCaption() or ReportSource() would answer otherwise
@@ -67,13 +72,14 @@ protected:
 
     // Starts it, shows its progress, and keeps it for its errors. `finished` may run the next one.
     void Run(std::shared_ptr<Allycore::TPartnerWorker> worker, std::function<void(Allycore::TFinishCode)> finished);
-    void SetStatusText(const QString &text); // while nothing runs: "12 sites"
+    void SetStatusText(const QString &text, const QString &dayCaption = {}, const QDateTime &day = {}); // while nothing runs: "12 sites"
 
 private:
     TProject m_project;
     std::shared_ptr<Allycore::TPartnerWorker> m_worker;
     QList<std::shared_ptr<Allycore::TPartnerWorker>> m_earlier;
-    QString m_status, m_progress;
+    QString m_status, m_progress, m_dayCaption;
+    QDateTime m_day;
     bool m_finishing = false;
 };
 

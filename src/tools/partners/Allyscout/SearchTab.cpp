@@ -251,10 +251,9 @@ void TSearchTab::showList(TCandidates candidates)
     if (m_rows.empty()) // to tell why takes a look at all sites found
         m_list->setEmptyText(emptyText());
     const int shown = int(m_rows.size());
-    QString status = shown < candidates.Found ? tr("Sites: the best %1 of %2").arg(FormatCount(shown), FormatCount(candidates.Found)) : tr("Sites: %1").arg(FormatCount(shown));
-    if (const QDateTime last = GetScanningDate(Project().Id); last.isValid())
-        status += ". " + tr("Last search: %1").arg(FormatLongDate(last));
-    SetStatusText(status);
+    SetStatusText(shown < candidates.Found ? tr("Sites: the best %1 of %2").arg(FormatCount(shown), FormatCount(candidates.Found))
+                                           : tr("Sites: %1").arg(FormatCount(shown)),
+                  tr("Last search:"), GetScanningDate(Project().Id));
 }
 
 QString TSearchTab::emptyText() const

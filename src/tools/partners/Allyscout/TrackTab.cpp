@@ -87,9 +87,8 @@ public:
         m_list->setEmptyText(!m_all.Domains.empty() ? tr("No agreement has this result.")
                 : idle > 0 ? tr("Please <a href='manage'>set up the agreements</a> with your partners")
                            : tr("When a site has agreed to a link, move it to \"Partner\" on one of the first two tabs."));
-        const QDateTime checked = GetLastCheckAgreementDate(Project().Id);
-        SetStatusText(tr("Partner domains: %1, Agreements: %2").arg(FormatCount(m_all.Domains.size()), FormatCount(m_all.Agreements.size()))
-            + (checked.isValid() ? ". " + tr("Last review: %1").arg(FormatLongDate(checked)) : QString()));
+        SetStatusText(tr("Partner domains: %1, Agreements: %2").arg(FormatCount(m_all.Domains.size()), FormatCount(m_all.Agreements.size())),
+                      tr("Last review:"), GetLastCheckAgreementDate(Project().Id));
     }
 
     QString StartCaption() const override { return tr("Review status"); }

@@ -149,7 +149,9 @@ TEST_F(SearchTab, FindsSitesToBeReviewed)
     tool->waitUntilIdle();
     EXPECT_EQ(names(), QStringList{"cup"});
 
-    const auto renderer = tool->window->CreateReport()->Renderer<jxReport::IreportRendererHTML>();
+    const auto report = tool->window->CreateReport();
+    EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_3").toDate(), QDate::currentDate()) << "so the client reads it in his language";
+    const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
     renderer->SetInMemory(true);
     const QByteArray page = query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
     EXPECT_TRUE(page.contains("Sites in the trash") && page.contains("Ask Ann") && page.contains("Last search:"));

@@ -248,6 +248,8 @@ TEST_F(Listings, IndexationWithBothHistories)
     storeCounts();
     const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
     EXPECT_THAT(tool.rows(), ElementsAre("http://leaf.test/|7|Not scanned", "Rival|400|-"));
+    TTree &sites = tool.page().View().Tree();
+    EXPECT_TRUE(sites.Items().cell(*sites.Root()->shown().front(), 2).translate) << "a client reads it, too";
     history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
         EXPECT_EQ(ToolWindow::rows(tree).size(), 3);
         control<QCheckBox>(dialog, "cbChange").click();

@@ -259,6 +259,8 @@ TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
         EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report")).size(), 17);
         control<QCheckBox>(dialog, "chEmpty").click();
         EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report")).size(), 14);
+        QTest::keyClick(&control<QWidget>(dialog, "boxDt1"), Qt::Key_Return);
+        EXPECT_TRUE(dialog.isVisible()) << "Enter after a date closes nothing";
         inDialog("Export options", [](QDialog &options) {
             control<QComboBox>(options, "cb1").setCurrentIndex(1);
             control<QComboBox>(options, "cb2").setCurrentIndex(2);

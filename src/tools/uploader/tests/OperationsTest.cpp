@@ -62,6 +62,14 @@ TEST_F(Operations, KeepNamesThatOnlyWindowsRefuses)
     DeleteFiles(all(here()), here(), &form);
     EXPECT_TRUE(download());
     EXPECT_EQ(contents(local), account);
+    ftp->Disconnect();
+
+    server.intercept([](Session &s) { return s.verb == "SYST" && s.say("215 Windows_NT"); });
+    open();
+    answers = {"OK all"}; // one question, however many there are
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote).size(), 4);
+    EXPECT_EQ(contents(remote)["mail/1609459200.M1P2.a_2,S"] + contents(remote)["www/tea.php_id=2"], "HelloTea");
 }
 
 TEST_F(Operations, AskAboutWhatExists)

@@ -114,8 +114,8 @@ private:
         if (beforeAnswer)
             beforeAnswer();
         QString answer = answers.isEmpty() ? QString() : answers.takeFirst();
-        if (answer.endsWith(" all") && box && box->checkBox()) {
-            box->checkBox()->setChecked(true);
+        if (const auto all = dialog->findChild<QCheckBox *>(); all && answer.endsWith(" all")) {
+            all->setChecked(true);
             answer.chop(4);
         }
         if (const auto name = dialog->findChild<QComboBox *>("edName"); name && answer.startsWith(u'=')) {

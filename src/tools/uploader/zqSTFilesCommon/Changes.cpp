@@ -171,9 +171,9 @@ TBaseFiles *changeFolder(TVNode *folder, const QString &item, const QString &nam
 
 } // namespace
 
-bool AskName(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history)
+bool AskName(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history, bool *forAll)
 {
-    while (TFrm_Rename(parent, name, label, shown, caption, history)) {
+    while (TFrm_Rename(parent, name, label, shown, caption, history, forAll)) {
         if (IsPlainName(name))
             return true;
         QMessageBox::warning(parent, tr("Invalid file name"), tr("A name can't be empty, \".\" or \"..\", and can't contain \"/\"."));

@@ -10,9 +10,8 @@
 #include <QLocale>
 #include <QTemporaryFile>
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
+#include <unistd.h>
 
 using namespace zqSTDialogs;
 
@@ -63,11 +62,16 @@ void addLastCopies(const TLastCopies &added)
     });
 }
 
-// Sticks refuse what Windows does. On its shares the system writes such names in another way, and reads them as they were.
+// Sticks refuse what Windows does, and so do its disks as many desktops open them. On its shares the system writes such names in another
+// way, and reads them as they were.
 bool holdsUnixNames(const QString &folder)
 {
-    struct statfs disk;
-    return statfs(BytesOf(folder).constData(), &disk) || (disk.f_type != MSDOS_SUPER_MAGIC && disk.f_type != EXFAT_SUPER_MAGIC);
+    const auto takes = [&folder](const char *name) {
+        QByteArray path = BytesOf(folder) + name;
+        const int file = mkstemp(path.data());
+        return file >= 0 && !close(file) && !unlink(path.constData());
+    };
+    return takes(".sorvane:XXXXXX") || !takes(".sorvaneXXXXXX");
 }
 
 class TCopier
@@ -139,11 +143,14 @@ private:
         QString name = zqFileUtils::SafeFileName(given);
         if (IsPlainName(given) && zqFileUtils::SafeFileName(checked) == checked)
             return given;
-        bool accepted = false;
-        m_tree.ExecuteDlg([&](QWidget *parent) { accepted = AskName(parent, name, tr("Old file name: "), given, tr("Invalid file name")); });
-        if (!accepted)
+        if (!m_forAllNames || !IsPlainName(name)) {
+            m_tree.ExecuteDlg([&](QWidget *parent) {
+                m_renames = AskName(parent, name, tr("Old file name: "), given, tr("Invalid file name"), nullptr, &m_forAllNames);
+            });
+        }
+        if (!m_renames)
             m_tree.Failed += item.Path + ": " + tr("Invalid file name");
-        return accepted ? name : QString();
+        return m_renames ? name : QString();
     }
 
     QString keyOf(const QString &name) const { return m_server.DirStyle() == dsDos ? name.toCaseFolded() : name; }
@@ -396,6 +403,7 @@ private:
     TFTPThread &m_server;
     const bool m_uploads;
     bool m_keepsNames = false;
+    bool m_renames = false, m_forAllNames = false; // the last answer about a name that the target refuses
     const QString m_site;
     const TLastCopies m_lastCopies = readLastCopies();
     TLastCopies m_copied;

@@ -15,7 +15,8 @@ TBaseFiles *ChildNamed(const TVNode &folder, const QString &name); // among thos
 bool Walk(TFWVirtualTree &VT, TVNode &parent, const std::function<bool(TBaseFiles &item)> &visit);
 
 // Shows the dialog until the name is one that a file can have. False: cancelled.
-bool AskName(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history = nullptr);
+bool AskName(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history = nullptr,
+             bool *forAll = nullptr);
 bool MakeRemoteFolder(TFTPThread &server, const QString &folder); // false: it was there
 
 // A panel's operation from beginning to end: progress window, the list of what failed, and the folder read again.

@@ -46,13 +46,13 @@ std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &f
     const QStringList urls{domain, folder};
     QStringList captions;
     for (const QString &url : urls)
-        captions += dialog.fontMetrics().elidedText(url, Qt::ElideMiddle, 380).replace('&', "&&");
+        captions += dialog.fontMetrics().elidedText(platform::readableUrl(url), Qt::ElideMiddle, 380).replace('&', "&&");
     const auto choices = radioButtons(captions, -1, [&](int index) {
         chosen = urls[index];
         ok->setEnabled(true);
     });
-    named("rbDomain", choices[0])->setToolTip(domain);
-    named("rbDomainPath", choices[1])->setToolTip(folder);
+    named("rbDomain", choices[0])->setToolTip(platform::readableUrl(domain));
+    named("rbDomainPath", choices[1])->setToolTip(platform::readableUrl(folder));
     dialog.setLayout(dialogLayout(
         banner(tr("Confirmation"), tr("Specify and confirm the entered website's URL")),
         column({

@@ -197,7 +197,7 @@ void TSettingsRows::addScanLimitSettings()
         addPhrase(caption, tr("Entire site"));
     addFlag(tr("Stop loading when the file size exceeds the limit"), m_options.StopNeed);
     if (m_options.StopNeed)
-        addSentence(tr("Size limit"), QT_TR_NOOP("%d Kb"), {m_options.StopNeedSize});
+        addSentence(tr("Size limit"), QT_TR_NOOP("%d Kb for files other than web pages"), {m_options.StopNeedSize});
 }
 
 void TSettingsRows::addPageRules()

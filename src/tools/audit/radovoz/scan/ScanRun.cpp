@@ -370,19 +370,25 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
 }
 
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
-// So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again.
+// So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again, as does a shop that was closed
+// meanwhile to the page that asks for its password.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
+    const auto isGate = [this](const QString &url) {
+        return m_scanner.IsSiteURL(url) && !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = url}).isEmpty();
+    };
     const auto isForbidden = [](const TPage &page) { return page.ErrorSource == esAnswer && page.RespCode == 403; };
     QList<int> pages = m_storage.GetBadPages() + m_storage.Select({.condition = isForbidden});
     pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
     QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
-    away.removeIf([this](int id) {
-        return std::ranges::any_of(m_storage.GetOutLinks(id), [this](const TLinkInfo &link) {
-            return link.IsRedirect() && m_storage.Page(link.Target).value_or(TPage()).QP & qpInternal;
+    away.removeIf([&](int id) {
+        return std::ranges::any_of(m_storage.GetOutLinks(id), [&](const TLinkInfo &link) {
+            const TPage target = m_storage.Page(link.Target).value_or(TPage());
+            return link.IsRedirect() && target.QP & qpInternal && !isGate(target.URL);
         });
     });
-    if ((pages + away).isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
+    const QList<int> read = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
+    if ((pages + away).isEmpty() || read.isEmpty())
         return;
     const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
     auto start = ask(m_site.m_cookies);
@@ -393,9 +399,16 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     }
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     const bool isShutOut = (start.code == 403 || platform::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
-    const auto leadsAway = [this](const Fetchmgr::TLoadResult &answer) { return answer.ok() && !m_scanner.IsSiteURL(answer.location); };
+    const auto leadsAway = [&](const Fetchmgr::TLoadResult &answer) {
+        return answer.ok() && (!m_scanner.IsSiteURL(answer.location) || isGate(answer.location));
+    };
+    const auto isAskedEverywhere = [&] { // not only on the start page
+        const auto other = std::ranges::find_if(read, [&](int id) { return !isGate(m_storage.Page(id).value_or(TPage()).URL); });
+        return other != read.end() && leadsAway(visit(m_storage.Page(*other).value_or(TPage()).URL, m_site.m_cookies, thread));
+    };
     // Some shops send who has once looked at another country there from then on.
-    const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()));
+    const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()))
+        && (!isGate(start.location) || isAskedEverywhere());
     const bool isDown = start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
     m_isCutOff = isSentAway || (isDown && !pages.isEmpty());
@@ -406,7 +419,12 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         if (!links.isEmpty() && SiteNameOf(m_storage.Page(links[0].Target).value_or(TPage()).URL) == SiteNameOf(start.location))
             away += id; // other sites lead there as well
     }
-    requeue(isSentAway ? pages + away : pages, csNotChecked);
+    if (!isSentAway)
+        return requeue(pages, csNotChecked);
+    QList<int> gates = m_storage.Select({.all = qpInternal, .condition = [&](const TPage &page) { return isGate(page.URL); }});
+    requeue(pages + away + gates, csNotChecked);
+    gates.removeIf([this](int id) { return !m_storage.GetInLinks(id).isEmpty(); });
+    m_storage.DeletePages(gates);
 }
 
 // No visitor sees a page whose redirects lead back to it, unless a cookie that he got on the way lets him through.

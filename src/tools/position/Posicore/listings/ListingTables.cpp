@@ -27,6 +27,7 @@ void fillNotScanned(const TListingData &data, int query, TCell &cell)
     cell.text = tr("Not scanned");
     cell.toolTip = reason.isEmpty() ? cell.text : reason;
     cell.style = "gray_text";
+    cell.translate = true;
 }
 
 // ---- indexed pages
@@ -88,6 +89,7 @@ void fillCount(const TListingData &data, int query, TCell &cell)
         cell.text = tr("Unknown");
         cell.toolTip = tr("This search engine doesn't tell how many pages it knows.");
         cell.style = "gray_text";
+        cell.translate = true;
         return;
     }
     const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };

@@ -15,6 +15,7 @@
 #include "zqUtils/Csv.h"
 #include "zqdlgs/Dialogs.h"
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QScreen>
 #include <QStringEncoder>
@@ -208,6 +209,12 @@ public:
     }
 
 private:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // after a date it isn't "Close"
+            QDialog::keyPressEvent(event);
+    }
+
     qint64 valueAt(const TNode &row, TField field) const { return valueOf(m_data.Records[row.data], field); }
 
     void fillCell(TField field, qint64 value, TCell &cell) const
