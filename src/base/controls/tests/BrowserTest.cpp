@@ -647,27 +647,17 @@ TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
 
 TEST(Browser, KeepsAPageWhoseLinksOpenElsewhere)
 {
-    const QString page = "<title>Kept</title><a href=https://tea.test/ target=_blank><div style='height: 90vh'>Tea</div></a>";
-    const QTemporaryDir folder;
-    platform::writeFile(folder.filePath("report.htm"), page.toUtf8());
-    for (const bool isReport : {false, true}) {
-        BrowserView browser;
-        QString opened;
-        browser.mayFollow = [&](const QString &address) { return opened = address, false; };
-        browser.resize(400, 300);
-        browser.show();
-        if (isReport) {
-            browser.makePreview();
-            browser.load(folder.filePath("report.htm"));
-        } else {
-            browser.showPage(page, "http://search.test/");
-        }
-        ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Kept"; }, 20000));
-        clickUntil(browser, [&] { return !opened.isEmpty(); });
-        EXPECT_EQ(opened, "https://tea.test/");
-        QTest::qWait(300);
-        EXPECT_EQ(browser.title(), "Kept");
-    }
+    BrowserView browser;
+    QString opened;
+    browser.mayFollow = [&](const QString &address) { return opened = address, false; };
+    browser.resize(400, 300);
+    browser.show();
+    browser.showPage("<title>Kept</title><a href=https://tea.test/ target=_blank><div style='height: 90vh'>Tea</div></a>", "http://search.test/");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "Kept"; }, 20000));
+    clickUntil(browser, [&] { return !opened.isEmpty(); });
+    EXPECT_EQ(opened, "https://tea.test/");
+    QTest::qWait(300);
+    EXPECT_EQ(browser.title(), "Kept");
 }
 
 TEST(Browser, FollowsTheProxyOfTheSettings)

@@ -63,6 +63,7 @@ class Loader
 {
 public:
     explicit Loader(const TJobThread &job, bool askLogin = false);
+    void askSilentServersOnce() { m_options->connection.retries = 1; }
     void loadPage(TPageSource &page, TBaseThread &worker, const QString &sentBy = {}) const;
     std::optional<QString> robotsTxt(const QString &pageAddress, TBaseThread &worker) const;
     std::optional<QString> styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker, bool &isGone) const;
@@ -180,8 +181,10 @@ std::optional<QString> Loader::styleSheet(const QString &address, const TPageSou
 }
 
 // Fetches in rounds, since only a sheet that has come tells what it imports.
-void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSource *> pages)
+void fetchStyleSheets(TJobThread &job, std::vector<TPageSource *> pages)
 {
+    Loader loader(job);
+    loader.askSilentServersOnce(); // a page may name one that has long been dead
     struct Sheet
     {
         TPageSource *page;
@@ -238,7 +241,7 @@ void FetchPages(TJobThread &job, const std::vector<TPageSource *> &pages, const 
     });
     std::vector<TPageSource *> styled;
     std::ranges::copy_if(pages, std::back_inserter(styled), needsMore);
-    fetchStyleSheets(job, loader, styled);
+    fetchStyleSheets(job, styled);
 }
 
 TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor, bool &keep)

@@ -5,6 +5,8 @@
 #include "jobqueue/Queue.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqwtool/Grammarengine.h"
 #include <QDirIterator>
 #include <QRegularExpression>
@@ -180,7 +182,11 @@ TEST_F(AdviceRun, ReadsALocalPageWithItsStyles)
 TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
 {
     mine.set("/", {.body = "<title>Green tea</title><link rel=stylesheet href=/gone.css><link rel=stylesheet href=/lost.css>"});
+    mine.set("/lost.css", {.delay = std::chrono::seconds(2)});
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Timeout", 1);
     finish(job());
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Timeout");
+    EXPECT_EQ(std::ranges::count(mine.requests(), "/lost.css", &WebRequest::path), 1) << "a silent server would hold it for minutes";
     QCoreApplication::processEvents();
     EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/gone.css")));
     EXPECT_FALSE(core::LogManager()->Text().contains(mine.url("/lost.css")));
