@@ -69,6 +69,19 @@ TEST_F(OrphanSearch, IsSkippedWhereAScriptFillsTheSite)
     EXPECT_TRUE(audit->Orphans().Note.contains("a script fills the site"));
 }
 
+TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
+{
+    WebServer site;
+    site.set("/", SampleSite::redirect(302, "/password"));
+    site.set("/password", SampleSite::html({"Opening soon <img src=/icons/icon-512.png>"}));
+    site.set("/icons/icon-512.png", {.lines = {"Content-Type: image/png"}, .body = "x"});
+    Audit audit(site.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::NotSearched);
+    EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
+}
+
 TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 {
     SampleSite sample;

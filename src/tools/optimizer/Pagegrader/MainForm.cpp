@@ -306,9 +306,9 @@ void TMainForm::run(std::unique_ptr<Gradecore::TJobThread> job, const std::funct
         const auto finish = after; // this call goes with the job
         m_progress->hide();
         m_run.reset();
+        workDone(); // before the database is read, which may fail
         m_setup->reload();
         finish();
-        workDone();
     };
     m_progress->show();
     m_run.emplace();

@@ -1,4 +1,5 @@
 #include "Coreforms/Plugform.h"
+#include "SmallFiles.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Events.h"
@@ -483,6 +484,16 @@ TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)
     EXPECT_TRUE(m_frame->Generating());
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_window.isVisible(); }));
     EXPECT_TRUE(written().isEmpty());
+}
+
+TEST_F(SitemapTab, ClosesItsWindowWhenTheDiskFailsMeanwhile)
+{
+    m_server.set("/new", {.delay = std::chrono::seconds(20)});
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_server.requests().isEmpty(); }));
+    const SmallFiles broken(0);
+    EXPECT_FALSE(m_window.close());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_window.isVisible(); }));
 }
 
 TEST_F(SitemapTab, StopsWhileItsCrawlStillWaitsInTheQueue)

@@ -282,21 +282,20 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
 {
     zqDialogUtils::HideSplash(m_splash);
     m_closed.reset();
-    m_pages->Refresh();
-    m_files->Load(m_project);
-    showFiles(m_files->HasFiles());
+    m_window.workDone(); // before the database is read, which may be what has failed
     if (!outcome.error.isEmpty())
         zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error),
                                   core::LogError);
+    m_pages->Refresh();
+    m_files->Load(m_project);
+    showFiles(m_files->HasFiles());
     if (outcome.done && outcome.project == m_project.id) {
         m_isNewFolder = false;
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
         passFocus(m_files);
     }
-    if (m_window.isClosing())
-        return m_window.workDone();
-    if (!outcome.others.isEmpty()) {
+    if (!outcome.others.isEmpty() && !m_window.isClosing()) {
         askInFront(this, [this, outcome] {
             if (outcome.project == m_project.id && !Generating() && mayReplace(outcome.others))
                 generate(true);

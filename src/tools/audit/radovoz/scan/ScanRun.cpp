@@ -544,7 +544,8 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const QString obstacle = WhyNoOrphanedSearch(m_storage);
+    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage)
+        : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
         return m_site.ShowMessage(obstacle, core::LogWarning);
