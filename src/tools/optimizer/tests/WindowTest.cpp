@@ -351,9 +351,13 @@ TEST_F(AnalyserWindow, StopsARunBeforeItCloses)
     answer("Sorvane", QDialogButtonBox::No);
     m_window->parentWidget()->close();
     EXPECT_FALSE(isIdle());
+    const QString locks = platform::programFile("locks"); // meanwhile the disk fails
+    ASSERT_TRUE(QFile::rename(locks, locks + u'2'));
+    platform::writeFile(locks, {});
     answer("Sorvane", QDialogButtonBox::Yes);
     m_window->parentWidget()->close();
     EXPECT_TRUE(waitFor([this] { return !m_window; }));
+    EXPECT_TRUE(QFile::remove(locks) && QFile::rename(locks + u'2', locks));
     EXPECT_EQ(reports(), 0u);
 }
 
