@@ -4,6 +4,7 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
 #include "WebServer.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
@@ -163,6 +164,21 @@ TEST(Preview, TakesNoHalfPageForAWholeOne)
     Downloads downloads;
     ASSERT_TRUE(QTest::qWaitFor([&] { return downloads.get(server.url()) != nullptr; }, 60'000));
     EXPECT_NE(downloads.get(server.url())->status, 200);
+}
+
+TEST(Preview, LogsInNowhereForACompetitor)
+{
+    WebServer own, competitor;
+    own.set("/", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    competitor.set("/", {.status = 302, .lines = {"Location: " + own.url().toLatin1()}});
+    const platform::SavedLogin login{.server = own.address(), .user = "me", .password = "secret"};
+    platform::saveLogin(login);
+    Downloads downloads;
+    const QString page = competitor.url().replace("127.0.0.1", "localhost");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return downloads.get(page) != nullptr; }, 60'000));
+    platform::removeLogin(login);
+    ASSERT_EQ(own.requests().size(), 1);
+    EXPECT_EQ(own.requests()[0].value("Authorization"), "");
 }
 
 TEST(Preview, LeadsNoStrangersPageIntoThePrivateNetwork)
