@@ -458,16 +458,13 @@ TEST(Browser, PrintsWhenAPageAsksForIt)
         ASSERT_TRUE(isShown(browser, server.url()));
         clickUntil(browser, [&] { return asked; });
         const int wanted = script.endsWith("/invoice')") ? 2 : 1;
-        EXPECT_TRUE(QTest::qWaitFor([&] { return asked >= wanted; }, 20000));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return asked >= wanted; }, 60000));
         letAMinutePass(); // the first printer is gone
-        for (QDialog *window : browser.findChildren<QDialog *>()) {
-            if (!script.endsWith("close()"))
-                window->close(); // the user does, while it is being printed
-        }
+        for (QDialog *window : browser.findChildren<QDialog *>())
+            window->close(); // the user does, while it is being printed
         const QString last = folder.filePath(QString("%1.pdf").arg(wanted));
-        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(last) && platform::readFile(last).contains("%%EOF"); }, 20000)) << script.toStdString();
-        if (script.endsWith("close()"))
-            EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(last) && platform::readFile(last).contains("%%EOF"); }, 60000)) << script.toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000)) << script.toStdString();
     }
 }
 

@@ -615,7 +615,7 @@ public:
     {
         const QDialog *over = findChild<QDialog *>();
         if (!over && !m_prints) {
-            setAttribute(Qt::WA_DeleteOnClose); // not before: the user may close it, too
+            deleteLater(); // not by closing it: one that the user has closed doesn't close again
             return QDialog::reject();
         }
         hide();

@@ -620,6 +620,16 @@ TEST_F(Tree, ANarrowColumnShowsTheFigureRatherThanItsChange)
     QToolTip::hideText();
 }
 
+TEST_F(Tree, AnAddressStandsFromLeftToRight)
+{
+    tree.resize(400, 300);
+    tree.show();
+    const auto picture = [this](const QString &text) {
+        return tree.viewport()->grab(tree.visualRect(tree.Items().index(tree.add({"", text}), 1)).adjusted(1, 1, -1, -1)).toImage();
+    };
+    EXPECT_EQ(picture("/תמר.html"), picture(QChar(0x200E) + QString("/תמר.html"))) << "as after a mark that says so";
+}
+
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)
 {
     tree.resize(400, 300);

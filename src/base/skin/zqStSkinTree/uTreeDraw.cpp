@@ -170,6 +170,11 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         cell.text.clear();
         cell.pictures.clear();
     }
+    if (cell.text.startsWith(u'/')) { // an address stands from left to right, also that of a page with an Arabic name
+        QTextOption option;
+        option.setTextDirection(Qt::LeftToRight);
+        line.setTextOption(option);
+    }
     const QFontMetrics metrics(line.font());
     textWidth = cell.text.isEmpty() ? 0 : qCeil(shape(line));
     const int checkWidth = cell.check ? pictureSize + space : 0;

@@ -479,8 +479,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;
-    if (!IsSiteURL(page.URL))
-        request.sentBy = GetSiteURL();
+    request.sentBy = IsSiteURL(page.URL) ? page.URL : GetSiteURL(); // the site itself may lead on to another one of the user's
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
     bool load = page.Deep == 0 || !page.Body.isNull() || settings()->isOnlyRead(page.URL);
@@ -500,7 +499,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
         } else if (page.Deep == 0) { // a cookie may also come by way of another page; then it is there for all that follow
             const auto options = std::make_shared<Fetchmgr::TLoadOptions>(*m_loadOptions);
             options->redirects = 20;
-            const TLoadResult passed = m_loader->Load({.url = request.url, .cookies = m_cookies, .thread = &thread, .options = options});
+            const TLoadResult passed = m_loader->Load({.url = request.url, .cookies = m_cookies, .thread = &thread, .options = options, .sentBy = request.sentBy});
             if (passed.ok() && passed.location == request.url)
                 result = passed;
         }

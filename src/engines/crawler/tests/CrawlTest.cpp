@@ -200,7 +200,14 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
     platform::saveLogin({.server = site.address(), .user = "me", .password = "secret"});
     Crawl crawl(site.url());
     crawl.run();
-    EXPECT_EQ(crawl.pages({}), QStringList({"200 0 " + site.url(), "401 1 http://localhost:" + QString::number(other.port()) + '/'}));
+    const QString otherUrl = QString("http://localhost:%1/").arg(other.port());
+    EXPECT_EQ(crawl.pages({}), QStringList({"200 0 " + site.url(), "401 1 " + otherUrl}));
+    site.set("/", {.status = 302, .lines = {"Location: " + otherUrl.toLatin1()}});
+    for (const bool follows : {false, true})
+        Crawl(site.url(), {{"http_AutoRedirect", follows}}).run();
+    EXPECT_GT(other.requests().size(), 3);
+    for (const WebRequest &request : other.requests())
+        EXPECT_EQ(request.value("Authorization"), "") << qPrintable(request.path);
     for (const platform::SavedLogin &login : platform::savedLogins())
         platform::removeLogin(login);
 }

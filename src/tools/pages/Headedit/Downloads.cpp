@@ -24,7 +24,7 @@ const platform::HttpAnswer *Downloads::get(const QString &address, const QString
         try {
             const auto longest = std::max<std::chrono::milliseconds>(std::chrono::minutes(1), connection.timeout);
             auto answer = platform::fetch({.url = address, .connection = connection, .total = longest, .maxBody = Largest,
-                .askLogin = false, .sentBy = sentBy, .stopped = [&thread] { return thread.GetStopped(); }});
+                .askLogin = false, .sentBy = sentBy.isEmpty() ? address : sentBy, .stopped = [&thread] { return thread.GetStopped(); }});
             if (answer.outcome != platform::HttpOutcome::Answered)
                 answer.status = 0; // half a page would be edited as a whole one
             return answer;

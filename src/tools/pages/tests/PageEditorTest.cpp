@@ -4,6 +4,7 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
 #include "WebServer.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
@@ -165,6 +166,21 @@ TEST(Preview, TakesNoHalfPageForAWholeOne)
     EXPECT_NE(downloads.get(server.url())->status, 200);
 }
 
+TEST(Preview, LogsInNowhereForACompetitor)
+{
+    WebServer own, competitor;
+    own.set("/", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    competitor.set("/", {.status = 302, .lines = {"Location: " + own.url().toLatin1()}});
+    const platform::SavedLogin login{.server = own.address(), .user = "me", .password = "secret"};
+    platform::saveLogin(login);
+    Downloads downloads;
+    const QString page = competitor.url().replace("127.0.0.1", "localhost");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return downloads.get(page) != nullptr; }, 60'000));
+    platform::removeLogin(login);
+    ASSERT_EQ(own.requests().size(), 1);
+    EXPECT_EQ(own.requests()[0].value("Authorization"), "");
+}
+
 TEST(Preview, LeadsNoStrangersPageIntoThePrivateNetwork)
 {
     for (const QString folder : {"http://8.8.8.8/page.htm", "/home/anna"}) {
@@ -210,6 +226,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
+        {"a letter at the end of the line", "<p>Big []round world<p>map", {Qt::Key_End, Qt::Key_X}, "<p>Big round worldx<p>map"},
+        {"a letter at its beginning", "<p>Big<p>round world[] map", {Qt::Key_Home, Qt::Key_X}, "<p>Big<p>xround world map"},
         {"a letter within a price", "Big 5&nbsp;€[] world", {Qt::Key_Left, Qt::Key_X}, "Big 5&nbsp;x€ world"},
         {"Backspace after a non-breaking blank", "Big&nbsp;[]round world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace}, "Biground world"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},

@@ -585,7 +585,7 @@ void TScanRun::warnOfCertificate()
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->checkCertificate = true;
     options->longest = 10s;
-    const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true});
+    const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true, .sentBy = home});
     if (answer.state == Fetchmgr::rsCertificate)
         m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
 }
