@@ -33,7 +33,8 @@ private:
     void readPortion();
     void append(const std::vector<SessionMessage> &more);
 
-    platform::Transaction m_transaction{Timetabstub::SchedulerDatabase(), platform::Transaction::Read}; // each new one costs a write
+    platform::Database m_database = platform::openDatabase("scheduler"); // its own: after a failed write all wait for a connection's last transaction
+    platform::Transaction m_transaction{m_database, platform::Transaction::Read}; // each new one costs a write
     int m_session = 0;
     std::vector<SessionMessage> m_messages;
     QTimer m_reading;

@@ -1,3 +1,4 @@
+#include "SmallFiles.h"
 #include "scheduler/HistoryTrees.h"
 #include "scheduler/periodSelector.h"
 #include "window.h"
@@ -100,6 +101,17 @@ TEST_F(Window, MissesNoMessageThatIsStoredWhileItReads)
         last = more.empty() ? last : more.back();
     }
     EXPECT_EQ(read, count);
+}
+
+TEST_F(Window, KeepsNoTaskWaitingAfterAFailedWrite)
+{
+    const int job = add("live")->JobId();
+    open();
+    {
+        const SmallFiles full(20'000);
+        EXPECT_THROW(Timetabstub::WriteJobMail(job, {}), platform::DatabaseError);
+    }
+    add("next"); // would have waited for ever
 }
 
 TEST(Periods, GiveTheirDays)
