@@ -282,7 +282,8 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
 {
     const int key = event->key();
     const bool shift = event->modifiers() & Qt::ShiftModifier;
-    if (key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down) {
+    const bool toEnd = (key == Qt::Key_Home || key == Qt::Key_End) && !(event->modifiers() & Qt::ControlModifier); // of the line
+    if (toEnd || key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down) {
         moveCaret(key, shift);
         return;
     }
@@ -423,7 +424,7 @@ void PagePreview::moveCaret(int key, bool extend)
     if (words.empty())
         return;
     Place to = selectedTo();
-    const int step = key == Qt::Key_Left || key == Qt::Key_Up ? -1 : 1;
+    const int step = key == Qt::Key_Left || key == Qt::Key_Up || key == Qt::Key_Home ? -1 : 1;
     const auto next = [&] {
         to.character += step;
         if (to.character >= 0 && to.character <= lengthOf(to.word))
@@ -436,11 +437,15 @@ void PagePreview::moveCaret(int key, bool extend)
         to.character = step > 0 ? std::min(1, lengthOf(to.word)) : std::max(lengthOf(to.word) - 1, 0);
         return true;
     };
+    const QRect start = caret(to);
+    Place best = to;
     if (key == Qt::Key_Left || key == Qt::Key_Right) {
         next();
+    } else if (key == Qt::Key_Home || key == Qt::Key_End) {
+        while (next() && std::abs(caret(to).y() - start.y()) < start.height() / 2)
+            best = to;
+        to = best;
     } else {
-        const QRect start = caret(to);
-        Place best = to;
         int line = start.y(), least = INT_MAX;
         while (next()) {
             const QRect here = caret(to);

@@ -168,7 +168,8 @@ void THeadediterForm::StartUp()
         if (m_waiting && address == m_file)
             showChosen();
     });
-    m_sitemaps = new zqSitemaps::TFrameSitemaps(*this);
+    auto projects = new zqVaxoCtrls::TProjectsBox(*this);
+    m_sitemaps = new zqSitemaps::TFrameSitemaps(*this, *projects);
     m_robots = new zqRobots::TFrameRobots(this);
     m_robots->PluginHelper = GetPluginHelper();
     QWidget *status = makeStatusBar();
@@ -195,8 +196,7 @@ void THeadediterForm::StartUp()
         });
     zqdlgs::addTeachMe(*m_top, GetPluginHelper()->Info().name);
     setLayout(fill(column({grow(m_top), status}, 0)));
-    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
-        [this](int, bool &allow) { allow = !m_working && mayLeave(); });
+    connect(projects, &zqVaxoCtrls::TProjectsBox::OnChangingProject, this, [this](int, bool &allow) { allow = !m_working && mayLeave(); });
     zqUtils::storePlacement(this, "Headediter\\UI",
         {"Panel70", "Panel72", "Panel88", "Panel107", "splMain", "pgcXMain.currentIndex", "pgcXEditorial.currentIndex"});
     openProject();

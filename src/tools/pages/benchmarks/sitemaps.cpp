@@ -56,7 +56,8 @@ int main(int argc, char **argv)
     Coreforms::TPluginForm window(std::make_shared<TestPlugin>("Editor"), {});
     auto layout = new QVBoxLayout(&window);
     layout->setContentsMargins(0, 0, 0, 0);
-    auto frame = new zqSitemaps::TFrameSitemaps(window);
+    QWidget projects;
+    auto frame = new zqSitemaps::TFrameSitemaps(window, projects);
     layout->addWidget(frame);
     frame->SetProject(project, "Fennick", site);
     window.resize(1440, 725);

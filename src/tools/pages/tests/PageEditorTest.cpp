@@ -226,6 +226,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
+        {"a letter at the end of the line", "<p>Big []round world<p>map", {Qt::Key_End, Qt::Key_X}, "<p>Big round worldx<p>map"},
+        {"a letter at its beginning", "<p>Big<p>round world[] map", {Qt::Key_Home, Qt::Key_X}, "<p>Big<p>xround world map"},
         {"a letter within a price", "Big 5&nbsp;€[] world", {Qt::Key_Left, Qt::Key_X}, "Big 5&nbsp;x€ world"},
         {"Backspace after a non-breaking blank", "Big&nbsp;[]round world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace}, "Biground world"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},

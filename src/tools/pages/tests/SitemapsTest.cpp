@@ -256,7 +256,8 @@ protected:
             frame->Stop();
             return false;
         }
-        TFrameSitemaps *const frame = new TFrameSitemaps(*this);
+        QWidget projects;
+        TFrameSitemaps *const frame = new TFrameSitemaps(*this, projects);
     } m_window{std::make_shared<TestPlugin>("Editor"), nullptr};
     TFrameSitemaps *const m_frame = m_window.frame;
 };
@@ -316,7 +317,9 @@ TEST_F(SitemapTab, ItsFieldsFitIntoHalfAScreen)
 TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
 {
     find<QPushButton>("btnGenerate")->click();
+    EXPECT_FALSE(m_window.projects.isEnabled()) << "another one would end it";
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    EXPECT_TRUE(m_window.projects.isEnabled());
     EXPECT_EQ(find<QTabWidget>("pgcSitemap")->currentIndex(), 1);
     EXPECT_EQ(written().size(), 4);
     const std::vector<TPage> pages = m_data.Pages(m_site, true);

@@ -49,7 +49,7 @@ static QString folderHere(const QString &folder)
 class TFrameSitemaps::Content : public QWidget
 {
 public:
-    explicit Content(Coreforms::TPluginForm &window);
+    Content(Coreforms::TPluginForm &window, QWidget &projects);
     ~Content() override { zqUtils::saveControls(this, PlacementKey, Placed); }
 
     void Load(const TProject &project);
@@ -79,6 +79,7 @@ private:
     static bool readSite(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
 
     Coreforms::TPluginForm &m_window;
+    QWidget &m_projects;
     const QString m_plugin;
     const std::shared_ptr<TSitemapDat> m_data = std::make_shared<TSitemapDat>(); // also the job's
     TProject m_project;
@@ -94,9 +95,10 @@ private:
     std::optional<zqDialogUtils::Closed> m_closed; // while it generates
 };
 
-TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
-    : m_window(window), m_plugin(window.GetPluginHelper()->Info().name), m_pages(new TSitemapPages(*m_data, m_plugin)),
-      m_files(new TSitemapFiles(*m_data, &window)), m_generate(named("btnGenerate", mainButton(tr("Generate"), [this] { generate(); }))),
+TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window, QWidget &projects)
+    : m_window(window), m_projects(projects), m_plugin(window.GetPluginHelper()->Info().name),
+      m_pages(new TSitemapPages(*m_data, m_plugin)), m_files(new TSitemapFiles(*m_data, &window)),
+      m_generate(named("btnGenerate", mainButton(tr("Generate"), [this] { generate(); }))),
       m_status(new QStatusBar)
 {
     auto settings = named("btnExploreOptions", button(tr("Options..."), [this] { options(); }));
@@ -210,7 +212,7 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
         return;
     }
-    m_closed.emplace(QList<QWidget *>{m_tabs, m_bar});
+    m_closed.emplace(QList<QWidget *>{m_tabs, m_bar, &m_projects});
     m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { Stop(); }, &m_window);
     const qintptr group = platform::handleOf(this);
     const auto work = [=, data = m_data, project = m_project, plugin = m_plugin](zqBase::TBaseThread &thread) {
@@ -303,7 +305,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     }
 }
 
-TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window) : m_window(window)
+TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window, QWidget &projects) : m_window(window), m_projects(projects)
 {
     setLayout(column({}));
 }
@@ -323,7 +325,7 @@ void TFrameSitemaps::load()
     if (!m_project.id)
         return;
     if (!m_content) {
-        m_content = new Content(m_window);
+        m_content = new Content(m_window, m_projects);
         layout()->addWidget(m_content);
     }
     if (m_loaded)

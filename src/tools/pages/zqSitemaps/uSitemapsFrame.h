@@ -1,7 +1,7 @@
 #pragma once
 // The sitemap generator, on a tab of the page editor's window:
 //
-//     m_sitemaps = new zqSitemaps::TFrameSitemaps(*this);              in StartUp()
+//     m_sitemaps = new zqSitemaps::TFrameSitemaps(*this, *projects);   in StartUp()
 //     m_sitemaps->SetProject(id, description, url);                   at each change of the project
 //     if (m_sitemaps->Generating()) {                                 in CloseQuery()
 //         closeWhenDone();
@@ -27,7 +27,8 @@ struct TProject
 class TFrameSitemaps : public QWidget
 {
 public:
-    explicit TFrameSitemaps(Coreforms::TPluginForm &window);
+    // The box of projects is closed during a generation, which another project would end.
+    TFrameSitemaps(Coreforms::TPluginForm &window, QWidget &projects);
 
     void SetProject(int id, const QString &name, const QString &url);
     bool Generating() const;
@@ -42,6 +43,7 @@ private:
     void load();
 
     Coreforms::TPluginForm &m_window;
+    QWidget &m_projects;
     TProject m_project;
     Content *m_content = nullptr; // made when it is first shown
     bool m_loaded = false;

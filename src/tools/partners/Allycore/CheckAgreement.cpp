@@ -4,6 +4,7 @@
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
+#include "zqwtool/PageText.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -42,6 +43,16 @@ bool isKeptByPartner(TjxPartnerAgreement agreement)
 QString pageKey(const QString &url)
 {
     return WithoutStartPage(UrlNormW(WithScheme(WithoutSource(url.trimmed())), uoAddress, upPage | upNoWww | upNoLastSlash).toLower());
+}
+
+// What its visitors read; a page that isn't there is like no other.
+QString shownBy(const TFetchedPage &page)
+{
+    if (exists(page) != Yes)
+        return page.Url;
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(page.Html);
+    return zqwtool::RawText(parser.Root);
 }
 
 // Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F".
@@ -155,7 +166,8 @@ void TCheckAgreement::Execute()
         Progress(100);
 }
 
-// Without a connection no site answers. Many public networks show their own page in place of any other, and let no encrypted one through.
+// Without a connection no site answers. Many public networks show their own page in place of any other, some at the address that was asked for,
+// and let no encrypted one through.
 void TCheckAgreement::leaveUnreached()
 {
     std::set<QString> asked;
@@ -163,13 +175,15 @@ void TCheckAgreement::leaveUnreached()
         asked.insert(sites.begin(), sites.end());
     m_sitesByEnd.erase(QString());
     const QString end = m_sitesByEnd.empty() ? QString() : m_sitesByEnd.begin()->first;
-    const bool isReached = m_sitesByEnd.size() > 1 || asked.contains(end);
+    const bool isOnePage = m_sitesByEnd.size() > 1 && m_shown.size() == 1;
+    const bool isReached = !isOnePage && (m_sitesByEnd.size() > 1 || asked.contains(end));
     const auto hasLinks = [](const TjxPartnerAgreement &agreement) { return !agreement.Links.isEmpty(); };
     if (isReached || asked.size() < 2 || std::ranges::any_of(m_agreements, hasLinks))
         return;
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::ResetCheckResults);
     Message((end.isEmpty() ? tr("None of the sites has answered, as without a connection to the Internet.")
-                           : tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser.").arg(end))
+             : isOnePage ? tr("All sites show the same page. Many public networks do so until you have logged in there with a web browser.")
+                         : tr("All pages lead to %1. Many public networks do so until you have logged in there with a web browser.").arg(end))
             + u' ' + tr("The earlier results were kept."));
 }
 
@@ -217,6 +231,8 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
 {
     isThere = exists(page);
     m_sitesByEnd[hasAnswered(page) ? GetSiteDomain(page.FinalUrl) : QString()].insert(GetSiteDomain(page.Url));
+    if (hasAnswered(page))
+        m_shown.insert(qHash(shownBy(page)));
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);

@@ -62,6 +62,7 @@ private:
     std::vector<std::pair<size_t, TFetchedPage>> m_myPages; // by their agreements
     QHash<size_t, QString> m_movedTo; // the sites to which partners' pages have moved, by the agreements
     std::map<QString, std::set<QString>> m_sitesByEnd; // the sites that were asked, by the one whose answer came; empty: none
+    std::set<size_t> m_shown; // the hashes of what their pages show
     bool m_isSaved = true;
 
     Allyfetch::TGetRank m_rank;

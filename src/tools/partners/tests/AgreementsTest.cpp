@@ -271,6 +271,12 @@ TEST_F(Agreements, KeepTheirResultWithoutAConnection)
         for (const int id : ids)
             EXPECT_EQ(stored(id).Worst(), rNotApplicable) << a << ' ' << b;
     }
+    for (const char *path : {"/a", "/b"}) // as others do, without sending anybody elsewhere
+        server.set(path, pageWith((QByteArray("Welcome to <a href='/'>our hotel</a><input type=hidden name=next value='") + path + "'>").constData()));
+    EXPECT_EQ(review(), fcErrors);
+    for (const int id : ids)
+        EXPECT_EQ(stored(id).Worst(), rNotApplicable) << "one page for all";
+    server.set("/a", {.status = 404});
     server.set("/b", pageWith("<a href='/'>Home</a>"));
     review();
     for (const int id : ids)

@@ -24,8 +24,11 @@ void SaveAnswer(int project, const QString &engine, const QString &pageUrl, cons
     QDir().mkpath(AnswerFolder(project));
     QFile file(fileOf(project, engine, pageUrl)); // of thousands, none of which is worth waiting for the disk
     const QByteArray bytes = (answer.Summary.simplified() + u'\n' + answer.Address.simplified() + u'\n' + answer.Html).toUtf8();
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) || !platform::writeAll(file, bytes))
-        throw Exception(tr("Cannot write %1: %2").arg(file.fileName(), file.errorString()));
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) || !platform::writeAll(file, bytes)) {
+        const QString reason = file.errorString();
+        file.remove(); // a part would read as an answer without a reason
+        throw Exception(tr("Cannot write %1: %2").arg(file.fileName(), reason));
+    }
 }
 
 std::optional<TAnswer> LoadAnswer(int project, const QString &engine, const QString &pageUrl)

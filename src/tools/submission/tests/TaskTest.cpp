@@ -1,5 +1,6 @@
 #include "MailServer.h"
 #include "Scheduling.h"
+#include "SmallFiles.h"
 #include "SubmittedShop.h"
 #include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
@@ -92,6 +93,16 @@ TEST(Submission, ToIndexNowTellsWhyItFails)
 
     shop.letDaysPass(28);
     EXPECT_EQ(shop.run().exitCode, core::Fine) << "its report is due on each month's first Monday";
+}
+
+TEST(Submission, KeepsNoPartOfAnAnswerOnAFullDisk)
+{
+    SaveAnswer(7, "IndexNow", "/", {"HTTP/1.1 200 OK"});
+    {
+        const SmallFiles fullDisk(5);
+        EXPECT_THROW(SaveAnswer(7, "IndexNow", "/", {"HTTP/1.1 403 Forbidden"}), Exception);
+    }
+    EXPECT_FALSE(LoadAnswer(7, "IndexNow", "/"));
 }
 
 TEST(Submission, ReadsEachLivePageOnce)
