@@ -150,9 +150,9 @@ QStringList TLinkStore::EarlierLinkingPages(TQueryKey query) const
 {
     Transaction transaction(*m_database, Transaction::Read);
     // Without DISTINCT, for which the engine would hold the whole program until it has sorted all rows.
-    Query rows = keyed(transaction, "SELECT U.URL FROM DEZARIRESULTTEXT_DETAIL D JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
-        "WHERE D.LINKTYPE + 0 >= 0 AND D.DEZARIRESULTTEXT_ID = (SELECT FIRST 1 ID FROM DEZARIRESULTTEXT "
-        "WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT ORDER BY DT DESC)", query, m_day);
+    Query rows = keyed(transaction, "SELECT U.URL FROM DEZARIRESULTTEXT H JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID "
+        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE D.LINKTYPE + 0 >= 0 AND H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT <= :DT "
+        "AND H.DT >= COALESCE((SELECT MAX(DT) FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT), 0)", query, m_day);
     QStringList urls;
     while (rows.next())
         urls += rows.text(0);

@@ -51,7 +51,7 @@ public:
     QStringList LastPages(TScanCode scan, TQueryKey query) const; // as stored last, up to this day
     // A page that is ltUnread keeps what an earlier scan of this day has read there, and remembers the links of the last scan.
     void StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bool isCut = false) const;
-    QStringList EarlierLinkingPages(TQueryKey query) const; // that had a link in the last scan before this day, or a remembered one
+    QStringList EarlierLinkingPages(TQueryKey query) const; // that had a link, or a remembered one, earlier this day or in the last scan before it
     void StoreDomainRank(int seId, const QString &domain, qint64 rank) const;
     void StoreUrlRank(int seId, const QString &url, qint64 rank) const;
 

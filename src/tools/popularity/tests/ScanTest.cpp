@@ -291,6 +291,15 @@ TEST_F(LinkScan, LooksAtPagesThatAnEngineNoLongerNamesBeforeTheirLinksCountAsLos
     EXPECT_THAT(lost, UnorderedElementsAre(dropped, gone, deleted));
 }
 
+TEST_F(LinkScan, KeepsTheLinksOfAnEarlierScanOfTheDay)
+{
+    web.list(Alpha, shop.site, {linking("a", "/morning", "Tea")});
+    run(scanLinkTexts, {Alpha});
+    web.list(Alpha, shop.site, {linking("b", "/noon", "Tea")});
+    run(scanLinkTexts, {Alpha});
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/morning 0 Tea", "b/noon 0 Tea"));
+}
+
 // A week is what Alpha and Beta do (a capital: name the page; x: refuse), and what the page then has: a link with the text Tea or Cup, 0 none.
 TEST_F(LinkScan, TellsEachChangeOfAPageOnce)
 {
@@ -395,6 +404,7 @@ TEST_F(LinkScan, CountsAPageOnceThatHasMoved)
         {"all are new", {}, {old, other}, "a/old 0 Tea"}};
     for (const auto &c : cases) {
         TLinkStore(QDate::currentDate().addDays(-7)).StoreLinks({Alpha, shop.home}, c.before.isEmpty() ? QList<TStoredLink>() : QList<TStoredLink>{{c.before, ltText, "Tea"}});
+        TLinkStore(QDate::currentDate()).StoreLinks({Alpha, shop.home}, {});
         web.list(Alpha, shop.site, c.named);
         run(scanLinkTexts, {Alpha});
         EXPECT_THAT(texts(Alpha, shop.home), ElementsAre(c.stored)) << c.what;
