@@ -8,6 +8,7 @@
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Focus.h"
 #include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QKeyEvent>
@@ -44,6 +45,7 @@ std::unique_ptr<HtmlPage> read(const QString &fileName, QWidget *parent)
         return std::make_unique<HtmlPage>(html, sources);
     QProgressDialog notice(tr("Preparing the pages... Please wait."), tr("Cancel"), 0, 0, parent);
     notice.setWindowModality(Qt::ApplicationModal);
+    ignoreTyping(&notice); // the Enter that began the work doesn't stop it
     notice.show();
     QThread::msleep(50); // the window manager's answer
     QDeadlineTimer next(0);

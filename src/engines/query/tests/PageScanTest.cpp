@@ -4,10 +4,12 @@
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqScanUtils/Hunters.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/PageLinks.h"
 #include <gmock/gmock.h>
 #include <latch>
+#include <thread>
 
 using namespace zqScanUtils;
 using namespace std::chrono_literals;
@@ -180,6 +182,13 @@ TEST_F(PageScan, EndsWithAStopOrAFailureOfItsReader)
     EXPECT_THAT(told, ElementsAre(urls[1]));
     const TReadPage failing = [](const TFetchedPage &) -> std::function<void()> { throw Exception("No room"); };
     EXPECT_EQ(errorOf([&] { FetchPages(urls, {}, {}, failing); }), "No room");
+}
+
+TEST(PageScanTime, LeavesOutPauses)
+{
+    ScanTimeHunter time(1000);
+    time.LeaveOut([] { std::this_thread::sleep_for(300ms); });
+    EXPECT_LT(time.PageDone().TimeLeft, 200s);
 }
 
 TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)

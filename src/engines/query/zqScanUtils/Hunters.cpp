@@ -36,10 +36,17 @@ ScanTimeHunter::ScanTimeHunter(qsizetype pages) : m_pages(pages)
     m_time.start();
 }
 
+void ScanTimeHunter::LeaveOut(const std::function<void()> &pause)
+{
+    const qint64 begin = m_time.elapsed();
+    pause();
+    m_paused += m_time.elapsed() - begin;
+}
+
 TTimeProgress ScanTimeHunter::PageDone()
 {
     ++m_done;
-    const seconds left = ceil<seconds>(milliseconds(m_time.elapsed()) * (m_pages - m_done) / m_done);
+    const seconds left = ceil<seconds>(milliseconds(m_time.elapsed() - m_paused) * (m_pages - m_done) / m_done);
     const QString time = QString::asprintf("%d:%02d:%02d", int(left / 1h), int(left % 1h / 1min), int(left % 1min / 1s));
     return {int(100 * m_done / m_pages), left,
             tr("Pages: %1 of %2, estimated time remaining: %3").arg(QLocale().toString(m_done), QLocale().toString(m_pages), time)};

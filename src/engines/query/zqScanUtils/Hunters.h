@@ -34,11 +34,13 @@ class ScanTimeHunter
 {
 public:
     explicit ScanTimeHunter(qsizetype pages); // the time runs from now
+    void LeaveOut(const std::function<void()> &pause);
     TTimeProgress PageDone();
 
 private:
     const qsizetype m_pages;
     qsizetype m_done = 0;
+    qint64 m_paused = 0;
     QElapsedTimer m_time;
 };
 

@@ -27,6 +27,7 @@ TEST(PatternFormat, WritesDates)
         {"c", english, "3/9/2026 2:05:07 PM"},       {"c", german, "09.03.2026 14:05:07"}, {"c", spanish, "9/3/2026 14:05:07"},
         {"zzz", english, "080"},                     {"d mmmm yyyy", german, "9. März 2026"}, {"dddd, d mmmm", spanish, "lunes, 9 marzo"},
         {"d mmmm yyyy", english, "9 March 2026"},     {"d mmmm yyyy", spanish, "9 de marzo de 2026"},
+        {"mmmm\" \"dd", german, "9. März"},          {"mmmm\" \"dd", spanish, "9 de marzo"}, {"mmmm\" \"dd", japanese, "3月9日"},
         {"d mmmm yyyy, hh:nn", japanese, "2026年3月9日, 14:05"}};
     for (const auto &c : cases)
         EXPECT_EQ(FormatDate(c.pattern, moment, c.locale), c.text) << c.pattern;

@@ -59,6 +59,16 @@ QString writtenDay(const QLocale &locale)
     return locale.language() == QLocale::English ? QStringLiteral("d mmmm yyyy") : locale.dateFormat(QLocale::LongFormat).remove(weekday);
 }
 
+const QString monthAndDay = QStringLiteral("mmmm\" \"dd");
+
+// "March 09", but "9. März", "9 de marzo" and "3月9日".
+QString writtenMonthAndDay(const QLocale &locale)
+{
+    static const QRegularExpression withoutYear("\\bd+\\b.*M+|M+.*?\\bd+\\b[\\p{Lo}.]?");
+    const QString written = locale.language() == QLocale::English ? QString() : withoutYear.match(writtenDay(locale)).captured();
+    return written.isEmpty() ? monthAndDay : written;
+}
+
 } // namespace
 
 QString ShortDateFormat(const QLocale &locale)
@@ -128,6 +138,8 @@ QString FormatDate(const QString &asked, const QDateTime &moment, const QLocale 
 {
     static const QRegularExpression day("\\bd mmmm yyyy\\b"), dayBeforeMonth("\\b(dd?) (?=mmm)", QRegularExpression::CaseInsensitiveOption);
     QString pattern = QString(asked).replace(day, writtenDay(locale));
+    if (pattern.contains(monthAndDay))
+        pattern.replace(monthAndDay, writtenMonthAndDay(locale));
     if (locale.dateFormat(QLocale::LongFormat).contains(QLatin1StringView("d. "))) // as in German: "30. Dezember"
         pattern.replace(dayBeforeMonth, QStringLiteral("\\1. "));
     static const QRegularExpression parts("'[^']*'|\"[^\"]*\"|am/pm|a/p|ampm|([a-z])\\1*|.", QRegularExpression::CaseInsensitiveOption);

@@ -84,6 +84,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
         {"a wiki's", {.root = site}, u"/Category:Tea"_s, u"http://a.test/shop/Category:Tea"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
+        {"with a log-in", {.root = site}, u"https://ann:s3cret@b.test/x?y"_s, u"https://b.test/x?y"_s},
         {"own site without scheme", {.root = u"https://www.a.test/"_s}, u"A.test/x"_s, u"https://a.test/x"_s},
         {"own site with its port", {.root = u"http://localhost:8000/"_s}, u"localhost:8000/x"_s, u"http://localhost:8000/x"_s},
         {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},

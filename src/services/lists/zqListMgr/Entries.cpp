@@ -66,11 +66,12 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
         else if (!root.isEmpty())
             entry = platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
     }
-    const auto parts = platform::splitUrl(entry);
+    auto parts = platform::splitUrl(entry);
     const bool isMarkup = entry.contains(u'<'); // as of a sitemap.xml
     if (!parts || isMarkup || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->host.contains(u' ') || parts->port < 0)
         return {};
-    entry = platform::canonicalUrl(platform::withoutFragment(entry).toString()); // a place in a page is no page
+    parts->user = parts->password = {}; // clients would read them in reports; sites that want a log-in ask for it
+    entry = platform::canonicalUrl(platform::withoutFragment(platform::joinUrl(*parts)).toString()); // a place in a page is no page
     constexpr qsizetype longest = 4000; // one more letter, and a tool could store nothing of the whole list
     if (entry.size() > longest || (kind == SitePages && !URLIsChild(root, entry)))
         return {};

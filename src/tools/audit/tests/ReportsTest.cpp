@@ -128,6 +128,17 @@ TEST(AuditReports, ShowWhatTheScanFound)
     EXPECT_THAT(audit.messages(), IsEmpty());
 }
 
+TEST(AuditReports, CountTheStartPagesRedirectAmongPages)
+{
+    WebServer server;
+    server.set("/", SampleSite::redirect(301, "/en/"));
+    server.set("/en/", SampleSite::html({}));
+    Audit audit(server.url());
+    audit.scan();
+    ASSERT_TRUE(buildAll(audit));
+    EXPECT_THAT(rowsOf(fileOf(audit, 95)), testing::Contains("Permanent Redirect|1|-|-|-|1"));
+}
+
 TEST(AuditReports, AllRenderInEveryFormWithAndWithoutData)
 {
     SampleSite sample;

@@ -23,7 +23,7 @@ void TSimplyScanner::Execute(const std::stop_token &stop)
     zqScanUtils::ScanTimeHunter time(m_requests.size());
     FetchPages(m_requests, Settings, stop, [&](const TFetchedPage &page) {
         return [&, page] {
-            WaitWhileSuspended();
+            time.LeaveOut([this] { WaitWhileSuspended(); });
             report(page);
             if (OnTimeProgress)
                 OnTimeProgress(time.PageDone());

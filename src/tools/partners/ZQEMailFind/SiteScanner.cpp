@@ -220,6 +220,8 @@ void TMyScanner::crawl()
     }
     if (JXHtmlLib::IsFilledByScript(page.Html))
         m_result.Error.ErrorMessage = tr("A script fills the site's pages in the visitor's browser, so please look there.");
+    else if (const QString question = zqScanUtils::WhatIsAskedFirst(page); !question.isEmpty()) // as a shop that isn't open yet
+        m_result.Error.ErrorMessage = question;
     const QString start = page.FinalUrl;
     m_home = domainOf(start);
     QSet<QString> known{keyOf(QUrl(page.Url))};

@@ -149,7 +149,11 @@ void TZQEMailFindMainThread::go()
     const auto isOver = [this] { return !m_running && (m_run->stop.stop_requested() || m_next == m_progress.SiteCount); };
     for (;;) {
         std::unique_lock lock(m_run->guard);
+        const auto before = Clock::now();
+        const bool isPaused = m_run->suspended && !m_running;
         const bool hasWork = m_run->changed.wait_for(lock, 4s, [&] { return !m_run->finished.empty() || canBegin() || isOver(); });
+        for (Clock::time_point &time : m_finishTimes) // a pause says nothing of the time that is left
+            time += isPaused ? Clock::now() - before : Clock::duration();
         if (isOver())
             return;
         if (!hasWork) {

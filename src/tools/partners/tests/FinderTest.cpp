@@ -117,6 +117,7 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
     const QByteArray logIn = "/log-in?url=http%3A%2F%2Fshop.localhost%2F";
     web.set(logIn, {.body = "reception@hotel.localhost"});
     web.set("/contact", {.status = 503});
+    web.set("/password", {.body = "Opening soon"});
     const struct { const char *what; WebAnswer home; int code; const char *message; } cases[] = {
         {"an app", {.body = "<div id=app></div><script src=app.js></script>"}, 0, "A script fills"},
         {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to people only"},
@@ -125,6 +126,7 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
         {"a free mailbox", {.body = "ann@gmail.com you@example.com"}, 0, "some at other domains: ann@gmail.com."},
         {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
         {"a contact page that is refused", {.body = "<a href=/contact>Contact</a>"}, 0, "This page could not be read: http://www.shop"},
+        {"a shop that isn't open yet", {.status = 302, .lines = {"Location: /password"}}, 0, "asks its visitors"},
         {"no page", {.status = 404}, 404, "Page not found  (http://www.shop"},
         {"shut out", {.status = 403}, 403, "403 Forbidden"},
         {"a hotel's network", {.status = 302, .lines = {"Location: http://" + host("hotel").toUtf8() + logIn}}, 0, "asks its visitors"},

@@ -205,6 +205,7 @@ void TDezariTasksDataModule::SetSuspended(bool on)
         const std::lock_guard lock(m_guard);
         m_isSuspended = on;
     }
+    m_progress.EstimateAnew();
     m_resumed.notify_all();
     for (TJXSEJobCmp *job : {&m_queryJob, &m_rankJob})
         on ? job->Suspend() : job->Resume();

@@ -82,6 +82,13 @@ TScanItem::TKind TScanProgress::Phase() const
     return m_phase;
 }
 
+void TScanProgress::EstimateAnew()
+{
+    const std::lock_guard lock(m_guard);
+    m_doneBefore = m_done;
+    m_estimate = TTimeCalcEx();
+}
+
 QList<int> TScanProgress::Reopen()
 {
     const std::lock_guard lock(m_guard);

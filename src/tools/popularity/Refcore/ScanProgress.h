@@ -39,6 +39,7 @@ public:
 
     void BeginPhase(TKind kind, const QList<TScanItem> &items);
     TKind Phase() const;
+    void EstimateAnew(); // after a pause
     QList<int> Reopen(); // the places of this phase's items that aren't done, which wait again
 
     void SetState(TKind kind, int place, JXSEJobCmn::TSETaskState state, const QString &remark = {});

@@ -1,6 +1,7 @@
 #include "Refcore/LinkFilter.h"
 #include "Refreports/LinkDialogs.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqUtils/Csv.h"
 #include "zqdlgs/TypedText.h"
 
 using namespace Refcore;
@@ -77,6 +78,8 @@ private:
     {
         m_include = named("IncludeRichEdit", editor(Filter.IncludeDomains.Lines));
         m_exclude = named("ExcludeRichEdit", editor(Filter.ExcludeDomains.Lines));
+        for (QPlainTextEdit *box : {m_include, m_exclude})
+            box->setProperty("texts", QVariant::fromValue(zqUtils::Texts::Addresses));
         return column({grow(row({lines("IncludeDomainsTBXCheckBox", Filter.IncludeDomains, include, m_include),
                                  lines("ExcludeDomainsTBXCheckBox", Filter.ExcludeDomains, exclude, m_exclude)})),
                        text(tr("Filter samples:") + "    *.com    *somename*    *.example.org    example.*", "gray_text")});

@@ -6,6 +6,8 @@
 #include "platform/system/Files.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QClipboard>
+#include <QGuiApplication>
 
 using namespace JXSECmn;
 using namespace Refcore;
@@ -286,6 +288,9 @@ TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
             EXPECT_TRUE(dialog.isVisible()) << "typed lists aren't dropped unasked";
             control<QPlainTextEdit>(dialog, "IncludeRichEdit").clear();
             EXPECT_FALSE(control<QCheckBox>(dialog, "IncludeDomainsTBXCheckBox").isChecked()) << "an emptied list would hide everything";
+            QGuiApplication::clipboard()->setText("Tea shop\trival.test\t7\n");
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").paste();
+            EXPECT_EQ(control<QPlainTextEdit>(dialog, "IncludeRichEdit").toPlainText().trimmed(), "rival.test") << "of a table";
             control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(" x.* ");
             EXPECT_TRUE(control<QCheckBox>(dialog, "IncludeDomainsTBXCheckBox").isChecked());
             QTabWidget *const pages = dialog.findChild<QTabWidget *>();

@@ -39,8 +39,10 @@ TSourceKind sourceKindOf(const IRadovozStorage &storage, const TPage &page)
     QList<TLinkInfo> links = storage.GetInLinks(page.ID);
     for (int steps = 0; !links.isEmpty() && links.first().IsRedirect() && steps < most; ++steps)
         links = storage.GetInLinks(links.first().Parent);
-    if (links.isEmpty() || !isWeb(page))
+    if (!isWeb(page))
         return skOther;
+    if (links.isEmpty()) // the start page, or where it leads
+        return skHtml;
     for (const TSourceKind kind : {skHtml, skImages, skObjects}) {
         if (sources[kind].find('/' + std::string(links.first().Source) + '/') != std::string_view::npos)
             return kind;
