@@ -1145,6 +1145,43 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
     EXPECT_EQ(other.page("/enter").ID, -1);
 }
 
+TEST(Forms, OpenThePageThatWantedTheLogin)
+{
+    for (const bool isInPage : {false, true}) { // as of many shops
+        WebServer server;
+        const WebAnswer login = SampleSite::html({"<form method=post action=/enter><input name=user><input type=password name=password></form>"});
+        const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
+            server.serve(path, [=](const WebRequest &request) {
+                const bool isMember = request.value("Cookie").contains("in=1");
+                return isMember ? SampleSite::html({SampleSite::links(links)}) : isInPage ? login : SampleSite::redirect(302, "/login?next=" + path);
+            });
+        };
+        server.set("/", SampleSite::html({SampleSite::links({"/account", "/orders"})}));
+        serve("/account", {"/profile"});
+        serve("/orders", {"/orders/1"});
+        serve("/orders/1", {"/gone"});
+        serve("/profile", {"/"});
+        server.set("/login", login);
+        server.set("/enter", {.status = 302, .lines = {"Set-Cookie: in=1", "Location: /account"}});
+        Audit audit(server.url());
+        audit.scan();
+        const QString form = isInPage ? "/account" : "/login?next=/account";
+        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "user=ann&password=s3cret", {}, {"password"}}));
+        for (const TScanMode mode : {TScanMode::Selected, TScanMode::New}) {
+            server.forgetRequests();
+            audit.scan(mode);
+            EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1);
+            EXPECT_TRUE(IsChecked(audit.page("/profile")));
+            EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
+            EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
+        }
+        audit.reopen(true);
+        audit->MarkForRescan(audit.page("/account").ID);
+        audit.scan(TScanMode::Selected);
+        EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/profile").ID).size(), 1) << "also on the next day";
+    }
+}
+
 TEST(Forms, WaitForTheNextScanWithoutMakingTheLastOnePartial)
 {
     SampleSite sample;

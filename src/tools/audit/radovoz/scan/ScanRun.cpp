@@ -126,14 +126,32 @@ void TScanRun::Stop()
     m_scanner.Stop();
 }
 
-void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &)
+void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &thread)
 {
     std::unique_lock lock(m_guard);
     m_hasBegun = true;
-    if (!m_stopWanted)
-        return;
+    const bool isOver = m_stopWanted;
     lock.unlock();
-    m_scanner.Stop();
+    if (isOver)
+        return m_scanner.Stop();
+    if (m_outcome.mode != TScanMode::New)
+        attempt([&] { logIn(thread); });
+}
+
+// Since the site was opened, nobody may have: its pages would become those that a stranger sees.
+void TScanRun::logIn(TBaseThread &thread)
+{
+    const auto &cookies = m_site.m_cookies;
+    if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled || !cookies->header(m_site.InitialURL).isEmpty())
+        return;
+    for (const TFormData &form : m_site.m_forms.All()) {
+        const auto isAnswer = [&](const TPage &page) { return page.URL == form.AbsURL && page.Body == form.Post; };
+        const bool isNext = m_storage.Select({.checked = true, .condition = isAnswer}).isEmpty(); // the scan itself will send it
+        if (!form.HasSecrets() || isNext || thread.GetStopped())
+            continue;
+        if (visit(form.ParentURL, cookies, thread).ok()) // gives the cookie that goes with it
+            visit(form.AbsURL, cookies, thread, &form);
+    }
 }
 
 void TScanRun::prepare()
@@ -219,8 +237,11 @@ void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &load
     }
     if (request.scheme == Crawlcommon::scFile)
         request.handlers.push_back(std::make_shared<TLocalFileHandler>(m_scanner, m_storage));
-    else if (const auto form = m_site.m_forms.FindByTarget(request.url, request.body.value_or(QByteArray())))
+    else if (const auto form = m_site.m_forms.FindByTarget(request.url, request.body.value_or(QByteArray()))) {
         sendAsForm(request, *form);
+        const std::lock_guard lock(m_guard);
+        m_answers += request.page;
+    }
 }
 
 // Without a connection, looking for each other site in vain would take longer than the whole audit. Ever fewer are still tried.
@@ -280,18 +301,24 @@ void TScanRun::bePatient(const Fetchmgr::HttpHead &refusal)
 
 void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
 {
-    const TPage page = m_storage.Page(id).value_or(TPage());
+    TPage page = m_storage.Page(id).value_or(TPage());
+    const QList<TFormData> forms = IsChecked(page) ? m_site.m_forms.Of(page) : QList<TFormData>();
+    if (!forms.isEmpty() && !page.CustomAttr.contains(u"FORMREALINPUT")) // the log-in is gone once it lets us in; the user finds his entry there
+        page.CustomAttr += ",FORMLINKS=PRESENT,FORMREALINPUT=YES";
     const quint64 flags = m_rules.Classify(page);
     if (!(flags & qpInternal))
         noteOtherSite(page);
     m_storage.Store().ChangePage(id, [&](TPage &stored) {
-        if (stored.CheckState == page.CheckState) // else it is being read again
-            stored.QP = flags;
+        if (stored.CheckState != page.CheckState) // it is being read again
+            return;
+        stored.QP = flags;
+        if (!forms.isEmpty())
+            stored.CustomAttr = page.CustomAttr;
     });
     QList<int> results;
     // Only now: the page of a form gives the cookie that goes with it. A local copy has no server to answer.
-    if (m_options->frmUseExist && !m_options->IsLocalScan && IsChecked(page) && !(flags & qpBroken)) {
-        for (const TFormData &form : m_site.m_forms.Of(page))
+    if (m_options->frmUseExist && !m_options->IsLocalScan && !(flags & qpBroken)) {
+        for (const TFormData &form : forms)
             AddFormLink(m_scanner, m_storage, id, form, results);
         m_scanner.AddPagesToScan(results, &thread);
     }
@@ -305,6 +332,8 @@ void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
 
 void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
 {
+    if (!thread.GetStopped())
+        attempt([&] { readBehindForms(thread); });
     if (m_options->ScanBadAfter && m_outcome.mode != TScanMode::Selected && !thread.GetStopped())
         attempt([&] { rescanBadPages(thread); });
     if (!thread.GetStopped())
@@ -321,6 +350,40 @@ void TScanRun::scanAgain(const QList<int> &pages, TBaseThread &thread)
     m_scanner.AddPagesToScan(pages, &thread);
     while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
         platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+}
+
+// A log-in mostly leads back to the page that wanted it. That was read too early, as by a stranger, and so were others that led to the log-in.
+void TScanRun::readBehindForms(TBaseThread &thread)
+{
+    std::unique_lock lock(m_guard);
+    const QSet<int> answers = std::exchange(m_answers, {});
+    lock.unlock();
+    if (answers.isEmpty())
+        return;
+    const auto addressOf = [this](int id) { return m_storage.Page(id).value_or(TPage()).URL.section(u'?', 0, 0); };
+    QSet<QString> logins;
+    QSet<int> pages;
+    for (const int answer : answers) {
+        for (const TLinkInfo &link : m_storage.GetInLinks(answer)) {
+            if (!qstrcmp(link.Source, FormSource))
+                logins += addressOf(link.Parent);
+        }
+        for (const TLinkInfo &link : m_storage.GetOutLinks(answer)) {
+            if (link.IsRedirect())
+                pages += link.Target;
+        }
+    }
+    for (const int id : m_storage.Select({.all = qpInternal | qpRedirect, .checked = true})) {
+        const QList<TLinkInfo> links = m_storage.GetOutLinks(id);
+        if (std::ranges::any_of(links, [&](const TLinkInfo &link) { return link.IsRedirect() && logins.contains(addressOf(link.Target)); }))
+            pages += id;
+    }
+    pages -= answers;
+    pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
+    if (pages.isEmpty())
+        return;
+    m_chosen += pages;
+    scanAgain(pages.values(), thread);
 }
 
 // The connection has come back, or the first sites were gone by chance.
@@ -361,12 +424,19 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
 }
 
 // Follows redirects, as a browser does, but gets no log-in of another site to which they lead.
-Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread) const
+Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread,
+                                      const TFormData *form) const
 {
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    return Fetchmgr::LoadManager()->Load({.url = url, .cookies = cookies, .thread = &thread, .options = options, .sentBy = url});
+    TLoadRequest request{.url = url, .cookies = cookies, .thread = &thread, .options = options, .sentBy = url};
+    if (form) {
+        if (!form->Post.isNull())
+            request.body = form->Post;
+        sendAsForm(request, *form);
+    }
+    return Fetchmgr::LoadManager()->Load(request);
 }
 
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.

@@ -38,11 +38,14 @@ private:
     bool mayAskOtherSite(int page);
     void noteOtherSite(const Crawlopsintf::TPage &page);
     void scanAgain(const QList<int> &pages, TBaseThread &thread);
+    void logIn(TBaseThread &thread);
+    void readBehindForms(TBaseThread &thread);
     void scanUnaskedPages(TBaseThread &thread);
     void rescanBadPages(TBaseThread &thread);
     void bePatient(const Fetchmgr::HttpHead &refusal);
     void waitForServers(const TBaseThread &thread) const;
-    Fetchmgr::TLoadResult visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread) const;
+    Fetchmgr::TLoadResult visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread,
+                                const TFormData *form = nullptr) const;
     void leaveUnanswered(TBaseThread &thread);
     void findEndlessRedirects(TBaseThread &thread);
     void leaveRefused();
@@ -66,7 +69,7 @@ private:
     const std::shared_ptr<const TAuditOptions> m_options;
     const QDateTime m_date;
     const TPageRules m_rules;
-    QSet<int> m_chosen; // to be scanned again, whatever the limits say; set before the crawl
+    QSet<int> m_chosen; // to be scanned again, whatever the limits say; set while no page is read
     TScanOutcome m_outcome;
     TSite::Token m_token;
     std::atomic<int> m_failedPages = 0;
@@ -82,6 +85,7 @@ private:
     unsigned m_doubted = 0;       // pages of other sites met since none was found
     QList<int> m_unasked;         // those of them that weren't tried
     QSet<int> m_closed;           // pages that only browsers may see
+    QSet<int> m_answers;          // pages that have just answered a form
     QString m_failure;            // of the first failed page
     QDeadlineTimer m_nextCount;
 };
