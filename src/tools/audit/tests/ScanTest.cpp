@@ -1149,11 +1149,17 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
 {
     for (const bool isInPage : {false, true}) { // as of many shops
         WebServer server;
-        const WebAnswer login = SampleSite::html({"<form method=post action=/enter><input name=user><input type=password name=password></form>"});
+        std::atomic<int> token = 10'000'000, taken = 10'000'000; // each one serves once
+        const auto login = [&] {
+            return SampleSite::html({"<form method=post action=/enter><input type=hidden name='the key' value=" + QByteArray::number(++token)
+                                     + "><input name=user><input type=password name=password></form>"});
+        };
         const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
             server.serve(path, [=](const WebRequest &request) {
                 const bool isMember = request.value("Cookie").contains("in=1");
-                return isMember ? SampleSite::html({SampleSite::links(links)}) : isInPage ? login : SampleSite::redirect(302, "/login?next=" + path);
+                if (isMember)
+                    return SampleSite::html({SampleSite::links(links)});
+                return isInPage ? login() : SampleSite::redirect(302, "/login?next=" + path);
             });
         };
         server.set("/", SampleSite::html({SampleSite::links({"/account", "/orders"})}));
@@ -1161,12 +1167,15 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         serve("/orders", {"/orders/1"});
         serve("/orders/1", {"/gone"});
         serve("/profile", {"/"});
-        server.set("/login", login);
-        server.set("/enter", {.status = 302, .lines = {"Set-Cookie: in=1", "Location: /account"}});
+        server.serve("/login", [=](const WebRequest &) { return login(); });
+        server.serve("/enter", [&](const WebRequest &request) {
+            const int given = request.body.mid(request.body.indexOf("the+key=") + 8, 8).toInt();
+            return taken.exchange(given) < given ? WebAnswer{.status = 302, .lines = {"Set-Cookie: in=1", "Location: /account"}} : WebAnswer{.status = 419};
+        });
         Audit audit(server.url());
         audit.scan();
         const QString form = isInPage ? "/account" : "/login?next=/account";
-        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "user=ann&password=s3cret", {}, {"password"}}));
+        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "the+key=10000001&user=ann&password=s3cret", {}, {"password"}}));
         for (const TScanMode mode : {TScanMode::Selected, TScanMode::New}) {
             server.forgetRequests();
             audit.scan(mode);

@@ -1,5 +1,6 @@
 #include "radovoz/scan/FormData.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
 #include "radovoz/RadovozStorage.h"
 #include <QRegularExpression>
 #include <QUrl>
@@ -91,6 +92,37 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
     form.Keep = keep;
     m_forms += form;
     return form;
+}
+
+// Many sites take a log-in only with the token that they have just put into its page, in a hidden field. One is as long as the other.
+void TForms::TakeTokens(const TPage &page, const QByteArray &html)
+{
+    const std::lock_guard lock(m_guard);
+    const auto isLogIn = [&](const TFormData &form) { return form.HasSecrets() && form.IsOf(page) && !form.SentPost.startsWith("--"); };
+    if (std::ranges::none_of(m_forms, isLogIn))
+        return;
+    constexpr int shortest = 8;
+    QHash<QByteArray, QByteArray> tokens;
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(QString::fromUtf8(html));
+    for (const auto *node = parser.Root.Following(&parser.Root); node; node = node->Following(&parser.Root)) {
+        const QByteArray value = node->GetParam(u"value").toUtf8();
+        if (node->Is(u"input") && node->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0 && value.size() >= shortest)
+            tokens[node->GetParam(u"name").toUtf8()] = value;
+    }
+    const auto decoded = [](QByteArray text) { return QByteArray::fromPercentEncoding(text.replace('+', ' ')); };
+    for (TFormData &form : m_forms) {
+        if (!isLogIn(form))
+            continue;
+        QByteArrayList pairs = form.SentPost.split('&');
+        for (QByteArray &pair : pairs) {
+            const qsizetype start = pair.indexOf('=') + 1;
+            const QByteArray token = tokens.value(decoded(pair.left(start - 1)));
+            if (start && !token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
+                pair = pair.left(start) + token.toPercentEncoding();
+        }
+        form.SentPost = pairs.join('&');
+    }
 }
 
 void TForms::SetKept(int id, bool keep)

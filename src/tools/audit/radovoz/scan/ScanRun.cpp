@@ -149,8 +149,12 @@ void TScanRun::logIn(TBaseThread &thread)
         const bool isNext = m_storage.Select({.checked = true, .condition = isAnswer}).isEmpty(); // the scan itself will send it
         if (!form.HasSecrets() || isNext || thread.GetStopped())
             continue;
-        if (visit(form.ParentURL, cookies, thread).ok()) // gives the cookie that goes with it
-            visit(form.AbsURL, cookies, thread, &form);
+        const auto asking = visit(form.ParentURL, cookies, thread); // gives the cookie that goes with it
+        if (!asking.ok())
+            continue;
+        m_site.m_forms.TakeTokens({.URL = form.ParentURL, .Body = form.ParentBody}, asking.body);
+        const TFormData fresh = m_site.m_forms.FindByTarget(form.AbsURL, form.Post).value_or(form);
+        visit(form.AbsURL, cookies, thread, &fresh);
     }
 }
 
@@ -281,6 +285,8 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
+    if (result.ok())
+        m_site.m_forms.TakeTokens(m_storage.Page(id).value_or(TPage()), result.body);
     const bool isForbidden = result.code == 403 || result.code == 406; // to programs: nobody links to what no visitor may see
     const bool isMissing = result.head.value("Content-Type").contains("/xml"); // storage services forbid also what they don't have
     const bool isClosed = isForbidden && !isMissing && !m_scanner.IsSiteURL(m_storage.Page(id).value_or(TPage()).URL);
