@@ -1149,14 +1149,14 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
 {
     for (const bool isInPage : {false, true}) { // as of many shops
         WebServer server;
-        std::atomic<int> token = 10'000'000, taken = 10'000'000; // each one serves once
+        std::atomic<int> token = 10'000'000, taken = 10'000'000, session = 1; // each token serves once
         const auto login = [&] {
             return SampleSite::html({"<form method=post action=/enter><input type=hidden name='the key' value=" + QByteArray::number(++token)
                                      + "><input name=user><input type=password name=password></form>"});
         };
         const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
-            server.serve(path, [=](const WebRequest &request) {
-                const bool isMember = request.value("Cookie").contains("in=1");
+            server.serve(path, [=, &session](const WebRequest &request) {
+                const bool isMember = request.value("Cookie").contains("in=" + QByteArray::number(session));
                 if (isMember)
                     return SampleSite::html({SampleSite::links(links)});
                 return isInPage ? login() : SampleSite::redirect(302, "/login?next=" + path);
@@ -1170,7 +1170,8 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         server.serve("/login", [=](const WebRequest &) { return login(); });
         server.serve("/enter", [&](const WebRequest &request) {
             const int given = request.body.mid(request.body.indexOf("the+key=") + 8, 8).toInt();
-            return taken.exchange(given) < given ? WebAnswer{.status = 302, .lines = {"Set-Cookie: in=1", "Location: /account"}} : WebAnswer{.status = 419};
+            const QByteArray cookie = "Set-Cookie: in=" + QByteArray::number(session);
+            return taken.exchange(given) < given ? WebAnswer{.status = 302, .lines = {cookie, "Location: /account"}} : WebAnswer{.status = 419};
         });
         Audit audit(server.url());
         audit.scan();
@@ -1184,10 +1185,14 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
             EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
             EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
         }
-        audit.reopen(true);
-        audit->MarkForRescan(audit.page("/account").ID);
-        audit.scan(TScanMode::Selected);
-        EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/profile").ID).size(), 1) << "also on the next day";
+        for (const bool isClosed : {false, true}) {
+            ++session; // a night later
+            if (isClosed)
+                audit.reopen(true);
+            audit->MarkForRescan(audit.page("/account").ID);
+            audit.scan(TScanMode::Selected);
+            EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/profile").ID).size(), 1);
+        }
     }
 }
 

@@ -9,6 +9,7 @@
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <bit>
 
 namespace radovoz {
@@ -138,11 +139,12 @@ void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &thread)
         attempt([&] { logIn(thread); });
 }
 
-// Since the site was opened, nobody may have: its pages would become those that a stranger sees.
+// The session may have ended since the last scan, and the pages would become those that a stranger sees.
 void TScanRun::logIn(TBaseThread &thread)
 {
+    static const QRegularExpression password("<input[^>]*password", QRegularExpression::CaseInsensitiveOption);
     const auto &cookies = m_site.m_cookies;
-    if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled || !cookies->header(m_site.InitialURL).isEmpty())
+    if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled)
         return;
     for (const TFormData &form : m_site.m_forms.All()) {
         const auto isAnswer = [&](const TPage &page) { return page.URL == form.AbsURL && page.Body == form.Post; };
@@ -150,7 +152,7 @@ void TScanRun::logIn(TBaseThread &thread)
         if (!form.HasSecrets() || isNext || thread.GetStopped())
             continue;
         const auto asking = visit(form.ParentURL, cookies, thread); // gives the cookie that goes with it
-        if (!asking.ok())
+        if (!asking.ok() || !QString::fromLatin1(asking.body).contains(password)) // it knows us still
             continue;
         m_site.m_forms.TakeTokens({.URL = form.ParentURL, .Body = form.ParentBody}, asking.body);
         const TFormData fresh = m_site.m_forms.FindByTarget(form.AbsURL, form.Post).value_or(form);
