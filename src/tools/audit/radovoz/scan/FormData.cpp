@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "radovoz/RadovozStorage.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -94,26 +95,34 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
     return form;
 }
 
-// Many sites take a log-in only with the token that they have just put into its page, in a hidden field. One is as long as the other.
+// Many sites take a log-in only with the token that they have just put into its page, in a hidden field; with some, each form of a page has its
+// own. One is as long as the other.
 void TForms::TakeTokens(const TPage &page, const QByteArray &html)
 {
     const std::lock_guard lock(m_guard);
     const auto isLogIn = [&](const TFormData &form) { return form.HasSecrets() && form.IsOf(page) && !form.SentPost.startsWith("--"); };
     if (std::ranges::none_of(m_forms, isLogIn))
         return;
-    constexpr int shortest = 8;
-    QHash<QByteArray, QByteArray> tokens;
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(QString::fromUtf8(html));
-    for (const auto *node = parser.Root.Following(&parser.Root); node; node = node->Following(&parser.Root)) {
-        const QByteArray value = node->GetParam(u"value").toUtf8();
-        if (node->Is(u"input") && node->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0 && value.size() >= shortest)
-            tokens[node->GetParam(u"name").toUtf8()] = value;
-    }
+    QHash<QByteArray, QByteArray> tokens;
+    const auto take = [&](const JXHtmlLib::TjxWideTagNode &part) {
+        constexpr int shortest = 8;
+        for (const auto *input : part.GetTags(u"input")) {
+            const QByteArray value = zqUTF::DecodeAmpersand(input->GetParam(u"value").toString()).toUtf8();
+            if (input->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0 && value.size() >= shortest)
+                tokens[input->GetParam(u"name").toUtf8()] = value;
+        }
+    };
     const auto decoded = [](QByteArray text) { return QByteArray::fromPercentEncoding(text.replace('+', ' ')); };
     for (TFormData &form : m_forms) {
         if (!isLogIn(form))
             continue;
+        take(parser.Root);
+        for (const auto *each : parser.Root.GetTags(u"form")) {
+            if (platform::resolveUrl(page.URL, zqUTF::DecodeAmpersand(each->GetParam(u"action").toString())) == form.SentURL)
+                take(*each);
+        }
         QByteArrayList pairs = form.SentPost.split('&');
         for (QByteArray &pair : pairs) {
             const qsizetype start = pair.indexOf('=') + 1;

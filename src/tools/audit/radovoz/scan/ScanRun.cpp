@@ -142,21 +142,31 @@ void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &thread)
 // The session may have ended since the last scan, and the pages would become those that a stranger sees.
 void TScanRun::logIn(TBaseThread &thread)
 {
-    static const QRegularExpression password("<input[^>]*password", QRegularExpression::CaseInsensitiveOption);
     const auto &cookies = m_site.m_cookies;
     if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled)
         return;
+    const auto asksForPassword = [](const Fetchmgr::TLoadResult &answer) {
+        static const QRegularExpression password("<input[^>]*password", QRegularExpression::CaseInsensitiveOption);
+        return answer.ok() && QString::fromLatin1(answer.body).contains(password);
+    };
     for (const TFormData &form : m_site.m_forms.All()) {
         const auto isAnswer = [&](const TPage &page) { return page.URL == form.AbsURL && page.Body == form.Post; };
-        const bool isNext = m_storage.Select({.checked = true, .condition = isAnswer}).isEmpty(); // the scan itself will send it
-        if (!form.HasSecrets() || isNext || thread.GetStopped())
+        const QList<int> answers = m_storage.Select({.checked = true, .condition = isAnswer});
+        if (m_outcome.mode == TScanMode::Continue) // it was stopped before it came to what lies behind them
+            m_answers += QSet<int>(answers.begin(), answers.end());
+        if (!form.HasSecrets() || m_site.m_refused.contains(form.ID) || thread.GetStopped())
             continue;
         const auto asking = visit(form.ParentURL, cookies, thread); // gives the cookie that goes with it
-        if (!asking.ok() || !QString::fromLatin1(asking.body).contains(password)) // it knows us still
+        if (!asksForPassword(asking)) // it knows us still
             continue;
         m_site.m_forms.TakeTokens({.URL = form.ParentURL, .Body = form.ParentBody}, asking.body);
+        if (answers.isEmpty()) // the scan itself will send it
+            continue;
         const TFormData fresh = m_site.m_forms.FindByTarget(form.AbsURL, form.Post).value_or(form);
-        visit(form.AbsURL, cookies, thread, &fresh);
+        const auto answer = visit(form.AbsURL, cookies, thread, &fresh);
+        const bool isThere = answer.state == Fetchmgr::rsAnswered && answer.code < 500;
+        if (isThere && (!answer.ok() || asksForPassword(answer))) // many sites lock out who comes with a wrong password again and again
+            m_site.m_refused += form.ID;
     }
 }
 
@@ -175,6 +185,7 @@ void TScanRun::prepare()
     m_storage.SetLinkRules([this](const TLink &link) { return m_rules.ClassifyLink(link); });
     if (isNew) {
         m_site.m_cookies->clear();
+        m_site.m_refused.clear();
         m_storage.ForgetLinks();
         if (m_options->frmClear)
             m_site.m_forms.Assign({});
