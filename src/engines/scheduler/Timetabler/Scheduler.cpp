@@ -3,6 +3,7 @@
 #include "Timetabstub/TaskReports.h"
 #include "core/Coreinst.h"
 #include "core/Logmessages.h"
+#include "framework/contracts/Host.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -291,7 +292,7 @@ void Scheduler::startQueued()
         const std::lock_guard lock(m_mutex);
         return takeStartable();
     };
-    if (!isInstalling()) {
+    if (!isInstalling() && !core::Host()->isClosing()) { // what waits for a tool's window would start when that closes
         if (const auto run = next()) {
             attempt([&] { start(run); });
             m_nextStart.start(0);

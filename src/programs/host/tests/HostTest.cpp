@@ -674,6 +674,22 @@ TEST_F(Host, TellsOfScheduledTasksThatItsEndWouldStop)
     EXPECT_TRUE(close(QMessageBox::No)) << "nobody asks";
 }
 
+TEST_F(Host, StartsNoWaitingTaskWhileItCloses)
+{
+    core::Core()->Register("Timetabler", {}); // that of an earlier host has shut down
+    const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
+    const auto task = scheduler->ScheduleManager()->NewTaskDefinition(std::make_shared<toys::Helper>("Toy"), nullptr);
+    task->SetTransient(true);
+    open({0})[0]->GetForm()->GetWindow()->setProperty("saves", true);
+    bool closed = false;
+    QObject::connect(m_form.get(), &THostForm::Closed, [&closed] { closed = true; });
+    EXPECT_FALSE(m_form->close());
+    scheduler->RunNow(task, false);
+    settle();
+    EXPECT_TRUE(task->IsQueued());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return closed; }, 20'000));
+}
+
 // Its delayed start may switch it on while a tool asks whether to save.
 TEST_F(Host, ClosesAlsoWhenTheSchedulerIsSwitchedOnMeanwhile)
 {

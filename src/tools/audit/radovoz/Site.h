@@ -140,6 +140,7 @@ private:
     const std::shared_ptr<platform::CookieJar> m_cookies;
     std::unique_ptr<TRadovozStorage> m_storage;
     TForms m_forms;
+    QSet<int> m_refused; // log-ins that the site has refused since the last new scan; for the scan alone
 
     mutable std::mutex m_guard; // of the next seven
     QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages

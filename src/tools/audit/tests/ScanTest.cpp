@@ -1147,38 +1147,79 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 
 TEST(Forms, OpenThePageThatWantedTheLogin)
 {
+    const QByteArray login = "<form method=post action=/enter><input type=hidden name='the key' value=TOKEN><input name=user>"
+                             "<input type=password name=password></form><form action=/news><input type=hidden name='the key' value=12345678></form>";
     for (const bool isInPage : {false, true}) { // as of many shops
         WebServer server;
-        const WebAnswer login = SampleSite::html({"<form method=post action=/enter><input name=user><input type=password name=password></form>"});
+        std::atomic<int> visitors = 10'000'000, member = 0;
+        std::atomic<bool> isSlow = false, isChanged = false;
+        const auto numberIn = [](const QByteArray &text, const QByteArray &name) { return text.mid(text.indexOf(name) + name.size(), 8).toInt(); };
+        const auto visitorOf = [=](const WebRequest &request) { return numberIn(request.value("Cookie"), "visitor="); };
+        const auto page = [&, visitorOf](const WebRequest &request, const QByteArray &body) { // a token serves only who got it
+            const int known = visitorOf(request);
+            const QByteArray visitor = QByteArray::number(known ? known : ++visitors);
+            WebAnswer answer = SampleSite::html({QByteArray(body).replace("TOKEN", visitor)});
+            answer.lines += "Set-Cookie: visitor=" + visitor;
+            return answer;
+        };
         const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
-            server.serve(path, [=](const WebRequest &request) {
-                const bool isMember = request.value("Cookie").contains("in=1");
-                return isMember ? SampleSite::html({SampleSite::links(links)}) : isInPage ? login : SampleSite::redirect(302, "/login?next=" + path);
+            server.serve(path, [=, &member](const WebRequest &request) {
+                const bool isMember = member && visitorOf(request) == member;
+                return isMember || path == "/" ? page(request, SampleSite::links(links))
+                    : isInPage || path == "/login" ? page(request, login) : SampleSite::redirect(302, "/login?next=" + path);
             });
         };
-        server.set("/", SampleSite::html({SampleSite::links({"/account", "/orders"})}));
+        serve("/", {"/account", "/orders", "/slow"});
         serve("/account", {"/profile"});
         serve("/orders", {"/orders/1"});
         serve("/orders/1", {"/gone"});
         serve("/profile", {"/"});
-        server.set("/login", login);
-        server.set("/enter", {.status = 302, .lines = {"Set-Cookie: in=1", "Location: /account"}});
+        server.serve("/slow", [&](const WebRequest &) { return WebAnswer{.delay = std::chrono::minutes(isSlow ? 10 : 0)}; });
+        serve("/login", {"/"});
+        server.serve("/enter", [&](const WebRequest &request) {
+            if (isChanged)
+                return page(request, login);
+            if (!visitorOf(request) || numberIn(request.body, "the+key=") != visitorOf(request))
+                return WebAnswer{.status = 419};
+            member = visitorOf(request);
+            return SampleSite::redirect(302, "/account");
+        });
         Audit audit(server.url());
         audit.scan();
         const QString form = isInPage ? "/account" : "/login?next=/account";
-        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "user=ann&password=s3cret", {}, {"password"}}));
-        for (const TScanMode mode : {TScanMode::Selected, TScanMode::New}) {
+        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "the+key=10000000&user=ann&password=s3cret", {}, {"password"}}));
+        for (const TScanMode mode : {TScanMode::Selected, TScanMode::New, TScanMode::Continue}) {
             server.forgetRequests();
+            if (mode == TScanMode::Continue) {
+                isSlow = true;
+                audit->StartScan(TScanMode::New);
+                EXPECT_TRUE(QTest::qWaitFor([&] { return IsChecked(audit.page("/enter")); }, 60'000));
+                audit->Stop();
+                audit.wait();
+                isSlow = false;
+            }
             audit.scan(mode);
             EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1);
-            EXPECT_TRUE(IsChecked(audit.page("/profile")));
+            EXPECT_TRUE(IsChecked(audit.page("/profile"))) << int(mode);
             EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
             EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
         }
-        audit.reopen(true);
-        audit->MarkForRescan(audit.page("/account").ID);
-        audit.scan(TScanMode::Selected);
-        EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/profile").ID).size(), 1) << "also on the next day";
+        const auto scanAccount = [&] {
+            member = 0; // a night later
+            audit->MarkForRescan(audit.page("/account").ID);
+            audit.scan(TScanMode::Selected);
+        };
+        for (const bool isClosed : {false, true}) {
+            if (isClosed)
+                audit.reopen(true);
+            scanAccount();
+            EXPECT_EQ(audit->Storage().GetInLinks(audit.page("/profile").ID).size(), 1);
+        }
+        isChanged = true;
+        server.forgetRequests();
+        scanAccount();
+        scanAccount();
+        EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1) << "a wrong password again and again locks the user out";
     }
 }
 

@@ -96,6 +96,7 @@ void PagePreview::showEvent(QShowEvent *event)
 void PagePreview::resizeEvent(QResizeEvent *event)
 {
     HtmlView::resizeEvent(event);
+    match(std::move(m_letters)); // lines that break elsewhere have other blanks
     SyncSourceToPreview(); // what is chosen stays in view
 }
 

@@ -267,6 +267,20 @@ TEST(Preview, TypesIntoTheSource)
     }
 }
 
+TEST(Preview, TypesWhereItStandsInANarrowerWindow)
+{
+    Downloads downloads;
+    SourceEdit source;
+    PagePreview preview(&source, &downloads);
+    preview.resize(2000, 400);
+    preview.show();
+    source.setSource("<p>" + QString("word ").repeated(60) + "<p>end");
+    preview.RefreshPreview();
+    preview.resize(300, 400);
+    QTest::mouseClick(preview.viewport(), Qt::LeftButton, {}, {290, 390});
+    EXPECT_EQ(source.selectionStart(), source.text().size());
+}
+
 TEST(Preview, TakesWholeTagsAlong)
 {
     Downloads downloads;

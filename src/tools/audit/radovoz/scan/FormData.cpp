@@ -1,6 +1,8 @@
 #include "radovoz/scan/FormData.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
 #include "radovoz/RadovozStorage.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
 #include <QUrl>
 
@@ -91,6 +93,45 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
     form.Keep = keep;
     m_forms += form;
     return form;
+}
+
+// Many sites take a log-in only with the token that they have just put into its page, in a hidden field; with some, each form of a page has its
+// own. One is as long as the other.
+void TForms::TakeTokens(const TPage &page, const QByteArray &html)
+{
+    const std::lock_guard lock(m_guard);
+    const auto isLogIn = [&](const TFormData &form) { return form.HasSecrets() && form.IsOf(page) && !form.SentPost.startsWith("--"); };
+    if (std::ranges::none_of(m_forms, isLogIn))
+        return;
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(QString::fromUtf8(html));
+    QHash<QByteArray, QByteArray> tokens;
+    const auto take = [&](const JXHtmlLib::TjxWideTagNode &part) {
+        constexpr int shortest = 8;
+        for (const auto *input : part.GetTags(u"input")) {
+            const QByteArray value = zqUTF::DecodeAmpersand(input->GetParam(u"value").toString()).toUtf8();
+            if (input->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0 && value.size() >= shortest)
+                tokens[input->GetParam(u"name").toUtf8()] = value;
+        }
+    };
+    const auto decoded = [](QByteArray text) { return QByteArray::fromPercentEncoding(text.replace('+', ' ')); };
+    for (TFormData &form : m_forms) {
+        if (!isLogIn(form))
+            continue;
+        take(parser.Root);
+        for (const auto *each : parser.Root.GetTags(u"form")) {
+            if (platform::resolveUrl(page.URL, zqUTF::DecodeAmpersand(each->GetParam(u"action").toString())) == form.SentURL)
+                take(*each);
+        }
+        QByteArrayList pairs = form.SentPost.split('&');
+        for (QByteArray &pair : pairs) {
+            const qsizetype start = pair.indexOf('=') + 1;
+            const QByteArray token = tokens.value(decoded(pair.left(start - 1)));
+            if (start && !token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
+                pair = pair.left(start) + token.toPercentEncoding();
+        }
+        form.SentPost = pairs.join('&');
+    }
 }
 
 void TForms::SetKept(int id, bool keep)

@@ -44,6 +44,7 @@ public:
     void Assign(const QList<TFormData> &forms);
     // None: the page has it already. One that differs only in its passwords replaces the other.
     std::optional<TFormData> Add(const TPage &page, const TFormSubmission &submission, bool keep);
+    void TakeTokens(const TPage &page, const QByteArray &html); // as it has just come
     void SetKept(int id, bool keep);
     std::optional<TFormData> Take(int id);
 

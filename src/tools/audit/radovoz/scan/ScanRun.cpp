@@ -9,6 +9,7 @@
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <bit>
 
 namespace radovoz {
@@ -138,19 +139,34 @@ void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &thread)
         attempt([&] { logIn(thread); });
 }
 
-// Since the site was opened, nobody may have: its pages would become those that a stranger sees.
+// The session may have ended since the last scan, and the pages would become those that a stranger sees.
 void TScanRun::logIn(TBaseThread &thread)
 {
     const auto &cookies = m_site.m_cookies;
-    if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled || !cookies->header(m_site.InitialURL).isEmpty())
+    if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled)
         return;
+    const auto asksForPassword = [](const Fetchmgr::TLoadResult &answer) {
+        static const QRegularExpression password("<input[^>]*password", QRegularExpression::CaseInsensitiveOption);
+        return answer.ok() && QString::fromLatin1(answer.body).contains(password);
+    };
     for (const TFormData &form : m_site.m_forms.All()) {
         const auto isAnswer = [&](const TPage &page) { return page.URL == form.AbsURL && page.Body == form.Post; };
-        const bool isNext = m_storage.Select({.checked = true, .condition = isAnswer}).isEmpty(); // the scan itself will send it
-        if (!form.HasSecrets() || isNext || thread.GetStopped())
+        const QList<int> answers = m_storage.Select({.checked = true, .condition = isAnswer});
+        if (m_outcome.mode == TScanMode::Continue) // it was stopped before it came to what lies behind them
+            m_answers += QSet<int>(answers.begin(), answers.end());
+        if (!form.HasSecrets() || m_site.m_refused.contains(form.ID) || thread.GetStopped())
             continue;
-        if (visit(form.ParentURL, cookies, thread).ok()) // gives the cookie that goes with it
-            visit(form.AbsURL, cookies, thread, &form);
+        const auto asking = visit(form.ParentURL, cookies, thread); // gives the cookie that goes with it
+        if (!asksForPassword(asking)) // it knows us still
+            continue;
+        m_site.m_forms.TakeTokens({.URL = form.ParentURL, .Body = form.ParentBody}, asking.body);
+        if (answers.isEmpty()) // the scan itself will send it
+            continue;
+        const TFormData fresh = m_site.m_forms.FindByTarget(form.AbsURL, form.Post).value_or(form);
+        const auto answer = visit(form.AbsURL, cookies, thread, &fresh);
+        const bool isThere = answer.state == Fetchmgr::rsAnswered && answer.code < 500;
+        if (isThere && (!answer.ok() || asksForPassword(answer))) // many sites lock out who comes with a wrong password again and again
+            m_site.m_refused += form.ID;
     }
 }
 
@@ -169,6 +185,7 @@ void TScanRun::prepare()
     m_storage.SetLinkRules([this](const TLink &link) { return m_rules.ClassifyLink(link); });
     if (isNew) {
         m_site.m_cookies->clear();
+        m_site.m_refused.clear();
         m_storage.ForgetLinks();
         if (m_options->frmClear)
             m_site.m_forms.Assign({});
@@ -281,6 +298,8 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
+    if (result.ok())
+        m_site.m_forms.TakeTokens(m_storage.Page(id).value_or(TPage()), result.body);
     const bool isForbidden = result.code == 403 || result.code == 406; // to programs: nobody links to what no visitor may see
     const bool isMissing = result.head.value("Content-Type").contains("/xml"); // storage services forbid also what they don't have
     const bool isClosed = isForbidden && !isMissing && !m_scanner.IsSiteURL(m_storage.Page(id).value_or(TPage()).URL);
