@@ -1193,13 +1193,13 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
             if (mode == TScanMode::Continue) {
                 isSlow = true;
                 audit->StartScan(TScanMode::New);
-                EXPECT_TRUE(QTest::qWaitFor([&] { return IsChecked(audit.page("/enter")); }, 60'000));
+                EXPECT_TRUE(QTest::qWaitFor([&] { return requestsFor(server, "/enter") && IsChecked(audit.page("/enter")); }, 60'000));
                 audit->Stop();
                 audit.wait();
                 isSlow = false;
             }
             audit.scan(mode);
-            EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1);
+            EXPECT_EQ(requestsFor(server, "/enter"), 1);
             EXPECT_TRUE(IsChecked(audit.page("/profile"))) << int(mode);
             EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
             EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
@@ -1219,7 +1219,7 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         server.forgetRequests();
         scanAccount();
         scanAccount();
-        EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1) << "a wrong password again and again locks the user out";
+        EXPECT_EQ(requestsFor(server, "/enter"), 1) << "a wrong password again and again locks the user out";
     }
 }
 
@@ -1236,6 +1236,16 @@ TEST(Forms, WaitForTheNextScanWithoutMakingTheLastOnePartial)
     }
     audit->DeleteForm(audit->FormsOf(audit.page("/login.html").ID).value(0).ID);
     EXPECT_TRUE(audit->NoPagesMarked());
+}
+
+TEST(Forms, TakeTokensAlsoWhereTheyNameTheirField)
+{
+    const QByteArray name(32, 'a'), next(32, 'b');
+    const TPage page{.URL = "http://a.test/"};
+    TForms forms;
+    forms.Add(page, {"http://a.test/in", "task=login&key=s3cret&" + name + "=1", {}, {"key"}}, true);
+    forms.TakeTokens(page, "<form action=in><input type=hidden name=" + next + " value=1></form>");
+    EXPECT_EQ(forms.All()[0].SentPost, "task=login&key=s3cret&" + next + "=1");
 }
 
 TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
