@@ -1238,16 +1238,6 @@ TEST(Forms, WaitForTheNextScanWithoutMakingTheLastOnePartial)
     EXPECT_TRUE(audit->NoPagesMarked());
 }
 
-TEST(Forms, TakeTokensAlsoWhereTheyNameTheirField)
-{
-    const QByteArray name(32, 'a'), next(32, 'b');
-    const TPage page{.URL = "http://a.test/"};
-    TForms forms;
-    forms.Add(page, {"http://a.test/in", "task=login&key=s3cret&" + name + "=1", {}, {"key"}}, true);
-    forms.TakeTokens(page, "<form action=in><input type=hidden name=" + next + " value=1></form>");
-    EXPECT_EQ(forms.All()[0].SentPost, "task=login&key=s3cret&" + next + "=1");
-}
-
 TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
 {
     const QByteArray parts = "--b\r\nContent-Disposition: form-data; name=\"my key\"\r\n\r\n%1\r\n--b--\r\n";

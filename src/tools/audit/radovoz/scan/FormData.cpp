@@ -96,7 +96,7 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
 }
 
 // Many sites take a log-in only with the token that they have just put into its page, in a hidden field; with some, each form of a page has its
-// own. One is as long as the other. With Joomla it is the field's name.
+// own. One is as long as the other.
 void TForms::TakeTokens(const TPage &page, const QByteArray &html)
 {
     const std::lock_guard lock(m_guard);
@@ -105,20 +105,13 @@ void TForms::TakeTokens(const TPage &page, const QByteArray &html)
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(QString::fromUtf8(html));
-    static const QRegularExpression random("^[0-9a-f]{32}$");
     QHash<QByteArray, QByteArray> tokens;
-    QString randomName;
     const auto take = [&](const JXHtmlLib::TjxWideTagNode &part) {
         constexpr int shortest = 8;
         for (const auto *input : part.GetTags(u"input")) {
-            const QString name = input->GetParam(u"name").toString();
             const QByteArray value = zqUTF::DecodeAmpersand(input->GetParam(u"value").toString()).toUtf8();
-            if (input->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) != 0)
-                continue;
-            if (value.size() >= shortest)
-                tokens[name.toUtf8()] = value;
-            else if (name.contains(random))
-                randomName = name;
+            if (input->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0 && value.size() >= shortest)
+                tokens[input->GetParam(u"name").toUtf8()] = value;
         }
     };
     const auto decoded = [](QByteArray text) { return QByteArray::fromPercentEncoding(text.replace('+', ' ')); };
@@ -133,13 +126,9 @@ void TForms::TakeTokens(const TPage &page, const QByteArray &html)
         QByteArrayList pairs = form.SentPost.split('&');
         for (QByteArray &pair : pairs) {
             const qsizetype start = pair.indexOf('=') + 1;
-            const QByteArray name = decoded(pair.left(start - 1)), token = tokens.value(name);
-            if (!start)
-                continue;
-            if (!token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
+            const QByteArray token = tokens.value(decoded(pair.left(start - 1)));
+            if (start && !token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
                 pair = pair.left(start) + token.toPercentEncoding();
-            else if (!randomName.isEmpty() && QString::fromUtf8(name).contains(random))
-                pair = randomName.toUtf8() + pair.mid(start - 1);
         }
         form.SentPost = pairs.join('&');
     }
