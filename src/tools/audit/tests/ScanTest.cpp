@@ -1193,13 +1193,13 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
             if (mode == TScanMode::Continue) {
                 isSlow = true;
                 audit->StartScan(TScanMode::New);
-                EXPECT_TRUE(QTest::qWaitFor([&] { return IsChecked(audit.page("/enter")); }, 60'000));
+                EXPECT_TRUE(QTest::qWaitFor([&] { return requestsFor(server, "/enter") && IsChecked(audit.page("/enter")); }, 60'000));
                 audit->Stop();
                 audit.wait();
                 isSlow = false;
             }
             audit.scan(mode);
-            EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1);
+            EXPECT_EQ(requestsFor(server, "/enter"), 1);
             EXPECT_TRUE(IsChecked(audit.page("/profile"))) << int(mode);
             EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
             EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
@@ -1219,7 +1219,7 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         server.forgetRequests();
         scanAccount();
         scanAccount();
-        EXPECT_EQ(std::ranges::count(server.requests(), "/enter", &WebRequest::path), 1) << "a wrong password again and again locks the user out";
+        EXPECT_EQ(requestsFor(server, "/enter"), 1) << "a wrong password again and again locks the user out";
     }
 }
 
