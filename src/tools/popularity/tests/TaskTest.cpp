@@ -92,6 +92,7 @@ TEST_F(LinkTask, IsNoSuccessWhileAnythingHasFailed)
     EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_10").toString(),
               "Beta: The search engine refuses to answer for now.");
 
+    TLinkStore(QDate::currentDate()).StoreLinks({Alpha, shop.home}, {});
     web.list(Alpha, shop.site, {});
     EXPECT_EQ(run(scanLinkTexts), core::FailedOrCancelled);
     EXPECT_TRUE(messages.value(0).startsWith("Pages list could not be retrieved"));
