@@ -477,6 +477,9 @@ TEST(ReportMgr, SpeaksWithTheMainWindow)
     for (const int action : {1, 2, 0, 77})
         platform::sendMessage(handle, 3038, action);
     EXPECT_EQ(printed, 1);
+    reports->SetEnabled(zqVaxoCtrls::ReportAction::Print, false);
+    platform::sendMessage(handle, 3038, 1);
+    EXPECT_EQ(printed, 1) << "its report has gone since the user chose";
 
     auto held = std::make_shared<int>();
     const std::weak_ptr isHeld = held;

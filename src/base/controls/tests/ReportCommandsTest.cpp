@@ -1,3 +1,4 @@
+#include "core/Coreinst.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
@@ -37,7 +38,11 @@ TEST(ReportCommands, ReachTheReport)
     const auto report = std::make_shared<Report>();
     const auto message = std::make_shared<Message>();
     Ref<IInterface> given = query<IInterface>(report);
-    new zqVaxoCtrls::TjxReportMgr(&tool, [&] { return given; });
+    auto *reports = new zqVaxoCtrls::TjxReportMgr(&tool, [&] { return given; });
+    core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
+    for (const int command : {1, 2, 3, 4, 5})
+        reports->SetEnabled(zqVaxoCtrls::ReportAction(command), true);
+    core::Core()->Register("jxEMail", {});
     const auto choose = [&](int command) { platform::sendMessage(platform::handleOf(&tool), 3038, command); };
     for (const int command : {1, 2, 3, 4, 5})
         choose(command);

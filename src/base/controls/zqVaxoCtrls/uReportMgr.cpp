@@ -18,7 +18,9 @@ TReportMgr::TReportMgr(QWidget *window) : QObject(window), m_window(window)
             return m_enabled;
         if (message.id != WM_REPORTCOMMAND)
             return {};
-        const auto call = message.wParam >= 1 && message.wParam <= 5 ? m_calls[message.wParam - 1] : nullptr; // the window may close before its mail is sent
+        const int action = int(message.wParam) - 1;
+        const bool isOffered = action >= 0 && action < 5 && m_enabled & 1 << action; // the report may have gone since the user chose
+        const auto call = isOffered ? m_calls[action] : nullptr; // the window may close before its mail is sent
         if (call)
             call();
         return 0;
