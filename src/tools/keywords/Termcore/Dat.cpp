@@ -274,7 +274,8 @@ TDat::Rows::Rows(QList<TKeyword> keywords) : rows(std::move(keywords))
 }
 
 TDat::TDat()
-    : m_database(platform::openDatabase("Termhunter.dll")), m_reading(m_database, Transaction::Read),
+    : m_database(platform::openDatabase("Termhunter.dll")), m_readDatabase(platform::openDatabase("Termhunter.dll")),
+      m_reading(m_readDatabase, Transaction::Read),
       m_readValue(m_reading, "SELECT PVALUE, PLONGVALUE, PTIMESTAMP FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER")
 {
     seedEstimatorChoice();
@@ -285,17 +286,10 @@ TDat::~TDat()
     m_closing.request_stop();
 }
 
-Transaction &TDat::reading() const
-{
-    m_reading.start(); // unless it runs
-    return m_reading;
-}
-
 void TDat::change(const std::function<void(Change &)> &work)
 {
     QList<TValue> stored;
     QHash<TView, QSet<int>> checked;
-    auto end = qScopeGuard([this] { m_reading.rollback(); }); // after a failed write others wait for the connection's last transaction to end
     Transaction transaction(m_database);
     transaction.run([&] {
         Change change(transaction, m_project);
@@ -303,7 +297,6 @@ void TDat::change(const std::function<void(Change &)> &work)
         stored = change.stored;
         checked = change.checked;
     });
-    end.dismiss();
     for (const TValue &value : std::as_const(stored)) {
         if (const auto column = m_columns.find(value.Name); column != m_columns.end())
             column->values[value.Owner] = value.Text;
@@ -404,17 +397,17 @@ void TDat::DeleteProject(int id)
 
 QList<TBasket> TDat::Baskets() const
 {
-    return readBaskets(reading(), m_project);
+    return readBaskets(m_reading, m_project);
 }
 
 QList<TBasket> TDat::FilledBaskets(int project) const
 {
-    return readBaskets(reading(), project, " AND EXISTS (SELECT 1 FROM KW_BASKET_LIST L WHERE L.GROUPID = G.GROUPID)");
+    return readBaskets(m_reading, project, " AND EXISTS (SELECT 1 FROM KW_BASKET_LIST L WHERE L.GROUPID = G.GROUPID)");
 }
 
 QList<TKeyword> TDat::KeywordsOf(int basket) const
 {
-    return readKeywords(reading(), basket);
+    return readKeywords(m_reading, basket);
 }
 
 bool TDat::IsNameTaken(const QString &name, int exceptBasket) const
@@ -541,7 +534,7 @@ void TDat::Delete(const QList<int> &ids)
 
 void TDat::ShowSuggestions(int key)
 {
-    m_suggestions = readSuggestions(reading(), key);
+    m_suggestions = readSuggestions(m_reading, key);
     m_key = key;
 }
 
@@ -599,7 +592,6 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
     if (column.isWhole)
         return {};
     if (++column.singleReads <= mostSingleReads) {
-        reading();
         const auto close = qScopeGuard([this] { m_readValue.close(); });
         return column.values[owner] = m_readValue.bind(0, name).bind(1, owner).next() ? std::optional(valueOf(m_readValue)) : std::nullopt;
     }
@@ -612,7 +604,6 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
 
 TValue TDat::DatedValue(int owner, const QString &name) const
 {
-    reading();
     const auto close = qScopeGuard([this] { m_readValue.close(); });
     if (m_readValue.bind(0, name).bind(1, owner).next())
         return {owner, name, valueOf(m_readValue), m_readValue.dateTime(2)};
@@ -723,7 +714,7 @@ QList<TKeyword> TDat::CheckedKeywords(TView view) const
 QList<int> TDat::estimatorChoice() const
 {
     QList<int> ids;
-    for (Query rows(reading(), "SELECT SE_ID FROM KW_BID_SE ORDER BY ID"); rows.next();)
+    for (Query rows(m_reading, "SELECT SE_ID FROM KW_BID_SE ORDER BY ID"); rows.next();)
         ids += rows.integer(0);
     return ids;
 }

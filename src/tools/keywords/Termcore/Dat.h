@@ -137,7 +137,6 @@ private:
     };
     class Change;
 
-    platform::Transaction &reading() const;
     ValuesByName readWhole(const QStringList &names) const; // any thread
     const QSet<int> &checked(TView view) const;
     QList<int> estimatorChoice() const;
@@ -146,6 +145,7 @@ private:
     void enter(const std::function<TBasket(Change &)> &basket);
 
     mutable platform::Database m_database;
+    platform::Database m_readDatabase; // after a failed write all wait for a connection's last transaction
     mutable platform::Transaction m_reading;
     mutable platform::Query m_readValue;
     int m_project = -1, m_key = 0, m_tooLong = 0;
