@@ -51,6 +51,14 @@ TFormData formOf(const TPage &page, const TFormSubmission &submission)
     return form;
 }
 
+QByteArrayList namesIn(const QByteArray &post)
+{
+    QByteArrayList names = post.split('&');
+    for (QByteArray &pair : names)
+        pair = pair.left(pair.indexOf('='));
+    return names;
+}
+
 } // namespace
 
 QList<TFormData> TForms::All() const
@@ -88,7 +96,10 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
     const auto isSame = [&](const TFormData &other) { return other.IsOf(page) && other.SentURL == form.SentURL && other.SentPost == form.SentPost; };
     if (std::any_of(m_forms.begin(), m_forms.end(), isSame))
         return {};
-    m_forms.removeIf([&](const TFormData &other) { return other.IsOf(page) && other.AbsURL == form.AbsURL && other.Post == form.Post; });
+    m_forms.removeIf([&](const TFormData &other) { // a log-in's token may be new as well
+        return other.IsOf(page) && other.AbsURL == form.AbsURL
+            && (other.Post == form.Post || (other.HasSecrets() && form.HasSecrets() && namesIn(other.Post) == namesIn(form.Post)));
+    });
     form.ID = ++m_lastId;
     form.Keep = keep;
     m_forms += form;
@@ -96,7 +107,7 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
 }
 
 // Many sites take a log-in only with the token that they have just put into its page, in a hidden field; with some, each form of a page has its
-// own. One is as long as the other.
+// own. Its length stays the same, but for very long ones.
 void TForms::TakeTokens(const TPage &page, const QByteArray &html)
 {
     const std::lock_guard lock(m_guard);
@@ -125,9 +136,10 @@ void TForms::TakeTokens(const TPage &page, const QByteArray &html)
         }
         QByteArrayList pairs = form.SentPost.split('&');
         for (QByteArray &pair : pairs) {
-            const qsizetype start = pair.indexOf('=') + 1;
+            constexpr int isLong = 32;
+            const qsizetype start = pair.indexOf('=') + 1, size = decoded(pair.mid(start)).size();
             const QByteArray token = tokens.value(decoded(pair.left(start - 1)));
-            if (start && !token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
+            if (start && !token.isEmpty() && (token.size() == size || std::min(token.size(), size) > isLong))
                 pair = pair.left(start) + token.toPercentEncoding();
         }
         form.SentPost = pairs.join('&');
