@@ -5,6 +5,7 @@
 #include <QStorageInfo>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimeZone>
 #include <QTimer>
 #include <cstdio>
 #include <dlfcn.h>
@@ -62,6 +63,8 @@ int main(int argc, char **argv)
             qunsetenv(name);
     }
     qputenv("LC_ALL", "C.UTF-8"); // the system's own messages are compared
+    if (!qEnvironmentVariableIsSet("TZ")) // some tests change it, and the environment can't grow while other threads read it
+        qputenv("TZ", QTimeZone::systemTimeZoneId());
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);

@@ -84,7 +84,7 @@ void SEShowErrorsDetail(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
 
 void ShowErrorsDetail3(const Ref<zqDataStore::IIdStore> &errors, const QString &source)
 {
-    TShowErrors window(tr("These pages couldn't be read, so their links are not known."), {{.caption = tr("Page"), .width = 380}}, source);
+    TShowErrors window(tr("These pages couldn't be read. Unless they have gone, their links are not known."), {{.caption = tr("Page"), .width = 380}}, source);
     for (const int id : errors->GetIds()) {
         const auto page = errors->GetChild(id);
         window.add({page->GetValue(0).toString()}, page->GetValue(1).toInt(), page->GetValue(2).toString(), page->GetValue(3).toString());

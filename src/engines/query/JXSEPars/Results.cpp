@@ -23,13 +23,13 @@ QString siteOf(const QString &shown)
     return site.match(shown).captured();
 }
 
-// The words in lower case and without accents, one blank between words.
+// The words in lower case and without accents, one blank between words. Turks type "hali" for "halı", or "HALI".
 QString wordsOf(const QString &text)
 {
     QString words = text.normalized(QString::NormalizationForm_KD).toCaseFolded();
     words.removeIf([](QChar c) { return c.isMark(); });
     std::ranges::replace_if(words, [](QChar c) { return !c.isLetterOrNumber(); }, u' ');
-    return words.simplified();
+    return words.replace(u'ı', u'i').simplified();
 }
 
 // What tells a page about the phrase from others, without operators. Of an address it is the longest part of the site's name: "com" stands

@@ -208,8 +208,9 @@ QString TextColumn(const QString &copied, Texts wanted)
             text = std::ranges::find_if(cells, hasLetters);
         line = text != cells.end() ? *text : isOfAddresses ? QString() : cells.value(0);
     }
+    static const QRegularExpression item(QStringLiteral("^\\*\\w|[./]")); // also a mask, "*tea*"
     const bool hasCaptions = (wanted == Texts::Addresses || copied.contains(u'\t'))
-        && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(u'.') && !lines[0].contains(u'/');
+        && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(item);
     if (hasCaptions)
         lines.removeFirst();
     static const QRegularExpression unknown(QStringLiteral("^\\((?:not provided|not set|other)\\)$")); // of Google Analytics

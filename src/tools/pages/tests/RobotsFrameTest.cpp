@@ -277,7 +277,11 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     EXPECT_EQ(add(QDialog::Rejected), "");
     for (const char *name : {"sitemap1.xml.gz", "sitemap2.xml.gz", "sitemap_index.xml.gz"})
         zqSitemaps::TSitemapDat().PutSitemap(m_frame.SiteId, {.fileName = name}, {});
-    offered = "http://a.test/sitemap_index.xml.gz";
+    for (const QString home : {"https://www.a.test/", "http://a.test/"}) { // the site has moved
+        zqSitemaps::TSitemapDat().ReplacePages(m_frame.SiteId, {{home}});
+        offered = home + "sitemap_index.xml.gz";
+        EXPECT_EQ(add(QDialog::Rejected), "");
+    }
     typed = offered + "\nnews.xml\n/tea/map.xml\nwww.a.test/shop.xml";
     const QString whole = offered + "\nhttp://a.test/news.xml\nhttp://a.test/tea/map.xml\nhttp://www.a.test/shop.xml";
     EXPECT_EQ(add(QDialog::Accepted), whole);

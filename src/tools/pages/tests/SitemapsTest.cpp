@@ -436,6 +436,16 @@ TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
         EXPECT_FALSE(told.contains("gone or moved"));
         m_server.set("/robots.txt", {.body = "User-agent: *"});
     }
+    const WebAnswer closed{.status = 302, .lines = {"Location: /password"}}; // while its pages are read
+    std::atomic<bool> isClosed = false;
+    m_server.serve("/", [&](const WebRequest &) { return isClosed.exchange(true) ? closed : WebAnswer{.body = "Tea"}; });
+    m_server.set("/gone", closed);
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/gone") + " (302"); })) << told.toStdString();
+    EXPECT_FALSE(told.contains("gone or moved"));
 }
 
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)

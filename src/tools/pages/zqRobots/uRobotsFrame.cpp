@@ -11,7 +11,7 @@
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/RobotsDialogs.h"
 #include "zqSitemaps/QuickUpload.h"
-#include "zqSitemaps/uSitemapsDatamodule.h"
+#include "zqSitemaps/uSitemapGeneration.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -408,16 +408,18 @@ static QString wholeAddress(const QString &site, const QString &typed)
 
 void TFrameRobots::addSitemaps()
 {
+    const zqSitemaps::TSitemapDat data;
+    const QString home = zqSitemaps::HomePageAmong(data.Pages(SiteId, false), SiteUrl);
     SiteParams edited = m_data->params;
     if (edited.sitemaps.isNull()) {
-        const QString generated = zqSitemaps::TSitemapDat().XmlSitemap(SiteId);
-        edited.sitemaps = SiteUrl + (generated.isEmpty() ? QStringLiteral("sitemap.xml") : generated);
+        const QString generated = data.XmlSitemap(SiteId);
+        edited.sitemaps = home + (generated.isEmpty() ? QStringLiteral("sitemap.xml") : generated);
     }
     if (!EditSitemaps(edited))
         return;
     QStringList lines = edited.sitemaps.split(u'\n');
     for (QString &line : lines)
-        line = wholeAddress(SiteUrl, line);
+        line = wholeAddress(home, line);
     edited.sitemaps = QStringLiteral("") + lines.join(u'\n');
     m_data->params = edited;
     m_data->Save();

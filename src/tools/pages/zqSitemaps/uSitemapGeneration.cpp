@@ -255,6 +255,14 @@ bool IsAsGenerated(const TSitemapDat &data, const TSitemap &file, const QString 
     return there.open(QFile::ReadOnly) && there.readAll() == fileBytes(file.fileName, data.Content(file.id));
 }
 
+QString HomePageAmong(const std::vector<TPage> &pages, const QString &projectUrl)
+{
+    QStringList addresses;
+    for (const TPage &page : pages)
+        addresses += page.url;
+    return addresses.contains(projectUrl) ? projectUrl : zqScanUtils::FindMovedPages({projectUrl}, addresses).value(projectUrl, projectUrl);
+}
+
 QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &projectUrl, bool replacesOthers)
 {
     TSettings settings = data.Settings(site).value_or(TSettings());
@@ -262,10 +270,7 @@ QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &project
     const auto suffix = [&](TMapType type) { return QString(settings.compresses(type) ? ".gz" : ""); };
     std::vector<TPage> pages = data.Pages(site, settings.inROR || settings.inHTML);
     std::ranges::stable_sort(pages, {}, &TPage::level);
-    QStringList addresses;
-    for (const TPage &page : pages)
-        addresses += page.url;
-    const QString siteUrl = addresses.contains(projectUrl) ? projectUrl : zqScanUtils::FindMovedPages({projectUrl}, addresses).value(projectUrl, projectUrl);
+    const QString siteUrl = HomePageAmong(pages, projectUrl);
 
     std::optional<HtmlSitemap> html;
     if (settings.inHTML)

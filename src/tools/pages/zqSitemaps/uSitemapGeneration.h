@@ -9,6 +9,7 @@ namespace zqSitemaps {
 // Any thread.
 [[nodiscard]] QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl, bool replacesOthers);
 
+QString HomePageAmong(const std::vector<TPage> &pages, const QString &projectUrl); // where the site has moved to, as from http to https
 bool IsAsGenerated(const TSitemapDat &data, const TSitemap &file, const QString &folder);
 void SaveToFile(const QString &fileName, const QByteArray &content); // compressed when it is called ….gz
 QByteArray Time_ISO_8601(const QDateTime &time);

@@ -10,6 +10,7 @@
 #include "platform/network/Urls.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include "zqScanUtils/PageFetcher.h"
 #include <QRegularExpression>
 
 using namespace std::chrono_literals;
@@ -80,7 +81,10 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const auto answer = [&](int id) { return store->Page(id).value_or(Crawlopsintf::TPage()).CondPhrase.section(u'?', 0, 0); };
     static const QRegularExpression forNow("^30[237] ");
     const QString first = answer(ids.value(0));
-    const bool isShut = ids.size() > 1 && first.contains(forNow) && std::ranges::all_of(ids, [&](int id) { return answer(id) == first; });
+    const bool leadsToOne = ids.size() > 1 && first.contains(forNow) && std::ranges::all_of(ids, [&](int id) { return answer(id) == first; });
+    // If it was closed while its pages were read, only the later ones do, and its home page by now.
+    const auto home = Fetchmgr::LoadManager()->Load({.url = siteUrl, .thread = &thread, .sentBy = siteUrl});
+    const bool isShut = leadsToOne || !zqScanUtils::WhatIsAskedFirst({.Url = siteUrl, .FinalUrl = home.location}).isEmpty();
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));

@@ -7,6 +7,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/CommaText.h"
+#include "zqUtils/ValueFormat.h"
 
 namespace Allycore {
 namespace {
@@ -418,7 +419,8 @@ static QString lastRestored()
 QString BackupToCheck(int projectId)
 {
     const QString backup = lastRestored();
-    return GetParameter(QString("CheckedBackup%1").arg(projectId)) == backup ? QString() : backup;
+    return GetParameter(QString("CheckedBackup%1").arg(projectId)) == backup ? QString()
+                                                                             : QLocale().toString(zqUtils::ReadMoment(backup, Qt::UTC), QLocale::ShortFormat);
 }
 
 void SetBackupChecked(int projectId)

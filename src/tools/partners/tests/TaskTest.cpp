@@ -94,7 +94,7 @@ TEST_F(Task, SendsTheLettersThatAreDue)
     letDaysPass(projectId, 7);
     platform::Registry::setValue(zqBase::RegCoreKey(), "LastRestored", "2026-12-24 18:00");
     EXPECT_EQ(run(ttContact), core::Failed); // the letter may have gone out since
-    EXPECT_THAT(told, HasSubstr("the backup of 2026-12-24 18:00"));
+    EXPECT_THAT(told, HasSubstr("the backup of 24 Dec 2026 18:00"));
     EXPECT_EQ(BackupToCheck(OpenProject(0, "http://new.test/")), "") << "a project that was added after the restore";
     SetBackupChecked(projectId);
     addAddressee(projectId, "b.test", "unknown@b.test");

@@ -365,7 +365,8 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     });
 
     const platform::Connection connection = Hubcfg::UserConnection();
-    std::optional<TPageDetails> tags;
+    std::optional<TLiveDetails> tags;
+    std::set<size_t> shown;
     QList<TPage> filled;
     QStringList failures;
     int silences = 0;
@@ -376,6 +377,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
                 const QString address = fromHomePage ? Data().HomeUrl : page.Address;
                 Q_EMIT m_session.statusText(tr("Populate page ") + address);
                 tags = PopulateUrlTags(stop, true, address, connection);
+                shown.insert(tags->Shown);
             }
             // What one of them lacks, the other has.
             TPageDetails details = take == MissingTexts ? *tags : page.Details;
@@ -394,6 +396,11 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         }
     }
     Q_EMIT m_session.statusText({});
+    if (!fromHomePage && filled.size() > 1 && shown.size() == 1) {
+        filled.clear();
+        failures.prepend(tr("All pages show the same text. Many public networks do so until you have logged in there with a web browser, and so do sites "
+                            "whose pages are filled by scripts."));
+    }
     if (!filled.isEmpty())
         write(filled);
     if (failures.isEmpty() || stop.stop_requested())

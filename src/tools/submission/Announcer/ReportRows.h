@@ -12,6 +12,7 @@ struct TFilter
 
     bool Admits(bool isManual, bool result) const { return (isManual ? Manual : Auto) && (result ? Success : Failed); }
     bool AdmitsAll() const { return Auto && Manual && Success && Failed; }
+    bool operator==(const TFilter &) const = default;
 };
 QList<TFilter> ReadFilters();
 int SaveFilter(const TFilter &filter); // gives its id, a new one for 0

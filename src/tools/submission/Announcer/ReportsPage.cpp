@@ -62,6 +62,7 @@ private:
     Ref<IInterface> reportMgrGetReport();
 
     Report m_summary{named("SummaryReportTree", new TTree)}, m_details{named("DetailedReportTree", new TTree)};
+    QList<TFilter> m_known;
     const Ref<Profframe::IProfframe> m_filters = core::manager<Profframe::IProfframeFactory>("Profframe")->CreateFrame();
     ViewSwitch *const m_switch = named("pgcXReports", viewSwitch({tr("Summary"), tr("Details")}));
     QStackedWidget *const m_views = new QStackedWidget;
@@ -147,7 +148,8 @@ void TReportsPage::makeFilters()
 void TReportsPage::loadFilterList()
 {
     m_filters->ClearProfiles();
-    for (const TFilter &filter : ReadFilters()) {
+    m_known = ReadFilters();
+    for (const TFilter &filter : std::as_const(m_known)) {
         const bool isOwn = filter.ID >= 0;
         *m_filters->NewItem() = {QString::number(filter.ID), filter.Name, {{"edit", isOwn}, {"delete", isOwn}, {"rename", isOwn}, {"group", filter.Order}}};
     }
@@ -191,6 +193,8 @@ void TReportsPage::fill(Report &report, TReportRows rows)
 void TReportsPage::showEvent(QShowEvent *event)
 {
     TSessionPage::showEvent(event);
+    if (m_known != ReadFilters()) // they are shared with other projects' windows
+        Rebuild(ProjectChanged);
     updateReportActions(true);
 }
 

@@ -5,6 +5,7 @@
 #include "platform/threads/Worker.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqUTF/uHTMLEntities.h"
+#include "zqwtool/PageText.h"
 #include <QRegularExpression>
 
 namespace Announcetask {
@@ -25,7 +26,7 @@ void TPageDetails::TakeFilled(const TPageDetails &tags)
     }
 }
 
-TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection)
+TLiveDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection)
 {
     // As other tools load it: who asks for English gets the translation of some sites, and a start page may only lead to another one.
     zqScanUtils::TFetchedPage page;
@@ -41,7 +42,8 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     JXHtmlLib::TjxWideHTMLParserForLinks parser;
     parser.Parse(page.Html);
     const auto plain = [](const QString &markup) { return zqUTF::HTMLDecode(markup).simplified(); };
-    TPageDetails tags;
+    TLiveDetails tags;
+    tags.Shown = qHash(zqwtool::RawText(parser.Root));
     for (const auto title : parser.Root.GetTags(u"title")) {
         if (tags.Title.isEmpty() && !title->InDrawing)
             tags.Title = plain(title->GetPCData());

@@ -1,5 +1,6 @@
 #include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
+#include "SmallFiles.h"
 #include "SubmittedShop.h"
 #include "core/Corebase.h"
 #include "framework/contracts/Host.h"
@@ -266,6 +267,40 @@ TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
     EXPECT_EQ(shop.site.requests().size(), 5) << "the second one has answered";
 }
 
+TEST_F(SubmissionWindow, ClosesWhenTheDiskFailsDuringItsRun)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"}, 2);
+    shop.engines.set("/A", {.delay = std::chrono::seconds(2)});
+    open();
+    showTab(1, 1);
+    the("acSubmit").click();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !shop.engines.requests().isEmpty(); }, 10'000));
+    showTab(3); // it reads what was sent
+    const SmallFiles broken(0);
+    answer("Sorvane", QDialogButtonBox::Yes);
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !window->isVisible(); }, 10'000));
+}
+
+TEST_F(SubmissionWindow, TakesNoDetailsFromThePageThatAPublicNetworkShowsForAll)
+{
+    shop.fillIn({}, 2);
+    for (const QByteArray page : {"/p0", "/p1"})
+        shop.site.set(page, {.body = "<title>Our hotel</title>Please log in<input type=hidden name=next value=" + page + '>'});
+    open();
+    showTab(0, 1);
+    the("acSelectAllPages").click();
+    QCoreApplication::processEvents();
+    const QString before = shop.data().Pages()[0].Details.Title;
+    answer("Sorvane", QDialogButtonBox::Ok);
+    the("btnPopulatePages").click();
+    EXPECT_EQ(shop.data().Pages()[0].Details.Title, before);
+    shop.site.set("/p1", {.body = "<title>Green tea</title>Please log in"}); // as where a script fills all pages
+    the("btnPopulatePages").click();
+    EXPECT_EQ(shop.data().Pages()[1].Details.Title, "Green tea");
+}
+
 TEST_F(SubmissionWindow, ReportsAllThatWasSent)
 {
     shop.setEngines({shop.plainEngine("A")});
@@ -324,7 +359,13 @@ TEST_F(SubmissionWindow, StoresAFilterOnlyWhenItsEditorIsLeftWithOk)
         EXPECT_EQ(ReadFilters().size(), shipped + (button == QDialogButtonBox::Ok));
     }
     EXPECT_EQ(the<QPushButton>("btnProfile").text(), "Mine");
-    EXPECT_FALSE(ReadFilters().last().Auto);
+    TFilter mine = ReadFilters().last();
+    EXPECT_FALSE(mine.Auto);
+    showTab(0);
+    mine.Name = "Ours"; // in another project's window
+    SaveFilter(mine);
+    showTab(3);
+    EXPECT_EQ(the<QPushButton>("btnProfile").text(), "Ours");
 }
 
 TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
