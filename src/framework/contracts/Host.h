@@ -20,7 +20,7 @@ public:
     // A message box in its own time, or a balloon while the window is hidden. With `accepted` the box can be cancelled.
     virtual void tell(const QString & /*text*/, const QString & /*caption*/, LogKind, std::function<void()> /*accepted*/ = {}) {}
     virtual bool sessionEnds() { return false; } // the user's on this computer, so ask no questions
-    virtual bool isClosing() { return false; }
+    virtual bool isClosing() { return false; } // not yet while it asks whether it may
 
     virtual QWidget *window() { return nullptr; }
     virtual bool openHelp(const QString & /*book*/, const QString & /*page*/ = {}) { return false; } // false: there is no such page

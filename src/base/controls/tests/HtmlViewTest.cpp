@@ -114,6 +114,13 @@ TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
     QTest::mouseMove(view.viewport(), at(view, "two") + QPoint(30, 0));
     QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, at(view, "two") + QPoint(30, 0));
     EXPECT_EQ(view.selectedText(), "One two");
+
+    view.resize(2000, 400);
+    view.setHtml("<p>" + QString("green ").repeated(60) + "<p>Tea for two, and for each of the others, too");
+    QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, at(view, "Tea"));
+    EXPECT_EQ(view.selectedText(), "Tea");
+    view.resize(300, 400);
+    EXPECT_EQ(view.selectedText(), "") << "rather than another word";
 }
 
 TEST_F(HtmlViews, PagesUseFilesOfTheirFolderAndTheInterfaceStyle)

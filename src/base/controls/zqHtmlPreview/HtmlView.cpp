@@ -157,7 +157,10 @@ void HtmlView::drawSelection(QPainter &painter, const QRect &part) const
 
 void HtmlView::resizeEvent(QResizeEvent *)
 {
+    const QString chosen = selectedText().simplified();
     layOut();
+    if (selectedText().simplified() != chosen) // lines that break elsewhere have other blanks, each of them a word
+        m_from = m_to = {};
 }
 
 // The nearest word of the nearest line, so that a selection may begin beside the text.

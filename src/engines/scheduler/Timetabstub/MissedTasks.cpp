@@ -120,7 +120,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, const QStr
     buttons->button(QDialogButtonBox::Cancel)->setText(tr("Leave Scheduler Off")); // no task would start by itself
     const QString why = backup.isEmpty() ? tr("The time of these tasks passed while the scheduler was off.")
                                          : tr("Your data is that of the backup of %1. These tasks may have run since, and clients may have their reports.")
-                                               .arg(QLocale().toString(zqUtils::ReadMoment(backup), QLocale::ShortFormat));
+                                               .arg(QLocale().toString(zqUtils::ReadMoment(backup, Qt::UTC), QLocale::ShortFormat));
     setLayout(dialogLayout(nullptr, column({text(why + tr(" What shall become of them?\nWithout an answer within ten minutes, the actions below are taken.")),
                                             grow(m_table)}),
                            {forAll, stretch, buttons}));

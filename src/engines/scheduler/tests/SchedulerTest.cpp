@@ -350,6 +350,8 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
     };
     platform::Registry::setValue(zqBase::RegCoreKey(), "RestoredBackup", "2026-12-24 18:00");
     answer([](QDialog &dialog) {
+        const auto texts = dialog.findChildren<QLabel *>();
+        EXPECT_TRUE(std::ranges::any_of(texts, [](const QLabel *text) { return text->text().contains("the backup of 24 Dec 2026 18:00"); }));
         QList<int> actions;
         for (const QComboBox *action : dialog.findChild<QTableWidget *>("MissedTasks")->findChildren<QComboBox *>())
             actions << action->currentIndex() + 1;

@@ -663,9 +663,14 @@ TEST_F(Host, TellsOfScheduledTasksThatItsEndWouldStop)
     const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
     const auto task = scheduler->ScheduleManager()->NewTaskDefinition(std::make_shared<toys::Helper>("Toy"), nullptr);
     task->SetTransient(true);
+    const auto next = scheduler->ScheduleManager()->NewTaskDefinition(std::make_shared<toys::Helper>("Toy"), nullptr);
+    next->SetTransient(true);
     scheduler->RunNow(task, true);
-    inDialog("Confirmation", [](QDialog &question) {
+    inDialog("Confirmation", [&](QDialog &question) {
         EXPECT_EQ(dynamic_cast<QMessageBox &>(question).text(), "Scheduled tasks are still running or waiting.\nDo you want to close Sorvane?");
+        scheduler->RunNow(next, false);
+        settle();
+        EXPECT_FALSE(next->IsQueued()) << "the question may stand there all night";
         question.reject();
     });
     EXPECT_FALSE(m_form->close());

@@ -58,6 +58,7 @@ public:
     void StartServices(); // in the event loop, since it may ask: once the window is painted, or hidden
     void ResumeScheduler(); // now, or when the closing is called off
     bool IsClosing() const { return m_closeStage != NotClosing; }
+    bool HasAgreedToClose() const { return m_closeStage > Confirming; }
     bool MayLogOut(const std::function<bool()> &mayAsk); // false: the user stays, to save something
     bool SessionEnds() const { return m_sessionEnds && IsClosing(); } // the user's on this computer
 

@@ -135,7 +135,8 @@ QList<int> IRadovozStorage::GetBadPages() const
     using namespace Crawlcommon;
     return Select({.condition = [](const TPage &page) {
         const int status = page.ErrorSource == Crawlopsintf::esAnswer ? page.RespCode : 0;
-        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || platform::AsksForPatience(status) || status == 408 || status == 407 || status == 401;
+        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || platform::AsksForPatience(status) || status == 408 || status == 407
+            || (status == 401 && page.Body.isNull()); // else a form's password is wrong
         return mayPass && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     }});
 }

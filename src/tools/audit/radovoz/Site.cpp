@@ -443,6 +443,7 @@ std::optional<int> TSite::AddForm(int page, const TFormSubmission &submission)
     const auto form = m_forms.Add(*parent, submission, m_config.Options()->frmSave);
     if (!form)
         return {};
+    deleteLinksWithoutForm(); // of a log-in that it replaces
     QList<int> fresh;
     const int result = AddFormLink(*m_scanner, *m_storage, page, *form, fresh);
     m_storage->Store().ResetCheckStates(); // the crawler took it for queued
@@ -473,7 +474,6 @@ void TSite::DeleteForm(int id)
         return;
     m_modified = true;
     deleteLinksWithoutForm();
-    m_marks.removeIf([this](int page) { return !m_storage->Page(page); });
 }
 
 bool TSite::dropUnkeptForms()
@@ -501,6 +501,7 @@ bool TSite::deleteLinksWithoutForm()
             isDeleted = true;
         }
     }
+    m_marks.removeIf([this](int page) { return !m_storage->Page(page); });
     return isDeleted;
 }
 

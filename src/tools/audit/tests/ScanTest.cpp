@@ -1158,7 +1158,8 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         const auto page = [&, visitorOf](const WebRequest &request, const QByteArray &body) { // a token serves only who got it
             const int known = visitorOf(request);
             const QByteArray visitor = QByteArray::number(known ? known : ++visitors);
-            WebAnswer answer = SampleSite::html({QByteArray(body).replace("TOKEN", visitor)});
+            const QByteArray rest(isInPage ? 40 + visitor.toInt() % 10 : 0, 'x');
+            WebAnswer answer = SampleSite::html({QByteArray(body).replace("TOKEN", visitor + rest)});
             answer.lines += "Set-Cookie: visitor=" + visitor;
             return answer;
         };
@@ -1177,8 +1178,11 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         server.serve("/slow", [&](const WebRequest &) { return WebAnswer{.delay = std::chrono::minutes(isSlow ? 10 : 0)}; });
         serve("/login", {"/"});
         server.serve("/enter", [&](const WebRequest &request) {
-            if (isChanged)
-                return page(request, login);
+            if (isChanged) {
+                WebAnswer refusal = page(request, login);
+                refusal.status = isInPage ? 401 : 200;
+                return refusal;
+            }
             if (!visitorOf(request) || numberIn(request.body, "the+key=") != visitorOf(request))
                 return WebAnswer{.status = 419};
             member = visitorOf(request);
@@ -1187,7 +1191,11 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         Audit audit(server.url());
         audit.scan();
         const QString form = isInPage ? "/account" : "/login?next=/account";
-        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), "the+key=10000000&user=ann&password=s3cret", {}, {"password"}}));
+        server.set("/send", SampleSite::redirect(302, form.toLatin1()));
+        audit->AddForm(audit.page("/").ID, {server.url("/send"), "text=hello"});
+        audit.scan(TScanMode::Selected);
+        const QByteArray token = "the+key=10000000" + QByteArray(isInPage ? 40 : 0, 'x');
+        EXPECT_TRUE(audit->AddForm(audit.page(form).ID, {server.url("/enter"), token + "&user=ann&password=s3cret", {}, {"password"}}));
         for (const TScanMode mode : {TScanMode::Selected, TScanMode::New, TScanMode::Continue}) {
             server.forgetRequests();
             if (mode == TScanMode::Continue) {
@@ -1200,6 +1208,7 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
             }
             audit.scan(mode);
             EXPECT_EQ(requestsFor(server, "/enter"), 1);
+            EXPECT_FALSE(mode == TScanMode::Selected && requestsFor(server, "/send")) << "nobody gets a message twice";
             EXPECT_TRUE(IsChecked(audit.page("/profile"))) << int(mode);
             EXPECT_TRUE(isInPage || IsChecked(audit.page("/orders/1")));
             EXPECT_THAT(audit->Storage().GetFormPages(), testing::Contains(audit.page(form).ID)) << "where the user finds what he has entered";
@@ -1219,7 +1228,10 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         server.forgetRequests();
         scanAccount();
         scanAccount();
-        EXPECT_EQ(requestsFor(server, "/enter"), 1) << "a wrong password again and again locks the user out";
+        audit.scan();
+        EXPECT_EQ(requestsFor(server, "/enter"), 2) << "a wrong password again and again locks the user out";
+        audit->AddForm(audit.page(form).ID, {server.url("/enter"), "the+key=20000000&user=ann&password=new", {}, {"password"}});
+        EXPECT_EQ(audit->FormsOf(audit.page(form).ID).size(), 1) << "so does the old one beside it";
     }
 }
 

@@ -420,7 +420,7 @@ QString BackupToCheck(int projectId)
 {
     const QString backup = lastRestored();
     return GetParameter(QString("CheckedBackup%1").arg(projectId)) == backup ? QString()
-                                                                             : QLocale().toString(zqUtils::ReadMoment(backup), QLocale::ShortFormat);
+                                                                             : QLocale().toString(zqUtils::ReadMoment(backup, Qt::UTC), QLocale::ShortFormat);
 }
 
 void SetBackupChecked(int projectId)

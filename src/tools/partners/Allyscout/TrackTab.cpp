@@ -118,8 +118,11 @@ protected:
     void showEvent(QShowEvent *event) override
     {
         if (!std::exchange(m_wasShown, true)) {
-            const int kept = GetParameter("ThirdDetailsHeight").toInt(), lower = kept > 0 ? kept : height() * 2 / 5;
-            m_splitter->setSizes({height() - lower, lower});
+            const auto share = [this] {
+                const int kept = GetParameter("ThirdDetailsHeight").toInt(), lower = kept > 0 ? kept : height() * 2 / 5;
+                m_splitter->setSizes({height() - lower, lower});
+            };
+            QMetaObject::invokeMethod(this, share, Qt::QueuedConnection); // a tool's window takes its size after it is shown
         }
         TPartnerTab::showEvent(event);
     }

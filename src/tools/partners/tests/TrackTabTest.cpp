@@ -144,6 +144,9 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
 {
     project.add("blog.test", ssPartner);
     open(NewTrackTab());
+    tab->resize(1280, 500); // as its window, which takes its size after it is shown
+    QCoreApplication::processEvents();
+    EXPECT_NEAR(tab->findChild<QSplitter *>()->sizes().last(), 200, 10);
     shoot(*tab, "track-empty");
     inDialog("Agreement manager", [](QDialog &manager) {
         inDialog("New agreement", [](QDialog &editor) {

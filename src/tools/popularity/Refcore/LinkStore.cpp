@@ -149,9 +149,10 @@ void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links, bo
 QStringList TLinkStore::EarlierLinkingPages(TQueryKey query) const
 {
     Transaction transaction(*m_database, Transaction::Read);
-    // Without DISTINCT, for which the engine would hold the whole program until it has sorted all rows.
-    Query rows = keyed(transaction, "SELECT U.URL FROM DEZARIRESULTTEXT H JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID "
-        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE D.LINKTYPE + 0 >= 0 AND H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT <= :DT "
+    // Without DISTINCT, for which the engine would hold the whole program until it has sorted all rows. It would also read those of all scans,
+    // unless LEFT JOIN has it begin with the few that are asked for.
+    Query rows = keyed(transaction, "SELECT U.URL FROM DEZARIRESULTTEXT H LEFT JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID "
+        "LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE D.LINKTYPE + 0 >= 0 AND H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT <= :DT "
         "AND H.DT >= COALESCE((SELECT MAX(DT) FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT < :DT), 0)", query, m_day);
     QStringList urls;
     while (rows.next())

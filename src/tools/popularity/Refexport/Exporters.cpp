@@ -22,9 +22,10 @@ struct TFound
 {
     const char *text, *cache, *id, *results; // R has the engine and the phrase
 };
-constexpr char pageResults[] = "DEZARIRESULTDATASCAN R", siteResults[] = "DEZARIADVAN R JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = R.ID",
-               textResults[] = "DEZARIRESULTTEXT R JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = R.ID",
-               linkResults[] = "DEZARIRESULTTEXT R JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = R.ID AND D.LINKTYPE >= 0";
+// With JOIN the database engine would read all that was ever found, for each phrase anew.
+constexpr char pageResults[] = "DEZARIRESULTDATASCAN R", siteResults[] = "DEZARIADVAN R LEFT JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = R.ID",
+               textResults[] = "DEZARIRESULTTEXT R LEFT JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = R.ID",
+               linkResults[] = "DEZARIRESULTTEXT R LEFT JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = R.ID AND D.LINKTYPE + 0 >= 0";
 constexpr TFound MySiteAnalyzeUrls{"URL", "URLCACHE", "URLCACHE_ID", pageResults},
     MySiteAnalyzeDomains{"SITEDOMAIN", "SITEDOMAINCACHE", "SITEDOMAINCACHE_ID", pageResults},
     CompAnalyzeUrls{"URL", "URLCACHE", "FULLURL_ID", siteResults},

@@ -154,8 +154,9 @@ QSet<QString> TProfileExporter::indexedUrls(std::stop_token stop) const
 {
     JXSECmn::TFib fib(u"SEDATA"_s, [stop] { return stop.stop_requested(); });
     const JXSECmn::TFibOpen open(fib);
-    const QString sql = u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
-                        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID AND U.URL <> '' WHERE A.PROJECT_ID = :PROJECT"_s;
+    // With JOIN the database engine would read the pages of all projects.
+    const QString sql = u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A LEFT JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
+                        "LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE U.URL <> '' AND A.PROJECT_ID = :PROJECT"_s;
     QSet<QString> urls;
     for (fib.QueryBegin(sql, m_store.Id()); fib.Next();) {
         if (m_profile.Engines.contains(fib.Field(u"SE_ID"_s).toInt()))

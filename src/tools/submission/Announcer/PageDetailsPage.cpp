@@ -398,7 +398,8 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     Q_EMIT m_session.statusText({});
     if (!fromHomePage && filled.size() > 1 && shown.size() == 1) {
         filled.clear();
-        failures.prepend(tr("All pages show the same text. Many public networks do so until you have logged in there with a web browser."));
+        failures.prepend(tr("All pages show the same text. Many public networks do so until you have logged in there with a web browser, and so do sites "
+                            "whose pages are filled by scripts."));
     }
     if (!filled.isEmpty())
         write(filled);

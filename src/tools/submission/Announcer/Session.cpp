@@ -12,7 +12,7 @@ namespace Announcer {
 TSession::TSession(const Ref<core::IPluginHelper> &helper) : m_helper(helper), m_data(std::make_unique<TProjectData>(TSite()))
 {
     m_results.setSingleShot(true);
-    connect(&m_results, &QTimer::timeout, this, &TSession::takeResults);
+    connect(&m_results, &QTimer::timeout, this, [this] { Tell(HistoryChanged); });
     m_records = {RecordsChannel, [this](const auto &, int project, const QVariant &records) {
         if (project != m_data->Site.Id)
             return;
@@ -47,6 +47,8 @@ void TSession::Open(const Ref<core::ISiteGeneric> &project)
 void TSession::Tell(int changes)
 {
     m_states.clear();
+    if (changes & RunChanged)
+        Q_EMIT runChanged();
     Q_EMIT changed(changes);
 }
 
@@ -107,10 +109,10 @@ void TSession::StartAutoSubmission()
         m_status.end();
         m_messages.end();
         m_task.reset();
-        takeResults();
+        m_results.stop();
         Q_EMIT statusText({});
         zqcommon::Noise(PluginName);
-        Tell(RunChanged);
+        Tell(HistoryChanged | RunChanged);
         tellFailure(begun);
     };
     m_status = {"task::status", [=, this](const auto &, int state, const auto &) {
@@ -151,12 +153,6 @@ void TSession::hear(int code, const QString &text)
         LogSubmitMessage(text, core::LogWarning);
         Q_EMIT notice(text);
     }
-}
-
-void TSession::takeResults()
-{
-    m_results.stop();
-    Tell(HistoryChanged);
 }
 
 void TSession::SetManualRunning(bool running)

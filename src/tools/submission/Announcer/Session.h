@@ -53,6 +53,7 @@ public:
     void SetManualRunning(bool running);
 
 Q_SIGNALS:
+    void runChanged(); // before the pages read the database, which may fail
     void changed(int changes);
     void statusText(const QString &text);
     void notice(const QString &text);
@@ -62,7 +63,6 @@ Q_SIGNALS:
 private:
     void hear(int code, const QString &text);
     void tellFailure(TDateTime since);
-    void takeResults();
 
     const Ref<core::IPluginHelper> m_helper;
     Ref<core::ISiteGeneric> m_project;

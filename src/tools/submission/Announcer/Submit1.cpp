@@ -68,11 +68,8 @@ void TSubmit::StartUp()
     guardLeaving(m_setup, [](int) { return true; }, [this] { return setupPage()->Leave(); });
     for (QTabWidget *each : {m_sections, m_setup, m_auto})
         connect(each, &QTabWidget::currentChanged, this, &TSubmit::updateStatusHints);
-    connect(m_session.get(), &TSession::changed, this, [this](int changes) {
-        if (changes & RunChanged)
-            followRun();
-        updateStatusHints();
-    });
+    connect(m_session.get(), &TSession::runChanged, this, &TSubmit::followRun);
+    connect(m_session.get(), &TSession::changed, this, &TSubmit::updateStatusHints);
     connect(this, &TPluginForm::OnPluginFormActivate, this, [this] { m_session->Tell(0); }); // on another day other pages are ready
     connect(m_session.get(), &TSession::statusText, m_hint, &QLabel::setText);
     connect(m_session.get(), &TSession::busy, this, &TSubmit::setLoading);

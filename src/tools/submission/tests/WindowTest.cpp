@@ -1,5 +1,6 @@
 #include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
+#include "SmallFiles.h"
 #include "SubmittedShop.h"
 #include "core/Corebase.h"
 #include "framework/contracts/Host.h"
@@ -264,6 +265,22 @@ TEST_F(SubmissionWindow, GivesUpAfterThreeSilentPagesInARow)
     the("btnPopulatePages").click();
     platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Timeout");
     EXPECT_EQ(shop.site.requests().size(), 5) << "the second one has answered";
+}
+
+TEST_F(SubmissionWindow, ClosesWhenTheDiskFailsDuringItsRun)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"}, 2);
+    shop.engines.set("/A", {.delay = std::chrono::seconds(2)});
+    open();
+    showTab(1, 1);
+    the("acSubmit").click();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !shop.engines.requests().isEmpty(); }, 10'000));
+    showTab(3); // it reads what was sent
+    const SmallFiles broken(0);
+    answer("Sorvane", QDialogButtonBox::Yes);
+    EXPECT_FALSE(window->close());
+    EXPECT_TRUE(QTest::qWaitFor([this] { return !window->isVisible(); }, 10'000));
 }
 
 TEST_F(SubmissionWindow, TakesNoDetailsFromThePageThatAPublicNetworkShowsForAll)

@@ -131,7 +131,7 @@ public:
 
     void reportCommandsChanged() override { post(WM_REPORTACTIONS, -1, -1); }
     bool sessionEnds() override { return m_form.SessionEnds(); }
-    bool isClosing() override { return m_form.IsClosing(); }
+    bool isClosing() override { return m_form.HasAgreedToClose(); }
     void toolRefused() override { post(WM_CLOSEABORT); }
     void toolClosed() override { post(WM_CLOSECONTINUE); }
 

@@ -51,6 +51,19 @@ TFormData formOf(const TPage &page, const TFormSubmission &submission)
     return form;
 }
 
+// What isn't sent as it stood in the form is a password, or a token that has changed since.
+bool differsOnlyInSecrets(const TFormData &form, const TFormData &old)
+{
+    const QByteArrayList fresh = form.Post.split('&'), shown = old.Post.split('&'), sent = old.SentPost.split('&');
+    if (form.AbsURL != old.AbsURL || fresh.size() != shown.size())
+        return false;
+    for (qsizetype i = 0; i < shown.size(); ++i) {
+        if (fresh[i] != shown[i] && (sent.value(i) == shown[i] || !fresh[i].startsWith(shown[i].left(shown[i].indexOf('=') + 1))))
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 QList<TFormData> TForms::All() const
@@ -88,7 +101,7 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
     const auto isSame = [&](const TFormData &other) { return other.IsOf(page) && other.SentURL == form.SentURL && other.SentPost == form.SentPost; };
     if (std::any_of(m_forms.begin(), m_forms.end(), isSame))
         return {};
-    m_forms.removeIf([&](const TFormData &other) { return other.IsOf(page) && other.AbsURL == form.AbsURL && other.Post == form.Post; });
+    m_forms.removeIf([&](const TFormData &other) { return other.IsOf(page) && differsOnlyInSecrets(form, other); });
     form.ID = ++m_lastId;
     form.Keep = keep;
     m_forms += form;
@@ -96,7 +109,7 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
 }
 
 // Many sites take a log-in only with the token that they have just put into its page, in a hidden field; with some, each form of a page has its
-// own. One is as long as the other.
+// own. Its length stays the same, but for very long ones.
 void TForms::TakeTokens(const TPage &page, const QByteArray &html)
 {
     const std::lock_guard lock(m_guard);
@@ -125,9 +138,10 @@ void TForms::TakeTokens(const TPage &page, const QByteArray &html)
         }
         QByteArrayList pairs = form.SentPost.split('&');
         for (QByteArray &pair : pairs) {
-            const qsizetype start = pair.indexOf('=') + 1;
+            constexpr int longSize = 32;
+            const qsizetype start = pair.indexOf('=') + 1, size = decoded(pair.mid(start)).size();
             const QByteArray token = tokens.value(decoded(pair.left(start - 1)));
-            if (start && !token.isEmpty() && token.size() == decoded(pair.mid(start)).size())
+            if (start && !token.isEmpty() && (token.size() == size || std::min(token.size(), size) > longSize))
                 pair = pair.left(start) + token.toPercentEncoding();
         }
         form.SentPost = pairs.join('&');

@@ -42,7 +42,7 @@ public:
     std::optional<TFormData> FindByTarget(const QString &url, const QByteArray &post) const;
 
     void Assign(const QList<TFormData> &forms);
-    // None: the page has it already. One that differs only in its passwords replaces the other.
+    // None: the page has it already. One that differs only in its passwords and tokens replaces the other.
     std::optional<TFormData> Add(const TPage &page, const TFormSubmission &submission, bool keep);
     void TakeTokens(const TPage &page, const QByteArray &html); // as it has just come
     void SetKept(int id, bool keep);

@@ -398,7 +398,10 @@ void TScanRun::readBehindForms(TBaseThread &thread)
             pages += id;
     }
     pages -= answers;
-    pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
+    pages.removeIf([this](int id) {
+        const TPage page = m_storage.Page(id).value_or(TPage());
+        return !(page.QP & qpInternal) || !page.Body.isNull(); // a message isn't sent twice, nor a wrong password
+    });
     if (pages.isEmpty())
         return;
     m_chosen += pages;
