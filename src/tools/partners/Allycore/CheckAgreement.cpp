@@ -107,6 +107,8 @@ void TCheckAgreement::initialize(size_t place)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const TAgreement &terms = agreement.Terms;
+    if (agreement.Worst() < rUnknown)
+        m_keptBefore.insert(agreement.Id);
     agreement.ResetCheckResults();
     if (terms.HasMyLink() && !terms.MyFrom.isEmpty())
         addRow(m_pages, {TRow::MyPage, place}, {terms.MyFrom});
@@ -358,6 +360,8 @@ QStringList TCheckAgreement::TakeNewlyViolated()
     QStringList told = storage.ReadVariant(m_projectId, group, name).toString().split(u',', Qt::SkipEmptyParts), domains;
     for (const TjxPartnerAgreement &agreement : m_agreements) {
         const QString id = QString::number(agreement.Id);
+        if (m_keptBefore.contains(agreement.Id)) // as the user has seen in a review of his own
+            told.removeOne(id);
         if (isViolated(agreement) && !told.contains(id)) {
             told += id;
             const TjxPartnerLink *const link = agreement.BestPartnerLink(0);
