@@ -83,12 +83,12 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
     m_memo->setFrameShape(QFrame::NoFrame);
     m_sheet = group(tr("Sitemap content"), grow(m_content));
     QWidget *hint = text(tr("Upload generated Sitemaps into root directory"), "hint_text");
-    QWidget *command = named("btnUpload", button(tr("Quick Upload"), [this] { upload(); }));
+    QWidget *uploading = named("btnUpload", button(tr("Quick Upload"), [this] { upload(); }));
     if (!CanUpload()) {
         hint->hide();
-        command->hide();
+        uploading->hide();
     }
-    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), {grow(m_tree), row({grow(hint), command})}), m_sheet});
+    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), {grow(m_tree), row({grow(hint), uploading})}), m_sheet});
     sheets->setStretchFactor(1, 1);
     sheets->setSizes({408, 972});
     setLayout(column({m_notice, grow(sheets)}));
