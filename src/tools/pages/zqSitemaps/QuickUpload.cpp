@@ -21,7 +21,7 @@ void QuickUpload(int project, const QString &folder, QWidget *parent, const QStr
 {
     QString question = tr("Are you sure you want to upload the changed files via FTP?");
     if (!others.isEmpty())
-        question += "\n\n" + tr("These files were changed since they were generated, or another project has saved its own there:\n\n%1").arg(others.join(u'\n'));
+        question += "\n\n" + tr("These files aren't as this project saved them last. They may have been edited since, or belong to another project:\n\n%1").arg(others.join(u'\n'));
     const auto onEnter = others.isEmpty() ? QMessageBox::Yes : QMessageBox::No;
     if (QMessageBox::question(parent, tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, onEnter) != QMessageBox::Yes)
         return;

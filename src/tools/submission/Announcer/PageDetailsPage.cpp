@@ -376,7 +376,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         try {
             if (!tags || !fromHomePage) {
                 const QString address = fromHomePage ? Data().HomeUrl : page.Address;
-                Q_EMIT m_session.statusText(tr("Populate page ") + address);
+                Q_EMIT m_session.statusText(tr("Populate page ") + platform::readableUrl(address));
                 tags = PopulateUrlTags(stop, true, address, connection);
                 shown.insert(tags->Shown);
             }
