@@ -107,6 +107,8 @@ void TCheckAgreement::initialize(size_t place)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const TAgreement &terms = agreement.Terms;
+    if (agreement.Worst() < rUnknown)
+        m_keptBefore.insert(agreement.Id);
     agreement.ResetCheckResults();
     if (terms.HasMyLink() && !terms.MyFrom.isEmpty())
         addRow(m_pages, {TRow::MyPage, place}, {terms.MyFrom});
@@ -207,7 +209,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
     if (found == Unknown && m_failed.insert(page.Url).second)
-        Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
+        Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
     case TRow::MyPage:
@@ -243,7 +245,7 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
         return analysis;
     isThere = Unknown;
     if (m_failed.insert(page.Url).second)
-        Message(tr("The links of %1 could not be checked.").arg(page.Url) + u' ' + reason);
+        Message(tr("The links of %1 could not be checked.").arg(platform::readableUrl(page.Url)) + u' ' + reason);
     return {};
 }
 
@@ -358,6 +360,8 @@ QStringList TCheckAgreement::TakeNewlyViolated()
     QStringList told = storage.ReadVariant(m_projectId, group, name).toString().split(u',', Qt::SkipEmptyParts), domains;
     for (const TjxPartnerAgreement &agreement : m_agreements) {
         const QString id = QString::number(agreement.Id);
+        if (m_keptBefore.contains(agreement.Id)) // as the user has seen in a review of his own
+            told.removeOne(id);
         if (isViolated(agreement) && !told.contains(id)) {
             told += id;
             const TjxPartnerLink *const link = agreement.BestPartnerLink(0);

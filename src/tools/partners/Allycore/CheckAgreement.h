@@ -54,6 +54,7 @@ private:
     const int m_projectId;
     QString m_projectUrl;
     std::vector<TjxPartnerAgreement> m_agreements;
+    std::set<int> m_keptBefore; // by the last review
     std::vector<TRow> m_rows;
     std::mutex m_results; // for the agreements and the progress, which each part's thread writes
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;

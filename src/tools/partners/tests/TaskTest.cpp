@@ -127,6 +127,11 @@ TEST_F(Task, ReviewsTheAgreements)
     server.set("/first", pageWith("<a href='/'>Home</a>"));
     EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
     EXPECT_EQ(told, "") << "nor after one without an answer";
+    server.set("/first", goodPage());
+    review();
+    server.set("/first", pageWith("<a href='/'>Home</a>"));
+    EXPECT_EQ(run(ttLinksCheck), core::Fine) << log;
+    EXPECT_THAT(told, HasSubstr("are violated now: first")) << "but again after the user has seen it mended";
     const auto cases = agreeOnAllCases();
     EXPECT_EQ(run(ttLinksCheck), core::Failed); // some servers don't tell
     for (const Case &each : cases)
