@@ -141,7 +141,7 @@ QWidget *TFrameRobots::buildText()
     m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] {
         Modified = Modified || isBehind();
         if (Leave()) // only what is saved can be uploaded
-            zqSitemaps::QuickUpload(SiteId, m_root->text(), this);
+            zqSitemaps::QuickUpload(SiteId, m_root->text(), this, isOthers() ? QStringList{QStringLiteral("robots.txt")} : QStringList());
     }));
     auto commands = row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })), stretch, m_import, m_upload, m_save});
     if (!zqSitemaps::CanUpload())
@@ -238,6 +238,11 @@ bool TFrameRobots::isDeclined() const
     return crc32 && core::readValues(placement).value(declined()).toInt() == crc32;
 }
 
+bool TFrameRobots::isOthers() const
+{
+    return IsUnseen(*m_data) || isDeclined();
+}
+
 // Rules are stored at once, the file by "Save" alone: a program that was killed, or a "No" when leaving, parts them.
 bool TFrameRobots::isBehind() const
 {
@@ -261,7 +266,7 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
     if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty() && !mayLose(gone))
         return false;
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
-    if ((IsUnseen(*m_data) || isDeclined()) && !mayLose(question.arg(QStringLiteral("robots.txt"))))
+    if (isOthers() && !mayLose(question.arg(QStringLiteral("robots.txt"))))
         return false;
     try {
         SaveRobotsTxt(*m_data, m_robots.text);
