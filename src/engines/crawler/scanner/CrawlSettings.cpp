@@ -1,6 +1,7 @@
 #include "scanner/CrawlSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/Converting.h"
@@ -230,7 +231,11 @@ bool CrawlSettings::isOnlyRead(const QString &url) const
         R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
         R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);
-    return !isSiteUrl(url) || MatchesAny(url, include) || !(url.contains(deletes) || (isLoggedIn && url.contains(logsOut)));
+    // The log-in also holds beside the folder that a site may be, and on hosts such as "accounts.a.test".
+    const auto parts = platform::splitUrl(url);
+    const bool isOfServer = parts && QString(u'.' % parts->host).endsWith(u'.' % platform::withoutWww(siteHost), Qt::CaseInsensitive);
+    const QString plain = platform::withPlainEscapes(url); // a visitor's link may hide "del%65te"
+    return !(isOfServer || isSiteUrl(url)) || MatchesAny(url, include) || !(plain.contains(deletes) || (isLoggedIn && plain.contains(logsOut)));
 }
 
 std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link, quint16 codePage) const

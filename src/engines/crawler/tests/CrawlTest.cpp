@@ -215,21 +215,21 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
 // A saved log-in opens the staff's pages to the crawl, and many of them delete by a plain link.
 TEST(Crawl, OnlyReads)
 {
-    const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/delete.php?id=7", "/post.php?post=7&action=trash", "/?task=article.delete&id=7",
-                                "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+    const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/posts/9/del%65te", "/delete.php?id=7", "/post.php?post=7&action=trash",
+                                "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
         leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
         pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts"};
-    for (const bool isLoggedIn : {false, true}) {
+    for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
         WebServer server;
         QByteArray links;
-        QList<QByteArray> expected{"/"};
+        QList<QByteArray> expected{site};
         for (const QByteArray &link : acting + leaving + pages) {
             links += "<a href='" + link + "'>x</a>";
             if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
                 expected += link;
         }
-        server.set("/", page(links));
-        Crawl crawl(server.url(), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}});
+        server.set(site, page(links));
+        Crawl crawl(server.url(site), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}});
         crawl.run();
         QList<QByteArray> asked;
         for (const WebRequest &request : server.requests())

@@ -1,6 +1,7 @@
 #include "JXSEDialogs/ShowErrors.h"
 #include "JXSEJobCmn/Job.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqDataStore/uIdStore.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -74,7 +75,8 @@ void SEShowErrorsDetail(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
         const TSEWorkProgressRecord progress = job ? job->ReadProgress() : TSEWorkProgressRecord();
         for (const TSEWorkProgressDetailRecord &task : progress.Details) {
             if (task.State == tsFailed) {
-                window.add({progress.SeNames.value(task.SeIndex), progress.Phrases.value(task.PhraseIndex)}, task.ErrorCode,
+                const QString phrase = progress.Phrases.value(task.PhraseIndex); // or, for links, a site
+                window.add({progress.SeNames.value(task.SeIndex), phrase.contains(u"xn--") ? platform::readableUrl(phrase) : phrase}, task.ErrorCode,
                            task.ErrorMessage, task.ErrorDetail);
             }
         }
@@ -87,7 +89,7 @@ void ShowErrorsDetail3(const Ref<zqDataStore::IIdStore> &errors, const QString &
     TShowErrors window(tr("These pages couldn't be read. Unless they have gone, their links are not known."), {{.caption = tr("Page"), .width = 380}}, source);
     for (const int id : errors->GetIds()) {
         const auto page = errors->GetChild(id);
-        window.add({page->GetValue(0).toString()}, page->GetValue(1).toInt(), page->GetValue(2).toString(), page->GetValue(3).toString());
+        window.add({platform::readableUrl(page->GetValue(0).toString())}, page->GetValue(1).toInt(), page->GetValue(2).toString(), page->GetValue(3).toString());
     }
     window.run();
 }

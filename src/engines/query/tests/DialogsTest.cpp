@@ -27,7 +27,7 @@ public:
     JXSEJobCmn::TSEWorkProgressRecord ReadProgress() const override
     {
         using namespace JXSEJobCmn;
-        return {.Phrases = {"green tea", "black tea"}, .SeNames = {"Plain search", "Paged search"},
+        return {.Phrases = {"Green tea", "xn--tpferei-90a.test"}, .SeNames = {"Plain search", "Paged search"},
                 .Details = {{.SeId = -2, .State = tsDone},
                             {.SeId = -1, .SeIndex = 1, .State = tsFailed, .ErrorCode = 429, .ErrorMessage = "The search engine refuses to answer for now.",
                              .ErrorDetail = "Address: https://search.test/?q=green%20tea\nProxy: none"},
@@ -42,7 +42,8 @@ TEST(Dialogs, ShowWhatFailed)
         ASSERT_EQ(tree->Root()->children().size(), 2);
         const auto &row = *tree->Root()->children()[0];
         EXPECT_EQ(tree->Items().cell(row, 0).text, "Paged search");
-        EXPECT_EQ(tree->Items().cell(row, 1).text, "green tea");
+        EXPECT_EQ(tree->Items().cell(row, 1).text, "Green tea");
+        EXPECT_EQ(tree->Items().cell(*tree->Root()->children()[1], 1).text, "töpferei.test");
         EXPECT_TRUE(dialog.findChild<QPlainTextEdit *>("Detail")->toPlainText().contains("q=green%20tea"));
     });
     JXSEDialogs::SEShowErrorsDetail(std::make_shared<FailedJob>(), "Zarazi");

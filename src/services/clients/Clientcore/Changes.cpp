@@ -2,6 +2,7 @@
 #include "Sessionxml/Wire.h"
 #include "Sessionxml/xmlPackages.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
 #include "zqUtils/uTools.h"
@@ -54,7 +55,7 @@ public:
         for (const auto &[id, site] : m_before.sites.asKeyValueRange()) {
             if (const auto project = core::SiteManager()->ById(id); project && !m_client.sites.contains(id)) {
                 addProjectPermission(addSiteElement(*project, {}), {}, {"delete"});
-                (site.HasActiveService() ? m_deletedActive : m_deleted) += project->GetUrl();
+                (site.HasActiveService() ? m_deletedActive : m_deleted) += platform::readableUrl(project->GetUrl());
             }
         }
         for (const int id : m_client.sites.keys()) {
@@ -84,7 +85,7 @@ private:
     void compareSite(const core::ISiteGeneric &project)
     {
         const bool added = !m_before.sites.contains(project.GetId());
-        const QString url = project.GetUrl();
+        const QString url = platform::readableUrl(project.GetUrl());
         if (added)
             m_added += url;
         for (const QString &service : Services) {

@@ -1,6 +1,7 @@
 #include "clients/u_AccessReports.h"
 #include "clients/ServiceGrid.h"
 #include "clients/Transfer.h"
+#include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqUtils/uPropertyStorage.h"
 
@@ -46,7 +47,7 @@ TFrmAccessReports::TFrmAccessReports(const QString &url, const TSitesClient &sit
         showService();
     });
     setContent(column({
-        named("lbCurrentURL", text(plain(url), "bold")),
+        named("lbCurrentURL", text(plain(platform::readableUrl(url)), "bold")),
         named("lbInviteAll", text(tr("Select the service on the left, and then set permissions, if any, for the reports on the right pane to let "
                                      "your client view the reports in their Docviewer."))),
         grow(row({grow(group(tr("Check what services should be activated:"), grow(m_list)), 2),

@@ -488,7 +488,7 @@ void TCheckLstFrame::importLines(const QString &text)
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);
         if (const auto entry = m_entries.NormalizeEntry(line))
-            found << m_entries.Relative(*entry);
+            found << (m_entries.kind == TEntries::Files ? m_entries.Relative(*entry) : platform::readableUrl(m_entries.Relative(*entry)));
         else
             others << line;
     }
@@ -556,7 +556,7 @@ void TCheckLstFrame::scanSite()
     else if (counts.disallowed)
         warn(tr("No pages were added: the site's robots.txt, or a robots meta tag, disallows each page that was found."));
     else if (!counts.failure.isEmpty())
-        warn(tr("No pages were added: %1 could not be read. %2").arg(m_scan.url, counts.failure));
+        warn(tr("No pages were added: %1 could not be read. %2").arg(platform::readableUrl(m_scan.url), counts.failure));
     warn(counts.warning());
 }
 

@@ -1,5 +1,6 @@
 #include "monitoring/HTTPSpeed.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QDateTime>
@@ -42,20 +43,21 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
     }
     const double seconds = double(std::max<qint64>(clock.nsecsElapsed(), 1)) / 1e9;
 
+    const QString shown = platform::readableUrl(Address);
     if (stop.stop_requested())
         return {.Error = tr("Session Aborted")};
     if (answer.status >= 400)
-        return {.Error = tr("Error %1. %2 URL: %3").arg(QString::number(answer.status), answer.text, Address)};
+        return {.Error = tr("Error %1. %2 URL: %3").arg(QString::number(answer.status), answer.text, shown)};
     if (answer.outcome == HttpOutcome::TimedOut)
-        return {.Error = tr("No complete answer came from %1 (Timeout)").arg(Address)};
+        return {.Error = tr("No complete answer came from %1 (Timeout)").arg(shown)};
     if (answer.outcome != HttpOutcome::Answered && received <= SizeLimit)
-        return {.Error = tr("Can't connect to %1 (%2)").arg(Address, answer.text)};
+        return {.Error = tr("Can't connect to %1 (%2)").arg(shown, answer.text)};
     if (answer.status / 100 == 3) // what it sent along is no page
-        return {.Error = tr("The address only leads from one redirect to the next, so there is no page to measure. URL: %1").arg(Address)};
+        return {.Error = tr("The address only leads from one redirect to the next, so there is no page to measure. URL: %1").arg(shown)};
     if (const QString gate = zqScanUtils::WhyElsewhere({.Url = request.url, .FinalUrl = answer.url}); !gate.isEmpty()) // a hotel's network is slow
         return {.Error = gate};
     if (!received)
-        return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(Address)};
+        return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(shown)};
     return {received, double(received) / seconds};
 }
 

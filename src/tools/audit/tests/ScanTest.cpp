@@ -1107,6 +1107,7 @@ TEST(Scan, LastSavedOneSurvivesAKill)
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;
+    sample.server.set("/ask", SampleSite::html({SampleSite::links({"#top"})}));
     Audit audit(sample.url()), other(sample.url());
     const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
     for (Audit *each : {&other, &audit}) {
@@ -1119,6 +1120,7 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
         EXPECT_FALSE((*each)->HasNewForms());
         ASSERT_EQ((*each)->FormsOf(page).size(), 1);
         EXPECT_EQ((*each)->FormsOf(page)[0].Post, "user=ann&password=********");
+        (*each)->AddForm(each->page("/").ID, {sample.url("/ask?password=s3cret"), {}, {}, {"password"}});
         each->scan(TScanMode::Selected);
         EXPECT_TRUE(IsChecked(each->page("/members.html")));
     }
@@ -1149,6 +1151,7 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
 {
     const QByteArray login = "<form method=post action=/enter><input type=hidden name='the key' value=TOKEN><input name=user>"
                              "<input type=password name=password></form><form action=/news><input type=hidden name='the key' value=12345678></form>";
+    const QByteArray change = "<form method=post action=/change><input type=password name=new_password></form>";
     for (const bool isInPage : {false, true}) { // as of many shops
         WebServer server;
         std::atomic<int> visitors = 10'000'000, member = 0;
@@ -1166,7 +1169,7 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
             server.serve(path, [=, &member](const WebRequest &request) {
                 const bool isMember = member && visitorOf(request) == member;
-                return isMember || path == "/" ? page(request, SampleSite::links(links))
+                return isMember || path == "/" ? page(request, SampleSite::links(links) + (isMember ? change : ""))
                     : isInPage || path == "/login" ? page(request, login) : SampleSite::redirect(302, "/login?next=" + path);
             });
         };
@@ -1233,6 +1236,26 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
         audit->AddForm(audit.page(form).ID, {server.url("/enter"), "the+key=20000000&user=ann&password=new", {}, {"password"}});
         EXPECT_EQ(audit->FormsOf(audit.page(form).ID).size(), 1) << "so does the old one beside it";
     }
+}
+
+TEST(Forms, OpenThePagesThatLeadToAnotherLogin)
+{
+    WebServer server;
+    std::atomic<bool> isMember = false;
+    const QByteArray box = "<form method=post action=/login><input name=user><input type=password name=password></form>";
+    server.set("/", SampleSite::html({box + SampleSite::links({"/orders"})}));
+    server.serve("/orders", [&](const WebRequest &) {
+        return isMember ? SampleSite::html({SampleSite::links({"/orders/1"})}) : SampleSite::redirect(302, "/login?next=/orders");
+    });
+    server.serve("/login", [&](const WebRequest &request) {
+        isMember = isMember || request.method == "POST";
+        return isMember ? SampleSite::redirect(302, "/") : SampleSite::html({box});
+    });
+    Audit audit(server.url());
+    audit.scan();
+    audit->AddForm(audit.page("/").ID, {server.url("/login"), "user=ann&password=s3cret", {}, {"password"}});
+    audit.scan(TScanMode::Selected);
+    EXPECT_NE(audit.page("/orders/1").ID, -1);
 }
 
 TEST(Forms, WaitForTheNextScanWithoutMakingTheLastOnePartial)

@@ -131,7 +131,14 @@ QString NormalizeSpaces(const QString &text)
 QString LowerCase(const QString &text)
 {
     static const QRegularExpression lastSigma("(?<=\\pL)σ(?!\\pL)"); // which Greek writes otherwise, and Qt doesn't
-    return text.toLower().replace(lastSigma, "ς");
+    // In words with these letters "I" is the capital of "ı"; Romanians write "ş", too.
+    static const QRegularExpression turkish(QLocale().language() == QLocale::Turkish ? "\\pL*[ığĞşŞ]\\pL*" : "\\pL*[ığĞ]\\pL*");
+    QString lower = text;
+    for (auto words = turkish.globalMatch(text); words.hasNext();) {
+        const QRegularExpressionMatch word = words.next();
+        lower.replace(word.capturedStart(), word.capturedLength(), word.captured().replace(u'I', u'ı'));
+    }
+    return lower.toLower().replace(lastSigma, "ς");
 }
 
 // The writing within one transaction. It notes the values, so that memory can follow after the commit.

@@ -8,6 +8,7 @@
 #include "Termcore/Visits.h"
 #include "core/Log.h"
 #include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -248,7 +249,7 @@ TVisitsQuestion TRun::Private::visitsQuestion(TVisitsSource source) const
     const int most = view->View == vwPomvia || view->View == vwAnalytics ? KeywordCounts[view->Options.Source(source).Count]
         : FindsKeywords(view->View)                                      ? mostVisitsOfSuggestions
                                                                          : KeywordCounts[view->Options.VisitsCount];
-    return {source, dat.ProjectId(), dat.ProjectUrl(), most};
+    return {source, dat.ProjectId(), platform::readableUrl(dat.ProjectUrl()), most};
 }
 
 bool TRun::Private::hasCome(const TVisits &visits)

@@ -4,6 +4,7 @@
 #include "Termhunter/Cells.h"
 #include "Termhunter/Dialogs.h"
 #include "core/Events.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoNav/SettingsPages.h"
@@ -149,7 +150,7 @@ void TfrmKWAnalyzeOptions::checkVisitsSource()
     const bool isPomvia = source == vsPomvia, isMissing = source != vsNone && !(isPomvia ? services.Pomvia : services.Analytics);
     if (isMissing) {
         const QString warning = isPomvia ? tr("Pomvia is not activated for %1") : tr("Access to Google Analytics is not configured for %1");
-        m_sourceNote->tell(Notice::Warning, warning.arg(plain(m_dat.ProjectUrl())));
+        m_sourceNote->tell(Notice::Warning, warning.arg(plain(platform::readableUrl(m_dat.ProjectUrl()))));
         m_setUpSource->setText(isPomvia ? tr("Activate Pomvia") : tr("Set up Google Analytics"));
     } else if (source != vsNone && source == m_missedSource) {
         m_sourceNote->tell(Notice::Success, isPomvia ? tr("The Pomvia visitors activity data is now available in the Keyword tool.")

@@ -109,8 +109,9 @@ TEST_F(Baskets, KeepAKeywordThatComesAgain)
     EXPECT_EQ(id("Green Tea"), green);
     EXPECT_EQ(dat.AddPhrases({"İSTANBUL", "istanbul"}), 1) << "Turkish capitals";
 
-    dat.AddPhrases({"ΑΝΔΡΙΚΟΣ ΣΑΚΟΣ"});
+    dat.AddPhrases({"ΑΝΔΡΙΚΟΣ ΣΑΚΟΣ", "Işık IKEA IĞDIR"});
     EXPECT_TRUE(id("ανδρικος σακος")) << "Greek capitals";
+    EXPECT_TRUE(id("ışık ikea ığdır")) << "Turkish capitals without dots";
 
     TDat again;
     again.OpenProject(project, {});

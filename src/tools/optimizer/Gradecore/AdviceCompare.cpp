@@ -3,6 +3,7 @@
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecore/Advice.h"
 #include "Gradecore/ReportText.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqwtool/Uwordtool.h"
@@ -111,7 +112,7 @@ QString TAdviceCompareThread::ReportTitle() const
 {
     const QString engine = EngineCaption();
     if (!CompetitorUrl.isEmpty())
-        return engine.isEmpty() ? tr("Compare to %1").arg(CompetitorUrl) : tr("Compare to %1 on %2").arg(CompetitorUrl, engine);
+        return tr("Compare to %1").arg(platform::readableUrl(CompetitorUrl)) + (engine.isEmpty() ? QString() : tr(" on %1").arg(engine));
     if (!Ranks.isEmpty())
         return tr("Compare to pages ranked %1 on %2").arg(RankText(), engine);
     return engine.isEmpty() ? tr("Web page analysis") : tr("Web page analysis on %1").arg(engine);

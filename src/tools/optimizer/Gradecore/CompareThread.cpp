@@ -3,6 +3,7 @@
 #include "Gradecore/HtmlAnalyzer.h"
 #include "Gradecore/ReportText.h"
 #include "core/Log.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Responds.h"
@@ -130,7 +131,7 @@ void TCompareThread::warnOfUnread()
         if (reason.isEmpty())
             continue;
         page->Unread = tr("Only what the server sends at first was analyzed. %1").arg(reason);
-        Log(u"%1: %2"_s.arg(page->URL, page->Unread), core::LogWarning);
+        Log(u"%1: %2"_s.arg(platform::readableUrl(page->URL), page->Unread), core::LogWarning);
     }
 }
 

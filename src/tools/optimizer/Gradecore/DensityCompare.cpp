@@ -3,6 +3,7 @@
 #include "Gradecore/PageCache.h"
 #include "Gradecore/ReportRows.h"
 #include "Gradecore/ReportText.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 
 using namespace Gradecommon;
@@ -114,7 +115,7 @@ QString TKeywordDensityCompareThread::ReportTitle() const
 {
     const QString engine = EngineCaption().isEmpty() ? QString() : tr(" on %1").arg(EngineCaption());
     if (!CompetitorUrl.isEmpty())
-        return tr("Density analysis compare to %1").arg(CompetitorUrl) + engine;
+        return tr("Density analysis compare to %1").arg(platform::readableUrl(CompetitorUrl)) + engine;
     return (Ranks.isEmpty() ? tr("Density page analysis") : tr("Density analysis compare to pages ranked %1").arg(RankText())) + engine;
 }
 

@@ -14,6 +14,7 @@
 #include "core/Events.h"
 #include "core/Jobs.h"
 #include "framework/contracts/Host.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
@@ -563,7 +564,7 @@ void THeadediterForm::openAddress(const QString &address)
     if (m_waiting)
         return;
     if (answer->status / 100 != 2) {
-        const QString told = (tr("can't open URL %1").arg(address) + u'\n' + answer->text).trimmed();
+        const QString told = (tr("can't open URL %1").arg(platform::readableUrl(address)) + u'\n' + answer->text).trimmed();
         m_downloads->forgetFailed();
         return askInFront(this, [this, told] { QMessageBox::warning(this, windowTitle(), told); });
     }

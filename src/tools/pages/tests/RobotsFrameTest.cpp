@@ -101,12 +101,17 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     answer(QMessageBox::No, "There is already a file");
     open();
     EXPECT_TRUE(m_answered);
+    EXPECT_TRUE(control<QAbstractButton>("btnSave").isEnabled()) << "in place of theirs";
     check("shop", true);
     answer(QMessageBox::No, "robots.txt was changed by another program");
     control<QAbstractButton>("btnSave").click();
     EXPECT_TRUE(m_answered);
     EXPECT_EQ(m_onEnter, QMessageBox::No);
     EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")), theirs);
+    answer(QMessageBox::No, "The contents of 'Robots.txt' were changed.");
+    answer(QMessageBox::No, "Are you sure you want to upload");
+    control<QAbstractButton>("btnQuickUpload").click();
+    EXPECT_EQ(m_onEnter, QMessageBox::No) << "another client's, perhaps";
     answer(QMessageBox::Yes, "robots.txt was changed by another program");
     control<QAbstractButton>("btnSave").click();
     check("admin", true);

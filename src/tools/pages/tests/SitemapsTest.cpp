@@ -301,6 +301,22 @@ TEST_F(SitemapTab, DeletesOneFileAfterTheOther)
     }
 }
 
+TEST_F(SitemapTab, NamesFilesOfAnotherProjectBeforeTheyAreUploaded)
+{
+    for (const char *name : {"sitemap.xml", "urllist.txt"}) {
+        platform::writeFile(m_folder.filePath(name), "x");
+        m_data.PutSitemap(m_site, {.fileName = name}, "x");
+    }
+    platform::writeFile(m_folder.filePath("urllist.txt"), "another client's");
+    answer("Sitemaps settings", QDialogButtonBox::Ok);
+    find<QPushButton>("btnExploreOptions")->click();
+    inDialog("Confirmation", [](QDialog &question) {
+        EXPECT_TRUE(static_cast<QMessageBox &>(question).text().endsWith(":\n\nurllist.txt"));
+        press(question, QDialogButtonBox::No);
+    });
+    find<QAbstractButton>("btnUpload")->click();
+}
+
 TEST_F(SitemapTab, ListsAddressesAsPeopleReadThem)
 {
     m_data.ReplacePages(m_site, {{m_server.url("/%CF%81%CE%AF%CE%B3%CE%B1%CE%BD%CE%B7")}});

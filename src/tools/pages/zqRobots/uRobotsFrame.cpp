@@ -141,7 +141,7 @@ QWidget *TFrameRobots::buildText()
     m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] {
         Modified = Modified || isBehind();
         if (Leave()) // only what is saved can be uploaded
-            zqSitemaps::QuickUpload(SiteId, m_root->text(), this);
+            zqSitemaps::QuickUpload(SiteId, m_root->text(), this, isOthers() ? QStringList{QStringLiteral("robots.txt")} : QStringList());
     }));
     auto commands = row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })), stretch, m_import, m_upload, m_save});
     if (!zqSitemaps::CanUpload())
@@ -221,9 +221,9 @@ void TFrameRobots::offerImport()
     if (question.isEmpty())
         return;
     if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
-        import(LoadRobotsTxt(*m_data));
-    else
-        core::writeValues(placement, {{declined(), m_data->params.crc32}});
+        return import(LoadRobotsTxt(*m_data));
+    core::writeValues(placement, {{declined(), m_data->params.crc32}});
+    update();
 }
 
 // Keeps the checksum of a robots.txt that the user didn't want to import: saving asks before it replaces that one.
@@ -236,6 +236,11 @@ bool TFrameRobots::isDeclined() const
 {
     const int crc32 = m_data->params.crc32;
     return crc32 && core::readValues(placement).value(declined()).toInt() == crc32;
+}
+
+bool TFrameRobots::isOthers() const
+{
+    return IsUnseen(*m_data) || isDeclined();
 }
 
 // Rules are stored at once, the file by "Save" alone: a program that was killed, or a "No" when leaving, parts them.
@@ -261,7 +266,7 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
     if (m_data->params.crc32 && platform::responds(root) && QDir(root).isEmpty() && !mayLose(gone))
         return false;
     const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
-    if ((IsUnseen(*m_data) || isDeclined()) && !mayLose(question.arg(QStringLiteral("robots.txt"))))
+    if (isOthers() && !mayLose(question.arg(QStringLiteral("robots.txt"))))
         return false;
     try {
         SaveRobotsTxt(*m_data, m_robots.text);
@@ -288,7 +293,7 @@ void TFrameRobots::modified()
 
 void TFrameRobots::update()
 {
-    m_save->setEnabled(Dirty() || (!m_robots.text.isEmpty() && isBehind()));
+    m_save->setEnabled(Dirty() || (!m_robots.text.isEmpty() && (isBehind() || isDeclined())));
     m_upload->setEnabled(!m_robots.text.isEmpty());
     m_import->setEnabled(m_pages->currentIndex() == 0);
 }

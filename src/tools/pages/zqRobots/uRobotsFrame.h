@@ -68,6 +68,7 @@ private:
     void followSite();
     QString declined() const;
     bool isDeclined() const;
+    bool isOthers() const; // the file in the folder
     bool isBehind() const;
     void import(const QString &text);
     bool mayReplaceRules();

@@ -17,9 +17,13 @@ bool CanUpload()
     return uploader() != nullptr;
 }
 
-void QuickUpload(int project, const QString &folder, QWidget *parent)
+void QuickUpload(int project, const QString &folder, QWidget *parent, const QStringList &others)
 {
-    if (QMessageBox::question(parent, tr("Confirmation"), tr("Are you sure you want to upload the changed files via FTP?")) != QMessageBox::Yes)
+    QString question = tr("Are you sure you want to upload the changed files via FTP?");
+    if (!others.isEmpty())
+        question += "\n\n" + tr("These files aren't as this project saved them last. They may have been edited since, or belong to another project:\n\n%1").arg(others.join(u'\n'));
+    const auto onEnter = others.isEmpty() ? QMessageBox::Yes : QMessageBox::No;
+    if (QMessageBox::question(parent, tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, onEnter) != QMessageBox::Yes)
         return;
     const auto plugin = uploader();
     const auto site = core::SiteManager()->ById(project);

@@ -1,5 +1,5 @@
 #pragma once
-#include <QString>
+#include <QStringList>
 
 class QWidget;
 
@@ -7,6 +7,7 @@ namespace zqSitemaps {
 
 bool CanUpload(); // the uploader is there; without it hide the command
 // After a question, opens the uploader's window for the project, or brings it forward, with that folder.
-void QuickUpload(int project, const QString &folder, QWidget *parent);
+// The question names `others`: files there that may not be the project's.
+void QuickUpload(int project, const QString &folder, QWidget *parent, const QStringList &others = {});
 
 } // namespace zqSitemaps

@@ -82,11 +82,13 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
     m_content->addWidget(m_memo);
     m_memo->setFrameShape(QFrame::NoFrame);
     m_sheet = group(tr("Sitemap content"), grow(m_content));
-    QList<LayoutItem> left{grow(m_tree)};
-    if (CanUpload())
-        left += row({grow(text(tr("Upload generated Sitemaps into root directory"), "hint_text")),
-                     named("btnUpload", button(tr("Quick Upload"), [this] { QuickUpload(m_project.id, m_folder, this); }))});
-    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), left), m_sheet});
+    QWidget *hint = text(tr("Upload generated Sitemaps into root directory"), "hint_text");
+    QWidget *uploading = named("btnUpload", button(tr("Quick Upload"), [this] { upload(); }));
+    if (!CanUpload()) {
+        hint->hide();
+        uploading->hide();
+    }
+    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), {grow(m_tree), row({grow(hint), uploading})}), m_sheet});
     sheets->setStretchFactor(1, 1);
     sheets->setSizes({408, 972});
     setLayout(column({m_notice, grow(sheets)}));
@@ -168,6 +170,22 @@ void TSitemapFiles::open()
         zqFileUtils::PerformDefaultAction({pathOf(*file)});
 }
 
+bool TSitemapFiles::isOthers(const TSitemap &file) const
+{
+    return QFileInfo::exists(pathOf(file)) && !IsAsGenerated(m_data, file, m_folder);
+}
+
+void TSitemapFiles::upload()
+{
+    platform::requireAnswer(m_folder);
+    QStringList others;
+    for (const TSitemap &file : m_files) {
+        if (isOthers(file))
+            others += file.fileName;
+    }
+    QuickUpload(m_project.id, m_folder, this, others);
+}
+
 void TSitemapFiles::remove()
 {
     const TSitemap *file = focused();
@@ -175,13 +193,13 @@ void TSitemapFiles::remove()
         return;
     platform::requireAnswer(m_folder);
     QFile copy(pathOf(*file));
-    const bool isOthers = copy.exists() && !IsAsGenerated(m_data, *file, m_folder);
+    const bool stays = isOthers(*file);
     const QString question = tr("Do you really want to remove the selected sitemap file?") + "\r\n\r\n"
-        + (isOthers ? tr("The file of that name in the folder is not the one that Sorvane wrote, and stays there.")
-                    : tr("Please note that it will be also deleted from your computer."));
+        + (stays ? tr("The file of that name in the folder is not the one that Sorvane wrote, and stays there.")
+                 : tr("Please note that it will be also deleted from your computer."));
     if (!zqdlgs::MayLose(this, m_window->windowTitle(), question, {file->fileName}))
         return;
-    if (!isOthers && copy.exists() && !copy.remove())
+    if (!stays && copy.exists() && !copy.remove())
         throw Exception(tr("Cannot delete %1: %2").arg(copy.fileName(), copy.errorString()));
     m_data.DeleteSitemap(file->id);
     m_tree->GetNodeFocused()->remove(); // its neighbour gets the focus, and keeps it

@@ -37,6 +37,8 @@ private:
     const TSitemap *focused() const; // none: a type or nothing
     QString pathOf(const TSitemap &file) const;
     bool restore(const TSitemap &file); // when its copy is gone and the user wants it; false: there is none
+    bool isOthers(const TSitemap &file) const; // the file of that name in the folder
+    void upload();
     void open();
     void remove();
     void find();

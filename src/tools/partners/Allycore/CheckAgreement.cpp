@@ -209,7 +209,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
     if (found == Unknown && m_failed.insert(page.Url).second)
-        Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
+        Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
     case TRow::MyPage:
@@ -245,7 +245,7 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
         return analysis;
     isThere = Unknown;
     if (m_failed.insert(page.Url).second)
-        Message(tr("The links of %1 could not be checked.").arg(page.Url) + u' ' + reason);
+        Message(tr("The links of %1 could not be checked.").arg(platform::readableUrl(page.Url)) + u' ' + reason);
     return {};
 }
 

@@ -8,6 +8,7 @@
 #include "Allyscout/ProfileSelector.h"
 #include "Allyscout/SiteList.h"
 #include "JXSECmn/Pictures.h"
+#include "platform/network/Urls.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace Allycore;
@@ -318,7 +319,7 @@ void TSearchTab::readHomePages()
     if ((!profile || domains.isEmpty()) && HasErrors())
         return; // they say more
     if (!profile || domains.isEmpty())
-        return LogInfo(tr("Partners has no sites to scan meta tags for the %1 project.").arg(Project().Url), Project().GlobalId);
+        return LogInfo(tr("Partners has no sites to scan meta tags for the %1 project.").arg(platform::readableUrl(Project().Url)), Project().GlobalId);
     const auto job = NewWorker<TScanDetailsJob>(domains, profile->GetTR);
     connect(job.get(), &TScanDetailsJob::OnMetaInfo, this, [this](const QString &domain, const jxHtmlAnalyzer::TPageHead &head) {
         change(domain, [&](TCandidate &site) { std::tie(site.Title, site.Keywords, site.Description) = std::tie(head.Title, head.Keywords, head.Description); });

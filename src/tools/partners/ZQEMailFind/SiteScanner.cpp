@@ -140,7 +140,7 @@ TZQEMailFindSiteRecord TMyScanner::Start()
     if (!m_result.Error.Code) {
         if (!m_elsewhere.isEmpty())
             m_result.Error.ErrorMessage += u' ' + tr("Its pages show some at other domains: %1.").arg(m_elsewhere.mid(0, 5).join(u", "_s));
-        m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(m_url) + u' ' + m_result.Error.ErrorMessage.trimmed()).trimmed();
+        m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(platform::readableUrl(m_url)) + u' ' + m_result.Error.ErrorMessage.trimmed()).trimmed();
     }
     m_result.Error.ConnectionSettings = connectionSettings()
         + u"\r\rReceived from Internet = %1\rLoad Pages of This Sites = %2"_s.arg(m_result.ReceivedBytes).arg(m_pages);
@@ -258,7 +258,7 @@ void TMyScanner::crawl()
             addError(page);
             ++m_pages;
         } else if (place == ContactPage && platform::MayBeThere(page.Code) && m_result.Error.ErrorMessage.isEmpty()) {
-            m_result.Error.ErrorMessage = tr("This page could not be read: %1 (%2).").arg(page.Url, page.Error);
+            m_result.Error.ErrorMessage = tr("This page could not be read: %1 (%2).").arg(platform::readableUrl(page.Url), page.Error);
         }
     }
 }

@@ -1,5 +1,6 @@
 #include "Refprofile/uSEFrame.h"
 #include "Pickframe/Pickframe.h"
+#include "platform/network/Urls.h"
 #include "platform/threads/Worker.h"
 #include "Refcore/DezariScanTypesUnit.h"
 #include "core/Coreinst.h"
@@ -234,7 +235,7 @@ TSEFrame::TSaved TSEFrame::checkWebmasterTools()
         if (request->GetValue(ukResult).toInt() != urVerifyAccount)
             return Failed;
         const auto text = [&](TUrlKey key) { return request->GetValue(key).toString(); };
-        if (TfrmVerifyAccount(text(ukServiceName), text(ukSite), text(ukVerifyHint)).exec() != QDialog::Accepted)
+        if (TfrmVerifyAccount(text(ukServiceName), platform::readableUrl(text(ukSite)), text(ukVerifyHint)).exec() != QDialog::Accepted)
             return VerificationCancelled;
     }
     return Saved;

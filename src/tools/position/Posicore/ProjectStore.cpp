@@ -2,6 +2,7 @@
 #include "JXSECmn/Comparison.h"
 #include "JXSECmn/Projects.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqDataStore/uIdStoreTools.h"
 
@@ -67,7 +68,7 @@ TProfileDocument readProfile(Transaction &transaction, int project, const QStrin
     Query query(transaction, u"SELECT DOC FROM TAB_PROFILES WHERE ID = :ID"_qs, project);
     const auto root = zqDataStore::IdStore_Create();
     if (query.next() && !IdStore_LoadFromMem(root, query.bytes(0)))
-        throw Exception(tr("Error opening profile: %1.").arg(tr("the stored keywords and settings of %1 are damaged").arg(siteUrl)));
+        throw Exception(tr("Error opening profile: %1.").arg(tr("the stored keywords and settings of %1 are damaged").arg(platform::readableUrl(siteUrl))));
     return TProfileDocument(root);
 }
 
@@ -131,7 +132,7 @@ void TProjectStore::write(const std::function<void(Transaction &)> &work) const
     transaction.run([&] {
         const Query &lock = transaction.execute(u"UPDATE TAB_PROJECTS SET NAME = NAME WHERE ID = :ID"_qs, m_id);
         if (lock.affected() == 0)
-            throw Exception(tr("The project %1 has been deleted.").arg(m_siteUrl));
+            throw Exception(tr("The project %1 has been deleted.").arg(platform::readableUrl(m_siteUrl)));
         work(transaction);
     });
 }

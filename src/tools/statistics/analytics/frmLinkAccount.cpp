@@ -77,7 +77,7 @@ class TFormExtension : public core::TPluginExtension<core::IForm>
 {
 public:
     TFormExtension(const Ref<core::IPluginHelper> &helper, const Ref<core::INamedParams> &values)
-        : TPluginExtension(helper), m_dialog(values ? values->GetValue("url").toString() : QString(),
+        : TPluginExtension(helper), m_dialog(values ? platform::readableUrl(values->GetValue("url").toString()) : QString(),
                                              values ? values->GetValue("error::details").toString() : QString())
     {
     }

@@ -1,6 +1,7 @@
 #include "Announcer/SetupPages.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
@@ -211,7 +212,7 @@ void TPageDetailsPage::manageList()
     m_session.Tell(PagesChanged);
     if (!refused.isEmpty()) {
         QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.")
-                        .arg(Data().HomeUrl, QString::number(refused.size())), QMessageBox::Ok, this);
+                        .arg(platform::readableUrl(Data().HomeUrl), QString::number(refused.size())), QMessageBox::Ok, this);
         box.setDetailedText(refused.join(u'\n'));
         box.exec();
     }
@@ -375,7 +376,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         try {
             if (!tags || !fromHomePage) {
                 const QString address = fromHomePage ? Data().HomeUrl : page.Address;
-                Q_EMIT m_session.statusText(tr("Populate page ") + address);
+                Q_EMIT m_session.statusText(tr("Populate page ") + platform::readableUrl(address));
                 tags = PopulateUrlTags(stop, true, address, connection);
                 shown.insert(tags->Shown);
             }

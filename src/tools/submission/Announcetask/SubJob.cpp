@@ -196,7 +196,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
         }
         ++m_done;
         if (!outcome->Success)
-            fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
+            fail(core::WithRemarks, QString("%1: %2. %3").arg(line, platform::readableUrl(item.page.Address), outcome->Answer.Summary), 2);
         if (outcome->Status || m_site.IsDemo)
             lane->answered = Clock::now();
         // Only 400 is about this page. What else refuses it, from a wrong key to an overloaded server, awaits all others as well; so does a

@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/online/ServiceDialogs.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -86,7 +87,7 @@ std::optional<QString> ShowGuestPrompt()
 
 std::optional<bool> AskMonitoring(const QString &siteUrl, bool mayEnd)
 {
-    TServiceDialog dialog(tr("Monitoring plan"), plain(siteUrl), 20012);
+    TServiceDialog dialog(tr("Monitoring plan"), plain(platform::readableUrl(siteUrl)), 20012);
     auto *off = named("rbNotActive", new QRadioButton(mayEnd ? tr("Not active") : tr("Not active. To deactivate the service please close\nthe Monitoring tool first.")));
     auto *on = named("rbActive", new QRadioButton(tr("Active")));
     off->setEnabled(mayEnd);

@@ -66,6 +66,18 @@ bool differsOnlyInSecrets(const TFormData &form, const TFormData &old)
 
 } // namespace
 
+bool TFormData::IsWantedBy(const QByteArray &html) const
+{
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(QString::fromUtf8(html));
+    QStringList passwords;
+    for (const auto *input : parser.Root.GetTags(u"input")) {
+        if (input->GetParam(u"type").compare(u"password", Qt::CaseInsensitive) == 0)
+            passwords += zqUTF::DecodeAmpersand(input->GetParam(u"name").toString());
+    }
+    return formOf({}, {.URL = SentURL, .Post = SentPost, .SecretFields = passwords}).HasSecrets();
+}
+
 QList<TFormData> TForms::All() const
 {
     const std::lock_guard lock(m_guard);

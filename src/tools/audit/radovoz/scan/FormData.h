@@ -31,6 +31,7 @@ struct TFormData
 
     bool HasSecrets() const { return SentURL != AbsURL || SentPost != Post; }
     bool IsOf(const TPage &page) const { return page.URL == ParentURL && page.Body == ParentBody; }
+    bool IsWantedBy(const QByteArray &html) const; // it asks for a password that the form sends, and not for a new one, say
 };
 
 // Those of one project. Any thread.

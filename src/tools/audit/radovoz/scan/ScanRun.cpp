@@ -9,7 +9,6 @@
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
-#include <QRegularExpression>
 #include <bit>
 
 namespace radovoz {
@@ -145,10 +144,6 @@ void TScanRun::logIn(TBaseThread &thread)
     const auto &cookies = m_site.m_cookies;
     if (!m_options->frmUseExist || m_options->IsLocalScan || !cookies->enabled)
         return;
-    const auto asksForPassword = [](const Fetchmgr::TLoadResult &answer) {
-        static const QRegularExpression password("<input[^>]*password", QRegularExpression::CaseInsensitiveOption);
-        return answer.ok() && QString::fromLatin1(answer.body).contains(password);
-    };
     for (const TFormData &form : m_site.m_forms.All()) {
         const auto isAnswer = [&](const TPage &page) { return page.URL == form.AbsURL && page.Body == form.Post; };
         const QList<int> answers = m_storage.Select({.checked = true, .condition = isAnswer});
@@ -157,7 +152,7 @@ void TScanRun::logIn(TBaseThread &thread)
         if (!form.HasSecrets() || m_site.m_refused.contains(form.ID) || thread.GetStopped())
             continue;
         const auto asking = visit(form.ParentURL, cookies, thread); // gives the cookie that goes with it
-        if (!asksForPassword(asking)) // it knows us still
+        if (!asking.ok() || !form.IsWantedBy(asking.body)) // it knows us still
             continue;
         m_site.m_forms.TakeTokens({.URL = form.ParentURL, .Body = form.ParentBody}, asking.body);
         if (answers.isEmpty()) // the scan itself will send it
@@ -165,7 +160,7 @@ void TScanRun::logIn(TBaseThread &thread)
         const TFormData fresh = m_site.m_forms.FindByTarget(form.AbsURL, form.Post).value_or(form);
         const auto answer = visit(form.AbsURL, cookies, thread, &fresh);
         const bool isThere = answer.state == Fetchmgr::rsAnswered && answer.code < 500;
-        if (isThere && (!answer.ok() || asksForPassword(answer))) // many sites lock out who comes with a wrong password again and again
+        if (isThere && (!answer.ok() || form.IsWantedBy(answer.body))) // many sites lock out who comes with a wrong password again and again
             m_site.m_refused += form.ID;
     }
 }
@@ -383,6 +378,7 @@ void TScanRun::readBehindForms(TBaseThread &thread)
     QSet<QString> logins;
     QSet<int> pages;
     for (const int answer : answers) {
+        logins += addressOf(answer); // the log-in's own page, where a box on the start page sends the same
         for (const TLinkInfo &link : m_storage.GetInLinks(answer)) {
             if (!qstrcmp(link.Source, FormSource))
                 logins += addressOf(link.Parent);

@@ -26,7 +26,7 @@ QString refusalText(const EXmlReportException &refusal, const QString &siteUrl, 
     QString text = !isOfAccount ? refusal.BriefDetails : unattended ? QString() : refusal.Details;
     if (text.isEmpty())
         text = refusal.text();
-    return text.replace("%s", siteUrl);
+    return text.replace("%s", platform::readableUrl(siteUrl));
 }
 
 } // namespace
@@ -92,7 +92,7 @@ void FetchVisits(const TProjectStore &store, TProjectStore::TMetric source, int 
     try {
         (ofPomvia ? FillVisits : FillAnalyticsVisits)({.project = hostProject, .raiseExceptions = true, .unattended = call.unattended, .stop = call.stop}, visits);
     } catch (const core::ENoData &) {
-        throw core::ENoData(tr("No data to show in the 'Visits brought by SE' column for %1 for the last 30 days.").arg(store.SiteUrl()));
+        throw core::ENoData(tr("No data to show in the 'Visits brought by SE' column for %1 for the last 30 days.").arg(platform::readableUrl(store.SiteUrl())));
     } catch (const EXmlReportException &refusal) {
         throw Exception(refusalText(refusal, store.SiteUrl(), call.unattended));
     } catch (const ESessionError &) {
