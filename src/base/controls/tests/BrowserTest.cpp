@@ -826,18 +826,19 @@ TEST(Browser, CatchesAFormInAFrame)
 {
     WebServer server;
     server.set("/", {.body = "<html><iframe src='about:blank'></iframe><iframe src='/login'></iframe>"});
-    server.set("/login", {.body = "<html><form method=post action=/enter><input name=user value=ann><input type=password name=word value=x></form>"});
+    server.set("/login", {.body = "<html><form method=post action=/enter><input name=user value=ann><input type=password name=word value=x>"
+                                  "<input type=password name=pin value=7></form>"});
     BrowserView browser;
     std::optional<BrowserView::Submission> caught;
     browser.catchForms([&](const BrowserView::Submission &form) { caught = form; });
     QSignalSpy loaded(&browser, &BrowserView::loaded);
     browser.load(server.url());
     ASSERT_TRUE(loaded.wait(20000));
-    browser.runScript("frames[1].document.forms[0].requestSubmit()");
+    browser.runScript("const form = frames[1].document.forms[0]; form.pin.type = 'text'; form.requestSubmit()");
     ASSERT_TRUE(QTest::qWaitFor([&] { return caught.has_value(); }, 20000));
     EXPECT_EQ(caught->address, server.url("/enter"));
-    EXPECT_EQ(caught->body, "user=ann&word=x");
-    EXPECT_EQ(caught->passwordFields, QStringList{"word"});
+    EXPECT_EQ(caught->body, "user=ann&word=x&pin=7");
+    EXPECT_EQ(caught->passwordFields, (QStringList{"word", "pin"})) << "also one that the page shows";
     for (const WebRequest &request : server.requests())
         EXPECT_NE(request.path, "/enter");
 }

@@ -86,6 +86,7 @@ TEST(TypedText, ALimitDropsOnlyWhatIsTyped)
         memo.setTextCursor(cursor);
         memo.insertPlainText(c.typed);
         EXPECT_EQ(memo.toPlainText(), c.expected) << c.what;
+        EXPECT_EQ(memo.property("skin") == "wrong", memo.toPlainText().size() < QString(c.text).size() + QString(c.typed).size()) << c.what;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "zqdlgs/TypedText.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include <QMessageBox>
 #include <QPlainTextEdit>
 
@@ -41,6 +42,7 @@ void LimitLength(QPlainTextEdit *memo, int most)
         const int from = added.position() - excess;
         added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
         added.removeSelectedText();
+        zqStSkinCtrls::tellWrong(memo, tr("This field holds %1 characters. The rest of what you added was left out.").arg(memo->locale().toString(most)));
     });
 }
 

@@ -21,7 +21,7 @@ namespace zqdlgs {
 [[nodiscard]] bool MayDrop(QWidget *dialog, bool isTyped);
 [[nodiscard]] bool MayDropTexts(QWidget *dialog); // asks when any of its boxes has several new lines, or a long one
 
-// Drops what is typed or pasted beyond that many characters. A text that is longer already stays as it is. Notes that a
+// Drops what is typed or pasted beyond that many characters, and says so. A text that is longer already stays as it is. Notes that a
 // tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.
 void LimitLength(QPlainTextEdit *memo, int most = 50'000);
 

@@ -57,12 +57,16 @@ namespace {
 // The engine tells that a form is sent, but not its body. This runs out of the reach of the page's own scripts.
 constexpr char FormWatcher[] = R"js(
 let submit = null, lastForm = null;
+const passwords = new WeakSet(); // whose page may show them meanwhile, as plain texts
+const isPassword = field => passwords.has(field) || field.type === 'password' || /-password/.test(field.autocomplete);
+const notePassword = field => isPassword(field) && passwords.add(field);
 function stayInThisWindow() {
     for (const element of document.querySelectorAll('form, base'))
         Element.prototype.removeAttribute.call(element, 'target');
     submit?.submitter?.removeAttribute('formtarget');
 }
-addEventListener('DOMContentLoaded', stayInThisWindow);
+addEventListener('DOMContentLoaded', () => (stayInThisWindow(), document.querySelectorAll('input').forEach(notePassword)));
+addEventListener('focus', event => notePassword(event.target), true);
 addEventListener('submit', event => (submit = event, lastForm = null, stayInThisWindow()), true);
 addEventListener('formdata', event => {
     if (lastForm?.bySubmit) // the engine reads the form once more, then without its button
@@ -73,7 +77,7 @@ addEventListener('formdata', event => {
     const attribute = name => (button && own(button, 'form' + name) || own(form, name) || '').toLowerCase();
     const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
     lastForm = {bySubmit, data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
-                passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
+                passwords: [...fields].filter(isPassword).map(field => field.name)};
 }, true);
 
 function takeFramedForm() {

@@ -487,6 +487,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     if (!load)
         return {};
     TLoadResult result = loadAtItsPace(request, thread);
+    if (result.location == request.url) // with a form's password, which the page's links to itself would repeat
+        result.location = page.URL;
     // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {

@@ -1107,6 +1107,7 @@ TEST(Scan, LastSavedOneSurvivesAKill)
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;
+    sample.server.set("/ask", SampleSite::html({SampleSite::links({"#top"})}));
     Audit audit(sample.url()), other(sample.url());
     const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
     for (Audit *each : {&other, &audit}) {
@@ -1119,6 +1120,7 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
         EXPECT_FALSE((*each)->HasNewForms());
         ASSERT_EQ((*each)->FormsOf(page).size(), 1);
         EXPECT_EQ((*each)->FormsOf(page)[0].Post, "user=ann&password=********");
+        (*each)->AddForm(each->page("/").ID, {sample.url("/ask?password=s3cret"), {}, {}, {"password"}});
         each->scan(TScanMode::Selected);
         EXPECT_TRUE(IsChecked(each->page("/members.html")));
     }

@@ -45,17 +45,19 @@ QString TmtDat::pagesFolder() const
     return files.commonRoot();
 }
 
+// Sorted here: the engine would move whole rows of the longest possible names.
 std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) const
 {
     const QString column = competition ? "URL" : "FILENAME";
     Query query(transaction, QString("SELECT ID, FILENAME, URL, KEYWORD1, KEYWORD2, KEYWORD3, TEMPLATE FROM MT_PAGES"
-                                     " WHERE SITEID = :SITE AND ISCHECKED = 1 AND %1 <> '' ORDER BY %1")
+                                     " WHERE SITEID = :SITE AND ISCHECKED = 1 AND %1 <> ''")
                                  .arg(column),
                 m_project);
     std::vector<PageRow> rows;
     while (query.next())
         rows.push_back(
             {query.integer(0), query.text(1), query.text(2), {query.text(3), query.text(4), query.text(5)}, query.boolean(6)});
+    std::ranges::sort(rows, {}, competition ? &PageRow::url : &PageRow::fileName);
     return rows;
 }
 

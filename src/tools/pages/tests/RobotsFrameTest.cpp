@@ -101,6 +101,7 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     answer(QMessageBox::No, "There is already a file");
     open();
     EXPECT_TRUE(m_answered);
+    EXPECT_TRUE(control<QAbstractButton>("btnSave").isEnabled()) << "in place of theirs";
     check("shop", true);
     answer(QMessageBox::No, "robots.txt was changed by another program");
     control<QAbstractButton>("btnSave").click();

@@ -221,9 +221,9 @@ void TFrameRobots::offerImport()
     if (question.isEmpty())
         return;
     if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
-        import(LoadRobotsTxt(*m_data));
-    else
-        core::writeValues(placement, {{declined(), m_data->params.crc32}});
+        return import(LoadRobotsTxt(*m_data));
+    core::writeValues(placement, {{declined(), m_data->params.crc32}});
+    update();
 }
 
 // Keeps the checksum of a robots.txt that the user didn't want to import: saving asks before it replaces that one.
@@ -293,7 +293,7 @@ void TFrameRobots::modified()
 
 void TFrameRobots::update()
 {
-    m_save->setEnabled(Dirty() || (!m_robots.text.isEmpty() && isBehind()));
+    m_save->setEnabled(Dirty() || (!m_robots.text.isEmpty() && (isBehind() || isDeclined())));
     m_upload->setEnabled(!m_robots.text.isEmpty());
     m_import->setEnabled(m_pages->currentIndex() == 0);
 }

@@ -90,9 +90,10 @@ TPhrases checked(TPhrases phrases)
 }
 
 // The domains that one of the two searches of :PROFILE has found, with P as their standing in :PROJECT and S as the site.
+// Without LEFT the database engine would read what all projects have found.
 QString foundBy(const QString &phrases, const QString &condition)
 {
-    return QString("SELECT S.SITE_DOMAIN FROM (SELECT DISTINCT R.ID_SITE FROM PROFILE_%1 L JOIN SEARCH_%1 R ON R.ID_%1 = L.ID_%1 "
+    return QString("SELECT S.SITE_DOMAIN FROM (SELECT DISTINCT R.ID_SITE FROM PROFILE_%1 L LEFT JOIN SEARCH_%1 R ON R.ID_%1 = L.ID_%1 "
                    "JOIN PROFILE_SE E ON E.ID_PROFILE = L.ID_PROFILE AND E.ID_SE = R.ID_SE + 0 WHERE L.ID_PROFILE = :PROFILE) F "
                    "JOIN PROJECT_SITE P ON P.ID_PROJECT = :PROJECT AND P.ID_SITE = F.ID_SITE JOIN SITE S ON S.ID = F.ID_SITE WHERE %2").arg(phrases, condition);
 }

@@ -25,7 +25,8 @@ std::map<int, TReportBuilder::TSite> TReportBuilder::readSites(const TSearchProf
                 sites.emplace(row.integer(0), TSite{domain, row.boolean(2), isIncluded});
         });
     const auto forResults = [&](const QString &phrases, const QString &value, const std::function<void(int id, TSite &, int value)> &each) {
-        Select(QString("SELECT R.ID_SITE, R.ID_SE, %2 FROM PROFILE_%1 L JOIN SEARCH_%1 R ON R.ID_%1 = L.ID_%1 WHERE L.ID_PROFILE = :PROFILE").arg(phrases, value),
+        // Without LEFT the database engine would read what all projects have found.
+        Select(QString("SELECT R.ID_SITE, R.ID_SE, %2 FROM PROFILE_%1 L LEFT JOIN SEARCH_%1 R ON R.ID_%1 = L.ID_%1 WHERE L.ID_PROFILE = :PROFILE").arg(phrases, value),
             {{"PROFILE", profile.Id}}, [&](const Query &row) {
             if (IsStopped())
                 throw Abort();

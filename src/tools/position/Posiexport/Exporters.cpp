@@ -154,9 +154,9 @@ QSet<QString> TProfileExporter::indexedUrls(std::stop_token stop) const
 {
     JXSECmn::TFib fib(u"SEDATA"_s, [stop] { return stop.stop_requested(); });
     const JXSECmn::TFibOpen open(fib);
-    // With JOIN the database engine would read the pages of all projects.
-    const QString sql = u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A LEFT JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
-                        "LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE U.URL <> '' AND A.PROJECT_ID = :PROJECT"_s;
+    // With JOIN the database engine would read the pages of all projects, and the addresses themselves would take it long to sort.
+    const QString sql = u"SELECT X.SE_ID, U.URL FROM (SELECT DISTINCT A.SE_ID, D.URLCACHE_ID FROM ZARAZIIDXMYSITE A LEFT JOIN ZARAZIIDXMYSITE_DETAIL D "
+                        "ON D.ZARAZIIDXMYSITE_ID = A.ID WHERE A.PROJECT_ID = :PROJECT) X JOIN URLCACHE U ON U.ID = X.URLCACHE_ID AND U.URL <> ''"_s;
     QSet<QString> urls;
     for (fib.QueryBegin(sql, m_store.Id()); fib.Next();) {
         if (m_profile.Engines.contains(fib.Field(u"SE_ID"_s).toInt()))

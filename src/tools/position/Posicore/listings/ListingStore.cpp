@@ -147,8 +147,8 @@ QSet<int> ListingsWithPage(const QString &url)
 {
     TFib fib("SEDATA");
     const TFibOpen open(fib);
-    QSet<int> listings;
-    for (fib.QueryBegin("SELECT D.ZARAZIIDXMYSITE_ID AS ID FROM URLCACHE U JOIN ZARAZIIDXMYSITE_DETAIL D ON D.URLCACHE_ID = U.ID "
+    QSet<int> listings; // with JOIN the database engine would read all that were ever stored
+    for (fib.QueryBegin("SELECT D.ZARAZIIDXMYSITE_ID AS ID FROM URLCACHE U LEFT JOIN ZARAZIIDXMYSITE_DETAIL D ON D.URLCACHE_ID = U.ID "
                         "WHERE U.CRC = :A AND U.URL = :B", qint64(CalcCRC32ForString(url)), url); fib.Next();)
         listings += fib.Field("ID").toInt();
     return listings;
