@@ -12,7 +12,7 @@
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
 # LOADS names what has to be built with it, though it doesn't link it: managers that it obtains, programs that it starts.
-# PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
+# PACKAGES names outside libraries, which the deliverable wraps, as pkg-config does.
 # ROOMS names folders within that folder, of a deliverable with too many sources for a single one.
 # WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
 # A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture. CALLS may

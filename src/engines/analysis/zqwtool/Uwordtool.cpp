@@ -2,6 +2,8 @@
 #include "zqUTF/EncodingUtils.h"
 #include "zqwtool/Grammarengine.h"
 #include "zqwtool/PageText.h"
+#include <QLocale>
+#include <QRegularExpression>
 #include <QTextBoundaryFinder>
 #include <algorithm>
 
@@ -53,6 +55,19 @@ static Words split(const QString &text)
         add(QStringView(text).sliced(begin, end - begin));
     }
     return words;
+}
+
+QString LowerCase(const QString &text)
+{
+    static const QRegularExpression lastSigma(u"(?<=\\pL)σ(?!\\pL)"_s); // which Greek writes otherwise, and Qt doesn't
+    // In words with these letters "I" is the capital of "ı"; Romanians write "ş", too.
+    static const QRegularExpression turkish(QLocale().language() == QLocale::Turkish ? u"(?<!\\pL)\\pL*[ığĞşŞ]\\pL*"_s : u"(?<!\\pL)\\pL*[ığĞ]\\pL*"_s);
+    QString lower = text;
+    for (auto words = turkish.globalMatch(text); words.hasNext();) {
+        const QRegularExpressionMatch word = words.next();
+        lower.replace(word.capturedStart(), word.capturedLength(), word.captured().replace(u'I', u'ı'));
+    }
+    return lower.replace(u'İ', u'i').toLower().replace(lastSigma, u"ς"_s); // Qt would give the Turkish "i" a second dot
 }
 
 QString Folded(const QString &text)

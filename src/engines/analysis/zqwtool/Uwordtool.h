@@ -10,6 +10,7 @@ namespace zqwtool {
 QString PrepareText(const QString &text); // references decoded, one spelling for each letter, single blanks
 
 QString Folded(const QString &text); // the same for texts that count as one, so in lower case
+QString LowerCase(const QString &text); // as Greeks and Turks write it, too
 
 QStringList GetWordList(const QString &text); // as written, in their order
 QString JoinWords(const QStringList &words); // with blanks, but not in Chinese, Japanese and Thai

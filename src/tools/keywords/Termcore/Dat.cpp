@@ -2,6 +2,7 @@
 #include "Termcore/Lists.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
+#include "zqwtool/Uwordtool.h"
 
 using platform::Query;
 using platform::Transaction;
@@ -126,19 +127,6 @@ QString NormalizeSpaces(const QString &text)
             normal += u' ';
     }
     return normal.trimmed();
-}
-
-QString LowerCase(const QString &text)
-{
-    static const QRegularExpression lastSigma("(?<=\\pL)σ(?!\\pL)"); // which Greek writes otherwise, and Qt doesn't
-    // In words with these letters "I" is the capital of "ı"; Romanians write "ş", too.
-    static const QRegularExpression turkish(QLocale().language() == QLocale::Turkish ? "\\pL*[ığĞşŞ]\\pL*" : "\\pL*[ığĞ]\\pL*");
-    QString lower = text;
-    for (auto words = turkish.globalMatch(text); words.hasNext();) {
-        const QRegularExpressionMatch word = words.next();
-        lower.replace(word.capturedStart(), word.capturedLength(), word.captured().replace(u'I', u'ı'));
-    }
-    return lower.toLower().replace(lastSigma, "ς");
 }
 
 // The writing within one transaction. It notes the values, so that memory can follow after the commit.
@@ -491,7 +479,7 @@ int TDat::AddPhrases(const QStringList &phrases)
 {
     QList<TNewKeyword> keywords;
     for (const QString &phrase : phrases)
-        keywords.append({{.Phrase = LowerCase(NormalizeSpaces(phrase))}});
+        keywords.append({{.Phrase = zqwtool::LowerCase(NormalizeSpaces(phrase))}});
     return Add(keywords);
 }
 

@@ -13,7 +13,6 @@ namespace Termcore {
 
 constexpr int LongestKeyword = 80, LongestBasketName = 40;
 QString NormalizeSpaces(const QString &text); // trimmed, with one blank where there are several, tabs or line breaks
-QString LowerCase(const QString &text);
 
 struct TKeyword
 {

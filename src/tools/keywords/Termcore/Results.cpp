@@ -1,4 +1,5 @@
 #include "Termcore/Results.h"
+#include "zqwtool/Uwordtool.h"
 
 using namespace JXSEJobCmn;
 using namespace zqScanUtils;
@@ -75,20 +76,21 @@ void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryRes
     dat.Store(values, {{keyword, view.AddressName(0), {}}});
 }
 
-QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, const QStringList &typed)
+QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, QStringList typed)
 {
+    std::ranges::transform(typed, typed.begin(), zqwtool::LowerCase);
     QList<TNewKeyword> list;
     for (const Sessionxml::TSearchedPhrase &row : answer.Phrases) {
         list.append({{.Phrase = row.Phrase, .Searches = row.Searches, .Competition = row.Competition,
                       .Exact = typed.contains(row.Phrase, Qt::CaseInsensitive), .Trend = row.Trend, .MaxMonth = row.MaxMonth}});
     }
-    for (const QString &phrase : typed) {
+    for (const QString &phrase : std::as_const(typed)) {
         if (std::ranges::any_of(list, [&](const TNewKeyword &row) { return row.Keyword.Phrase.compare(phrase, Qt::CaseInsensitive) == 0; }))
             continue;
         const auto lastOther = std::find_if(list.rbegin(), list.rend(), [](const TNewKeyword &row) { return !row.Keyword.Exact; });
         if (list.size() == answer.Limit && lastOther != list.rend())
             list.erase(std::next(lastOther).base());
-        list.append({{.Phrase = LowerCase(phrase), .Exact = true}});
+        list.append({{.Phrase = phrase, .Exact = true}});
     }
     return list;
 }

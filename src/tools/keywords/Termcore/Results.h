@@ -15,6 +15,6 @@ TValue TotalValue(const TViewData &view, TMeasure measure, int keyword, int posi
 void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryResult &result, const TScan &scan);
 
 // The result has the typed phrases, whether the service names them or not.
-QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, const QStringList &typed);
+QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, QStringList typed);
 
 } // namespace Termcore

@@ -3,6 +3,7 @@
 #include "JXSECmn/Tools.h"
 #include "Shop.h"
 #include "Termcore/Export.h"
+#include "Termcore/Results.h"
 #include "jxFactory/Data.h"
 #include "jxReportOnline/Online.h"
 #include "online/Keywords.h"
@@ -85,6 +86,7 @@ TEST_F(Service, SuggestsWithTheTypedPhrases)
     search(vwSuggestions, "Tea, GREEN tea");
     EXPECT_EQ(phrases(dat.Suggestions()), (QStringList{"green tea", "tea b&b", "tea"}));
     EXPECT_EQ(log.size(), 1) << "the update is told once a day";
+    EXPECT_EQ(SuggestionsOf({.Phrases = {{.Phrase = "ışık"}}}, {"Işık"}).size(), 1);
 }
 
 TEST_F(Service, KeepsTheSuggestionsUntilThereAreNewOnes)

@@ -9,9 +9,9 @@ using namespace Qt::StringLiterals;
 
 namespace Gradecore {
 
-static QString folded(QString text)
+static QString folded(const QString &text)
 {
-    return text.replace(u'İ', u'i').toLower().replace(u'\u2019', u'\''); // Qt would give the Turkish "i" a second dot
+    return zqwtool::LowerCase(text).replace(u'\u2019', u'\'');
 }
 
 TStopWords::TStopWords(const QString &fileName)

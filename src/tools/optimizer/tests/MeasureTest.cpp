@@ -250,8 +250,8 @@ TEST(Density, CountsPhrasesWithoutStopWords)
 
 TEST(Density, CountsTurkishWordsWithTheirCapitals)
 {
-    const TPageSource page{.URL = "http://a.test/", .Source = "<title>İstanbul, istanbul</title>"};
-    EXPECT_EQ(listed(CountDensity(page, {1023, 1, 0}, {})->Areas[daTitle][0]), "istanbul 2 100.0");
+    const TPageSource page{.URL = "http://a.test/", .Source = "<title>İstanbul, istanbul, Işık, ışık</title>"};
+    EXPECT_EQ(listed(CountDensity(page, {1023, 1, 0}, {})->Areas[daTitle][0]), "istanbul 2 50.0, ışık 2 50.0");
 }
 
 TEST(Density, TakesFiftyWordsFromEachEnd)

@@ -3,6 +3,7 @@
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
@@ -397,7 +398,10 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         }
     }
     Q_EMIT m_session.statusText({});
-    if (!fromHomePage && filled.size() > 1 && shown.size() == 1) {
+    QSet<QString> different; // "/index.html" is "/"
+    for (const TPage &page : std::as_const(filled))
+        different += zqScanUtils::WithoutStartPage(page.Address.endsWith(u'/') ? page.Address + "index.html" : page.Address);
+    if (!fromHomePage && different.size() > 1 && shown.size() == 1) {
         filled.clear();
         failures.prepend(tr("All pages show the same text. Many public networks do so until you have logged in there with a web browser, and so do sites "
                             "whose pages are filled by scripts."));

@@ -301,6 +301,20 @@ TEST_F(SubmissionWindow, TakesNoDetailsFromThePageThatAPublicNetworkShowsForAll)
     EXPECT_EQ(shop.data().Pages()[1].Details.Title, "Green tea");
 }
 
+TEST_F(SubmissionWindow, PopulatesAPageThatIsListedUnderBothItsNames)
+{
+    shop.fillIn({}, 2);
+    shop.data().ImportPageList({{shop.site.url("/")}, {shop.site.url("/index.html")}});
+    for (const QByteArray page : {"/", "/index.html"})
+        shop.site.set(page, {.body = "<title>Green tea</title>"});
+    open();
+    showTab(0, 1);
+    the("acSelectAllPages").click();
+    QCoreApplication::processEvents();
+    the("btnPopulatePages").click();
+    EXPECT_EQ(shop.data().Pages()[1].Details.Title, "Green tea");
+}
+
 TEST_F(SubmissionWindow, ReportsAllThatWasSent)
 {
     shop.setEngines({shop.plainEngine("A")});
