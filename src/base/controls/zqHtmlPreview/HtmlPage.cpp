@@ -789,7 +789,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
     element.get_text(text);
     const QRect rect = rectOf(element.get_placement());
     if (!rect.isEmpty() && (!text.empty() || element.is_replaced()))
-        result.m_words.push_back({rect, QString::fromStdString(text), fontOf(element.get_font()).font, link, paragraph});
+        result.m_words.push_back({rect, QString::fromStdString(text).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph});
 }
 
 QString ReadHtmlFile(const QString &fileName)
