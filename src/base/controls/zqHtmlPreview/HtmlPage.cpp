@@ -334,6 +334,7 @@ struct HtmlPage::Document final : litehtml::document_container
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
+    int paragraph = 0; // of the words collected now
     QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
     mutable QHash<QString, QPixmap> pictures;
     litehtml::context context;
@@ -759,8 +760,12 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_links.push_back(QString::fromUtf8(address));
     }
     const size_t first = result.m_words.size(), firstRow = result.m_rows.size(), firstCaptions = result.m_captions.size();
+    const bool isParagraph = element.is_break() || (element.get_display() != litehtml::display_inline
+        && element.get_display() != litehtml::display_inline_text && !element.is_replaced());
+    paragraph += isParagraph;
     for (size_t i = 0; i < element.get_children_count(); ++i)
         collect(*element.get_child(int(i)), link, result);
+    paragraph += isParagraph;
     const std::string_view tag = element.get_tagName();
     const auto rows = std::span(result.m_rows).subspan(firstRow);
     if (element.get_display() == litehtml::display_table_cell)
@@ -784,7 +789,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
     element.get_text(text);
     const QRect rect = rectOf(element.get_placement());
     if (!rect.isEmpty() && (!text.empty() || element.is_replaced()))
-        result.m_words.push_back({rect, QString::fromStdString(text), fontOf(element.get_font()).font, link});
+        result.m_words.push_back({rect, QString::fromStdString(text).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph});
 }
 
 QString ReadHtmlFile(const QString &fileName)

@@ -45,6 +45,7 @@ public:
         QString text{};
         QFont font{};
         int link = -1;
+        int paragraph = 0; // within which lines break for want of room
         bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
     };
     const std::vector<Word> &words() const { return m_words; }

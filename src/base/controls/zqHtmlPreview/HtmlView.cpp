@@ -354,10 +354,14 @@ QString HtmlView::text(Place from, Place to) const
     const auto [first, last] = std::minmax(from, to);
     QString text;
     QRect before;
+    int paragraph = 0;
     for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
         const HtmlPage::Word &word = m_page->words()[i];
+        const bool goesOn = std::exchange(paragraph, word.paragraph) == word.paragraph;
         if (!before.isNull() && (word.rect.top() > before.bottom() || word.rect.right() < before.left())) {
-            if (!QStringView(text).trimmed().isEmpty())
+            if (goesOn) // one sentence stays in one cell of a spreadsheet
+                text += word.rect.top() > before.bottom() && !text.endsWith(' ') ? " " : "";
+            else if (!QStringView(text).trimmed().isEmpty())
                 text += '\n';
         } else if (!before.isNull() && word.rect.left() > before.right() + 2)
             text += '\t'; // the next cell of a table
