@@ -117,7 +117,8 @@ TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
 
     view.resize(300, 400);
     const QString sentence = QString("green tea ").repeated(20).trimmed(), address = "http://a.test/" + QString("green-tea/").repeated(20);
-    view.setHtml("<table><tr><td>1<td>" + QString(sentence).replace(" tea", "\ntea") + " <b>" + sentence + "</b><br>x<tr><td>2<td>" + QString(address).replace("/", "/<wbr>") + "</table><pre>a\nb</pre>");
+    view.setHtml("<table><tr><td>1<td>" + QString(sentence).replace(" tea", "\ntea") + " <b>" + sentence + "</b><br>x<tr><td>2<td>"
+                 + QString(address).replace("/", "/<wbr>") + "</table><pre>a\nb</pre>");
     view.selectAll();
     EXPECT_EQ(view.selectedText(), "1\t" + sentence + ' ' + sentence + "\nx\n2\t" + address + "\na\nb") << "lines that break for want of room stay one";
 
