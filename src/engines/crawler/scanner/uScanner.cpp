@@ -68,6 +68,19 @@ private:
     const Ref<TSiteScanner> m_scanner;
 };
 
+// A redirect that logs out or deletes isn't followed: it is the page's answer.
+struct TOnlyReadingHandler : Fetchmgr::TBaseLoadContextHandler
+{
+    explicit TOnlyReadingHandler(const TSiteScanner &scanner) : settings(scanner.settings()) {}
+    bool OnLocationChange(const TLoadRequest &, const QString &, QString &to) override
+    {
+        if (!settings->isOnlyRead(to))
+            to.clear();
+        return true;
+    }
+    const std::shared_ptr<const CrawlSettings> settings;
+};
+
 } // namespace
 
 TSiteScanner::TSiteScanner(const Ref<ILinkedParams> &parentOptions)
@@ -480,6 +493,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     if (!page.Body.isNull())
         request.body = page.Body;
     request.sentBy = IsSiteURL(page.URL) ? page.URL : GetSiteURL(); // the site itself may lead on to another one of the user's
+    if (m_loadOptions->redirects)
+        request.handlers.push_back(std::make_shared<TOnlyReadingHandler>(*this));
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
     bool load = page.Deep == 0 || !page.Body.isNull() || settings()->isOnlyRead(page.URL);

@@ -221,15 +221,16 @@ TEST(Crawl, OnlyReads)
         pages{"/docs/delete", "/delete-a-file.html", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts"};
     for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
         WebServer server;
-        QByteArray links;
-        QList<QByteArray> expected{site};
+        server.set("/done", {.status = 302, .lines = {"Location: /posts/8/delete"}});
+        QByteArray links = "<a href=/done>x</a>";
+        QList<QByteArray> expected{site, "/done"};
         for (const QByteArray &link : acting + leaving + pages) {
             links += "<a href='" + link + "'>x</a>";
             if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
                 expected += link;
         }
         server.set(site, page(links));
-        Crawl crawl(server.url(site), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}});
+        Crawl crawl(server.url(site), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}, {"http_AutoRedirect", true}});
         crawl.run();
         QList<QByteArray> asked;
         for (const WebRequest &request : server.requests())

@@ -192,11 +192,12 @@ void TfmJournal::layOut()
     m_failure->hide();
     m_refresh->setShortcut(Qt::Key_F5);
     m_stop->setShortcut(Qt::Key_Escape);
-    m_taskButton->setMinimumWidth(150);
-    m_profiles->GetControl()->setMinimumWidth(150);
+    m_title->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // in a narrow window the list tells it
+    m_taskButton->setMinimumWidth(110);
+    m_profiles->GetControl()->setMinimumWidth(110);
     QGroupBox *reports = group(tr("Reports"), {grow(m_navigation), column({m_calendar, row({grow(m_refresh), m_stop})})});
     reports->setFixedWidth(300);
-    QLayout *top = row({m_history, space(4), m_title, stretch, m_profiles->GetControl(), m_taskButton, space(4),
+    QLayout *top = row({m_history, space(4), grow(m_title), m_profiles->GetControl(), m_taskButton, space(4),
                         zqdlgs::teachMeLink("Journal")});
     setLayout(row({reports, grow(column({m_failure, grow(group({}, {top, grow(m_pages)}))}))}));
 }

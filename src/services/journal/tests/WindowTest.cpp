@@ -333,6 +333,7 @@ TEST_F(JournalWindow, GoesBackToReportsAsTheyWere)
     EXPECT_THAT(rows(), ElementsAre("Alder", " Ranking, 2 m 0 s", " Audit, 1 m 0 s"));
     EXPECT_EQ(calendar().DateStart(), QDate(2026, 3, 10));
     EXPECT_EQ(control<QLabel>(*m_window, "lbReport").text(), "Summary");
+    EXPECT_LE(m_window->minimumSizeHint().width(), 850) << "its head would overlap in a small window";
 
     core::EventManager()->Channel("projects::overpatched")->Post({}, 0);
     built();

@@ -164,6 +164,8 @@ void TSetupPage::showState()
     m_refresh->setVisible(isApplying);
     for (QWidget *each : std::initializer_list<QWidget *>{m_services, m_highlight, m_contactsSheet})
         each->setEnabled(!isApplying);
+    if (const QWidget *focus = window()->focusWidget(); !HasEdits() && (focus == m_apply || focus == m_cancel))
+        setFocus(); // it would move on to the contacts, and the page would scroll there
     m_apply->setEnabled(HasEdits() && !isApplying);
     m_cancel->setEnabled(HasEdits());
     if (!HasEdits())

@@ -208,7 +208,9 @@ TEST_F(MonitoringWindow, AppliesServices)
     }
     EXPECT_EQ(atService().services.keys(), (QList{0, 1, 2, 3}));
     the<QLineEdit>("edUSERPORT2").setText("65535");
+    the("acApplyServices").setFocus();
     click("acApplyServices");
+    EXPECT_EQ(window->focusWidget(), &the<QWidget>("pgSettings")) << "in a low window it scrolled to the contacts";
     EXPECT_EQ(atService().services.keys(), (QList{0, 1, 3, 4, 8, 16}));
     EXPECT_EQ(atService().services[16]["cs_port"], "65535");
     EXPECT_EQ(QByteArray::fromBase64(atService().services[4]["cs_param"].toLatin1()), "shop.html\nGrüner Tee\n");

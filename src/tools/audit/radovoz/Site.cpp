@@ -171,18 +171,18 @@ void TSite::Stop()
         m_jobs->Cancel(m_group);
 }
 
-bool TSite::loadOptions()
+std::optional<QString> TSite::loadOptions()
 {
-    bool isRead = true;
+    std::optional<QString> failure;
     try {
         m_config.LoadAll();
-    } catch (const Exception &) {
-        isRead = false;
+    } catch (const Exception &error) {
+        failure = error.text();
         ShowMessage(tr("Configuration read error. Check your settings in the project Options dialog window. Some of them may be different "
                        "from those you have made."), core::LogError);
     }
     ApplyScanOptions(*m_config.Options(), *m_scanner->GetOptions());
-    return isRead;
+    return failure;
 }
 
 void TSite::Open()
@@ -199,7 +199,7 @@ void TSite::Open()
 
 void TSite::loadSession()
 {
-    const bool hasOptions = loadOptions();
+    const bool hasOptions = !loadOptions();
     try {
         m_datas = std::make_unique<TDatas>(SiteID);
         m_storage = std::make_unique<TRadovozStorage>(SiteID, m_scanner);
@@ -362,8 +362,8 @@ bool TSite::StartScan(TScanMode mode)
 {
     if (m_activity != TActivity::Idle || !m_isOpen)
         return false;
-    if (!loadOptions()) // the defaults would scan what the user has excluded
-        throw Exception(tr("The scan cannot start: its options could not be read."));
+    if (const auto failure = loadOptions()) // the defaults would scan what the user has excluded
+        throw Exception(tr("The scan cannot start: its options could not be read.") + u' ' + *failure);
     if (!m_storage->Store().GetPageCount() || (mode == TScanMode::Continue && !CanContinueScan()))
         mode = TScanMode::New;
     const auto run = std::make_shared<TScanRun>(*this, mode, m_marks);
@@ -397,7 +397,7 @@ void TSite::OptionsChanged()
         m_optionsWait = true;
         return;
     }
-    const bool isRead = loadOptions();
+    const bool isRead = !loadOptions();
     m_behavior.OptionsChanged();
     if (isRead && m_isOpen && needsRecount())
         Run(TActivity::Recounting, [this](TBaseThread &) { recount(); }, [this](bool) { m_behavior.Recounted(); });

@@ -118,7 +118,7 @@ private:
     Token begin(TActivity activity, std::function<void()> done);
     void end(const std::function<void()> &done);
     bool attempt(const std::function<void()> &work) const; // logs what it throws
-    bool loadOptions();
+    std::optional<QString> loadOptions(); // why not
     void loadSession();
     QList<TFormData> readSession();
     void returnToSaved();

@@ -1056,6 +1056,9 @@ TEST(Scan, RefusesWhatCannotBeScanned)
     EXPECT_FALSE(QFile::exists(ReportRootOf(1)));
 
     Audit audit("http://a.test/");
+    core::Storage()->Configure("/gone.qdb");
+    EXPECT_TRUE(errorOf([&] { audit->StartScan(TScanMode::New); }).contains("/gone.qdb")) << "the reason, such as a full disk";
+    core::Storage()->Configure({});
     audit.change([](TAuditOptions &o) { o.Include = QStringList{"[a"}; });
     EXPECT_NE(errorOf([&] { audit->StartScan(TScanMode::New); }), "");
     EXPECT_EQ(audit->Activity(), TActivity::Idle);

@@ -119,6 +119,21 @@ TEST_F(RobotsEditor, AsksBeforeItReplacesAFileThatTheUserDidNotImport)
     EXPECT_FALSE(m_frame.Dirty());
 }
 
+TEST_F(RobotsEditor, SavesOnceInPlaceOfADeclinedFileThatSaysTheSame)
+{
+    open();
+    control<QAbstractButton>("btnSave").click();
+    m_frame.SiteId += 1000; // another project for the same site
+    m_frame.Init();
+    answer(QMessageBox::No, "There is already a file");
+    open();
+    EXPECT_TRUE(m_answered);
+    answer(QMessageBox::Yes, "robots.txt was changed by another program");
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_TRUE(m_answered);
+    EXPECT_FALSE(control<QAbstractButton>("btnSave").isEnabled());
+}
+
 TEST_F(RobotsEditor, OpensThoughTheSitesShareIsAway)
 {
     const SilentShare share;

@@ -270,6 +270,7 @@ bool TFrameRobots::actSaveRobotsTxtExecute()
         return false;
     try {
         SaveRobotsTxt(*m_data, m_robots.text);
+        core::writeValues(placement, {{declined(), 0}}); // theirs may have said the same
     } catch (const Exception &error) {
         QMessageBox::critical(this, window()->windowTitle(), error.text());
         return false;

@@ -50,7 +50,7 @@ TPendingQueries PendingQueries(const std::shared_ptr<const TDezariScan> &scan)
 
 QString AbsentDataText()
 {
-    return tr("The data required to start link popularity analysis is missing. Please configure the Link Analysis tool first.");
+    return tr("The data required to start link popularity analysis is missing. Please configure the Links tool first.");
 }
 
 TDezariScan::TDezariScan(bool hasWindow) : m_hasWindow(hasWindow)

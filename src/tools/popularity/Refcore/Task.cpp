@@ -284,9 +284,9 @@ Ref<TScanTask> CreateDezariTask(const Ref<core::IPluginHelper> &helper, const Re
 Ref<core::IPluginExtension> CreateDezariTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task)
 {
     return CreateScanTaskForm(helper, task, TTaskFormTexts{tr("Run link analysis for:"),
-        tr("Information necessary to start this task is missing. Run the Link Analysis tool and configure the profile, or choose another "
+        tr("Information necessary to start this task is missing. Run the Links tool and configure the profile, or choose another "
            "report/profile."),
-        tr("The Link Analysis tool will run with the following parameters")});
+        tr("The Links tool will run with the following parameters")});
 }
 
 TScanTaskConfig DezariTaskConfig(TScanCode scan, int profileId)
