@@ -233,7 +233,8 @@ void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLi
 
 void TRun::Private::spy(const QString &text, int key)
 {
-    scanMetaKeywords(zqUtils::SplitCommaText(QString(text).replace(u';', u',')), true, [=, this](const QList<TMetaKeyword> &keywords, bool isWhole) -> std::optional<int> {
+    static const QRegularExpression otherCommas(QStringLiteral("[;、，；،]"));
+    scanMetaKeywords(zqUtils::SplitCommaText(QString(text).replace(otherCommas, ",")), true, [=, this](const QList<TMetaKeyword> &keywords, bool isWhole) -> std::optional<int> {
         if (!isWhole && key == dat.SuggestionsKey() && keywords.size() < dat.Suggestions().size())
             return {};
         QList<TNewKeyword> list;

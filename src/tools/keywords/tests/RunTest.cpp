@@ -219,7 +219,7 @@ TEST(Spy, CountsThePagesThatNameAKeyword)
     const QStringList found{"Tea|3|", "B&B|1|"};
 
     EXPECT_NE(errorOf([&] { shop.run.Search(vwSpy, " , "); }), "");
-    const QString text = one.address() + "; " + two.address();
+    const QString text = one.address() + "、" + two.address() + ";" + two.address(); // as a Japanese keyboard types commas
     shop.search(vwSpy, text);
     EXPECT_EQ(list(), found);
     CopyToBasket(shop.dat, {shop.dat, vwSpy}, {shop.dat.Suggestions().last().Id});
