@@ -116,10 +116,11 @@ TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
     EXPECT_EQ(view.selectedText(), "One two");
 
     view.resize(300, 400);
-    const QString sentence = QString("green tea ").repeated(20).trimmed();
-    view.setHtml("<table><tr><td>1<td>" + QString(sentence).replace(" tea", "\ntea") + " <b>" + sentence + "</b><br>x<tr><td>2</table><pre>a\nb</pre>");
+    const QString sentence = QString("green tea ").repeated(20).trimmed(), address = "http://a.test/" + QString("green-tea/").repeated(20);
+    view.setHtml("<table><tr><td>1<td>" + QString(sentence).replace(" tea", "\ntea") + " <b>" + sentence + "</b><br>x<tr><td>2<td>"
+                 + QString(address).replace("/", "/<wbr>") + "</table><pre>a\nb</pre>");
     view.selectAll();
-    EXPECT_EQ(view.selectedText(), "1\t" + sentence + ' ' + sentence + "\nx\n2\na\nb") << "lines that break for want of room stay one";
+    EXPECT_EQ(view.selectedText(), "1\t" + sentence + ' ' + sentence + "\nx\n2\t" + address + "\na\nb") << "lines that break for want of room stay one";
 
     view.resize(2000, 400);
     view.setHtml("<p>" + QString("green ").repeated(60) + "<p>Tea for two, and for each of the others, too");

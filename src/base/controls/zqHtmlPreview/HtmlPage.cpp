@@ -335,6 +335,7 @@ struct HtmlPage::Document final : litehtml::document_container
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
     int paragraph = 0; // of the words collected now
+    bool isAfterBlank = false; // so is the next word
     QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
     mutable QHash<QString, QPixmap> pictures;
     litehtml::context context;
@@ -783,13 +784,15 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;
     }
+    isAfterBlank |= element.is_white_space();
     if (element.get_children_count() || element.skip() || element.is_break() || element.is_comment())
         return;
     std::string text;
     element.get_text(text);
     const QRect rect = rectOf(element.get_placement());
     if (!rect.isEmpty() && (!text.empty() || element.is_replaced()))
-        result.m_words.push_back({rect, QString::fromStdString(text).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph});
+        result.m_words.push_back({rect, QString::fromStdString(text).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
+                                  std::exchange(isAfterBlank, false)});
 }
 
 QString ReadHtmlFile(const QString &fileName)

@@ -46,6 +46,7 @@ public:
         QFont font{};
         int link = -1;
         int paragraph = 0; // within which lines break for want of room
+        bool isAfterBlank = false; // which isn't a word itself, since the line ended there
         bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
     };
     const std::vector<Word> &words() const { return m_words; }

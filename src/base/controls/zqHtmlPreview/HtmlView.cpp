@@ -359,8 +359,8 @@ QString HtmlView::text(Place from, Place to) const
         const HtmlPage::Word &word = m_page->words()[i];
         const bool goesOn = std::exchange(paragraph, word.paragraph) == word.paragraph;
         if (!before.isNull() && (word.rect.top() > before.bottom() || word.rect.right() < before.left())) {
-            if (goesOn) // one sentence stays in one cell of a spreadsheet
-                text += word.rect.top() > before.bottom() && !text.endsWith(' ') ? " " : "";
+            if (goesOn) // one sentence stays in one cell of a spreadsheet, and a long address whole
+                text += word.isAfterBlank && !text.endsWith(' ') ? " " : "";
             else if (!QStringView(text).trimmed().isEmpty())
                 text += '\n';
         } else if (!before.isNull() && word.rect.left() > before.right() + 2)

@@ -77,16 +77,18 @@ TDescription readDescription(const TFib &fib)
             GetColorIndex(VarToInt(fib.Field(u"COLOR"_qs), -1)), fib.Field(u"PICTURE_DATA"_qs).toByteArray()};
 }
 
-TDescriptions descriptions(TFib &fib, const QString &condition, const auto &...values)
+// `ids` is a query. With JOIN, or with ID IN, the database engine would look through the descriptions of all projects.
+TDescriptions descriptions(TFib &fib, const QString &ids, const auto &...values)
 {
     const TFibOpen open(fib);
     TDescriptions rows;
-    for (fib.QueryBegin(u"SELECT * FROM DESCRIPTIONFULLPICTURE_VIEW WHERE %1 ORDER BY ID"_qs.arg(condition), values...); fib.Next();)
+    for (fib.QueryBegin(u"SELECT V.* FROM (SELECT DISTINCT %1) C LEFT JOIN DESCRIPTIONFULLPICTURE_VIEW V ON V.ID = C.ID "
+                        "WHERE V.ID IS NOT NULL ORDER BY V.ID"_qs.arg(ids), values...); fib.Next();)
         rows += readDescription(fib);
     return rows;
 }
 
-const QString inGroup = QStringLiteral("ID IN (SELECT C.ID FROM CACHEID C WHERE C.GROUP_ID = :A)");
+const QString inGroup = QStringLiteral("ID FROM CACHEID WHERE GROUP_ID = :A");
 
 void savePhrase(TFib &fib, int project, int phraseType, TDescription &phrase)
 {
@@ -243,13 +245,13 @@ TDescriptions db_LoadDescription(TFib &fib, int group)
 TDescriptions db_SelectDescription(TFib &fib, const QList<int> &ids)
 {
     const TFibOpen open(fib);
-    return descriptions(fib, inGroup + u" AND DEBUG_LEVEL <= 0"_qs, db_SetCache(fib, ids));
+    return descriptions(fib, inGroup + u" AND ID NOT IN (SELECT ID FROM DESCRIPTION_MORE WHERE DEBUG_LEVEL > 0)"_qs, db_SetCache(fib, ids));
 }
 
 TDescriptions db_LoadPhrases(TFib &fib, const ReportStore &store, int phraseType)
 {
-    return descriptions(fib, u"ID IN (SELECT S.ID FROM SEPHRASE S JOIN SEPHRASE_PROJECT P ON P.SEPHRASE_ID = S.ID "
-                             "WHERE S.PHRASE_TYPE = :A AND P.PROJECT_ID = :B)"_qs,
+    return descriptions(fib, u"S.ID FROM SEPHRASE S JOIN SEPHRASE_PROJECT P ON P.SEPHRASE_ID = S.ID "
+                             "WHERE S.PHRASE_TYPE = :A AND P.PROJECT_ID = :B"_qs,
                         phraseType, GetProjectLocalId(store));
 }
 

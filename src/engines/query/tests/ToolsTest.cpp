@@ -229,6 +229,11 @@ TEST_F(SeData, SavesPhrasesWhollyOrNotAtAll)
     EXPECT_EQ(db_LoadPhrases(fib, store, ptOwnPage), phrases);
     EXPECT_EQ(db_SelectDescription(fib, {phrases[1].Id}), phrases.mid(1));
     EXPECT_TRUE(db_LoadPhrases(fib, store, ptLinkCompetitor).isEmpty());
+    {
+        const TFibOpen open(fib);
+        fib.QueryExec("INSERT INTO DESCRIPTION_MORE (ID, DEBUG_LEVEL) VALUES (:A, 1)", phrases[1].Id);
+        EXPECT_EQ(db_SelectDescription(fib, {phrases[0].Id, phrases[1].Id}), phrases.first(1));
+    }
 
     phrases[0] = {.Id = phrases[0].Id, .Name = "a", .Image = 256, .State = TDescription::Changed};
     phrases[1].State = TDescription::Deleted;

@@ -65,6 +65,8 @@ private:
     void TaskInterrogate() override;
     void TaskTerminated() override;
 
+    // A whole scan that a full disk kept from being saved: its reports would replace those of the saved one.
+    bool isLost() const { return m_run->outcome->failed && !m_run->site.IsPartial(); }
     void proceed(); // to the next step, whenever the site has become idle
     void scan();
     void report();
@@ -98,7 +100,7 @@ void TRadovozTask::proceed()
         finish(core::FailedOrCancelled);
     } else if (!m_run->outcome) {
         scan();
-    } else if (!m_run->reported && !m_run->outcome->unreachable) {
+    } else if (!m_run->reported && !m_run->outcome->unreachable && !isLost()) {
         report();
     } else {
         if (m_run->outcome->unreachable)

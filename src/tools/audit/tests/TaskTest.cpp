@@ -2,6 +2,7 @@
 #include "Audit.h"
 #include "AuditWindow.h"
 #include "SampleSite.h"
+#include "SmallFiles.h"
 #include "TlsServer.h"
 #include "core/Dashboard.h"
 #include "framework/contracts/SeveralReports.h"
@@ -197,6 +198,23 @@ TEST(AuditTask, KeepsTheLastReportsInAnOutage)
     EXPECT_EQ(second.run(), core::FailedOrCancelled);
     EXPECT_EQ(second.block(), before);
     EXPECT_EQ(TDatas(first.project).LoadHistory().size(), 1);
+}
+
+TEST(AuditTask, KeepsTheLastReportsOnAFullDisk)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({}));
+    server.set("/page", SampleSite::html({.title = ""}));
+    Task first(server.url()), second(server.url(), first.project);
+    first.run();
+    const QStringList before = first.block();
+    QByteArrayList pages;
+    for (int i = 0; i < 300; ++i)
+        pages += "page?" + QByteArray::number(i) + QByteArray(500, 'x');
+    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    const SmallFiles fullDisk(QFileInfo(platform::programFile("DB/Scanner_radovoz.qdb")).size());
+    EXPECT_EQ(second.run(), core::FailedOrCancelled);
+    EXPECT_EQ(second.block(), before);
 }
 
 TEST(AuditTask, FailsWithoutASite)

@@ -61,10 +61,10 @@ private:
         });
     }
 
-    // The columns count from 1.
+    // The columns count from 1. Without "+ 0" the database engine would read the rows of all projects.
     void forEachRow(const QString &table, const QString &columns, const std::function<void(TjxPartnerAgreement &, const Query &)> &read)
     {
-        Select(QString("SELECT A.ID, %2 FROM AGREEMENT A JOIN %1 T ON T.ID_AGREEMENT = A.ID WHERE A.ID_PROJECT = :P").arg(table, columns),
+        Select(QString("SELECT A.ID, %2 FROM AGREEMENT A JOIN %1 T ON T.ID_AGREEMENT = A.ID + 0 WHERE A.ID_PROJECT = :P").arg(table, columns),
             {{"P", m_loaded.ProjectId}}, [&](const Query &row) {
                 if (const auto place = m_places.constFind(row.integer(0)); place != m_places.cend())
                     read(m_loaded.Agreements[*place], row);

@@ -181,7 +181,7 @@ QList<int> GetCheckedAgreements(int projectId)
 
 QDateTime GetLastCheckAgreementDate(int projectId)
 {
-    return SelectValue("SELECT MAX(C.SCAN_DATE) FROM CHECKDATA C JOIN AGREEMENT A ON A.ID = C.ID_AGREEMENT WHERE A.ID_PROJECT = :P",
+    return SelectValue("SELECT MAX(C.SCAN_DATE) FROM AGREEMENT A JOIN CHECKDATA C ON C.ID_AGREEMENT = A.ID + 0 WHERE A.ID_PROJECT = :P",
         {{"P", projectId}}).toDateTime();
 }
 

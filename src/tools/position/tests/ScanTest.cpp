@@ -442,6 +442,7 @@ TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
     scan.Start();
     ASSERT_TRUE(scan.Wait(60s));
     EXPECT_EQ(scan.Outcome(), soFailed);
+    EXPECT_FALSE(scan.HasStored()) << "a mailed report would show earlier positions as today's";
     EXPECT_TRUE(messages.last().startsWith("The results could not be saved"));
 }
 

@@ -416,7 +416,7 @@ bool TScaner::IsScan() const
 
 bool TScaner::HasStored() const
 {
-    return d->saved > 0;
+    return d->saved > 0 && d->saved == Results().size();
 }
 
 QDate TScaner::Day() const

@@ -71,7 +71,7 @@ public:
     QList<JXSEJobCmn::TSETaskState> States() const;   // by query; tsDone for those that it doesn't ask
     QList<TQueryResult> Results(int from = 0) const;  // in the order they were completed
     QList<TQueryError> Errors() const;                // of the queries that stand as failed
-    bool HasStored() const;                           // any of them; for OnFinish
+    bool HasStored() const;                           // there are any, and all are saved; for OnFinish
     Ref<JXSEJobCmn::IJXSEJob> Job() const;            // for the errors window
     TScanOutcome Outcome() const;
 
