@@ -50,7 +50,7 @@ protected:
         m_worker.wait();
     }
 
-    static inline const QString ToolName = QStringLiteral("Allyscout");
+    static inline const QString ToolName = QStringLiteral("Partner"); // in the descriptor
 
 private:
     platform::Worker m_worker;

@@ -109,6 +109,8 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
     ASSERT_TRUE(tab->HasErrors());
     inDialog("Errors while checking agreements", [](QDialog &dialog) {
         shoot(dialog, "track-errors");
+        inDialog("Partners", [](QDialog &pages) { pages.reject(); });
+        control<QPushButton>(dialog, "btnDetails1").click();
         dialog.reject();
     });
     tab->ShowErrors();
