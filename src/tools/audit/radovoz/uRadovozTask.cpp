@@ -65,8 +65,8 @@ private:
     void TaskInterrogate() override;
     void TaskTerminated() override;
 
-    // A whole scan that a full disk kept from being saved: its reports would replace those of the saved one.
-    bool isLost() const { return m_run->outcome->failed && !m_run->site.IsPartial(); }
+    // A scan that a full disk kept from being saved, or from its end: its reports would replace those of the saved one.
+    bool isLost() const { return m_run->outcome->failed && (m_run->hasWholeScan || !m_run->site.IsPartial()); }
     void proceed(); // to the next step, whenever the site has become idle
     void scan();
     void report();

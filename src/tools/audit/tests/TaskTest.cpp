@@ -205,7 +205,7 @@ TEST(AuditTask, KeepsTheLastReportsOnAFullDisk)
     WebServer server;
     server.set("/", SampleSite::html({}));
     server.set("/page", SampleSite::html({.title = ""}));
-    Task first(server.url()), second(server.url(), first.project);
+    Task first(server.url()), second(server.url(), first.project), third(server.url(), first.project);
     first.run();
     const QStringList before = first.block();
     QByteArrayList pages;
@@ -215,6 +215,8 @@ TEST(AuditTask, KeepsTheLastReportsOnAFullDisk)
     const SmallFiles fullDisk(QFileInfo(platform::programFile("DB/Scanner_radovoz.qdb")).size());
     EXPECT_EQ(second.run(), core::FailedOrCancelled);
     EXPECT_EQ(second.block(), before);
+    EXPECT_EQ(third.run(), core::FailedOrCancelled) << "the second still holds the rows that a new scan deletes";
+    EXPECT_EQ(third.block(), before);
 }
 
 TEST(AuditTask, FailsWithoutASite)
