@@ -441,27 +441,25 @@ TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
     const QString ofHotel = QString(m_server.url("/login?to=/robots.txt")).replace("127.0.0.1", "localhost");
     m_server.set("/login?to=/robots.txt", {.status = 511, .body = "Welcome to our hotel"});
     m_server.set("/robots.txt", {.status = 302, .lines = {"Location: " + ofHotel.toUtf8()}});
-    for (const QByteArray &logIn : {ofHotel.toUtf8(), QByteArray("/password?from=")}) { // a shop that isn't open yet
-        for (const QByteArray path : {"/", "/gone", "/new"})
-            m_server.set(path, {.status = 302, .lines = {"Location: " + logIn + path}});
+    const auto callsNoneGone = [&](const QString &page) {
         QString told;
         const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
         find<QPushButton>("btnGenerate")->click();
         ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
-        EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (302"); })) << told.toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url(page) + " (302"); })) << told.toStdString();
         EXPECT_FALSE(told.contains("gone or moved"));
+    };
+    for (const QByteArray &logIn : {ofHotel.toUtf8(), QByteArray("/password?from=")}) { // a shop that isn't open yet
+        for (const QByteArray path : {"/", "/gone", "/new"})
+            m_server.set(path, {.status = 302, .lines = {"Location: " + logIn + path}});
+        callsNoneGone("/");
         m_server.set("/robots.txt", {.body = "User-agent: *"});
     }
     const WebAnswer closed{.status = 302, .lines = {"Location: /password"}}; // while its pages are read
     std::atomic<bool> isClosed = false;
     m_server.serve("/", [&](const WebRequest &) { return isClosed.exchange(true) ? closed : WebAnswer{.body = "Tea"}; });
     m_server.set("/gone", closed);
-    QString told;
-    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
-    find<QPushButton>("btnGenerate")->click();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/gone") + " (302"); })) << told.toStdString();
-    EXPECT_FALSE(told.contains("gone or moved"));
+    callsNoneGone("/gone");
 }
 
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)

@@ -23,11 +23,11 @@ struct TPageDetails
 };
 inline constexpr std::array PageDetailTexts{&TPageDetails::Title, &TPageDetails::Description, &TPageDetails::KeyWords};
 
-// The title and META tags of the live page. Throws with the reason when it can't be had, an Abort after the stop.
 struct TLiveDetails : TPageDetails
 {
     size_t Shown = 0; // the hash of what its visitors read
 };
+// The title and META tags of the live page. Throws with the reason when it can't be had, an Abort after the stop.
 TLiveDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection);
 
 // A page of a site, by its path below the site's address: "/" is the home page.
