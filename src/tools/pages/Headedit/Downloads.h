@@ -19,6 +19,7 @@ public:
     // None while it is on its way; finished() tells when it is there, or isn't to be had. `sentBy` as in HttpRequest.
     const platform::HttpAnswer *get(const QString &address, const QString &sentBy = {});
     void forgetFailed(); // another time they may be there
+    void forget(const QString &address) { m_answers.remove(address); }
     QByteArray body(const QString &address, const QString &sentBy); // of a picture or style sheet; empty unless it is there
 
 Q_SIGNALS:

@@ -21,6 +21,8 @@
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqRobots/uRobotsFrame.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqSitemaps/QuickUpload.h"
 #include "zqSitemaps/uSitemapsFrame.h"
 #include "zqSourceEdit/FindDialog.h"
@@ -563,12 +565,17 @@ void THeadediterForm::openAddress(const QString &address)
     m_gauge->setVisible(m_waiting);
     if (m_waiting)
         return;
-    if (answer->status / 100 != 2) {
-        const QString told = (tr("can't open URL %1").arg(platform::readableUrl(address)) + u'\n' + answer->text).trimmed();
-        m_downloads->forgetFailed();
+    const platform::HttpAnswer page = *answer;
+    const QString question = zqScanUtils::WhatIsAskedFirst({.Url = url, .FinalUrl = page.url});
+    const bool isRead = page.status / 100 == 2 && question.isEmpty();
+    if (!isRead || zqScanUtils::GetSiteDomain(page.url) != zqScanUtils::GetSiteDomain(url)) // as a hotel's log-in page
+        m_downloads->forget(url);
+    if (!isRead) {
+        const QString reason = question.isEmpty() ? page.text : question;
+        const QString told = (tr("can't open URL %1").arg(platform::readableUrl(address)) + u'\n' + reason).trimmed();
         return askInFront(this, [this, told] { QMessageBox::warning(this, windowTitle(), told); });
     }
-    showPage(url, zqUTF::PageToUnicode(answer->body, answer->head.charset()), answer->url);
+    showPage(url, zqUTF::PageToUnicode(page.body, page.head.charset()), page.url);
 }
 
 void THeadediterForm::showPage(const QString &name, const QString &text, const QString &folder)

@@ -688,6 +688,39 @@ TEST_F(EditorWindow, TellsOfAMissingCompetitorWhenTheUserIsBack)
     delete other;
 }
 
+TEST_F(EditorWindow, ShowsNoLogInAsACompetitorsPage)
+{
+    WebServer rival;
+    rival.set("/hotel", {.body = "<title>Hotel</title>"});
+    rival.set("/consent/", {.body = "<title>Cookies?</title>"});
+    Headedit::TmtDat data;
+    data.open(m_site);
+    data.setCompetitors({{rival.url("/")}});
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site));
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    QString told;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (auto *shown = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            told = shown->text();
+            shown->reject();
+        }
+    });
+    answer.start(20);
+    const auto shows = [&](const WebAnswer &page, const auto &isThere) {
+        rival.set("/", page);
+        control<QAbstractButton>("rbtnPagesSettings").click();
+        control<QAbstractButton>("rbtnCompetitorsSettings").click();
+        return QTest::qWaitFor(isThere);
+    };
+    const auto title = [&] { return control<QLineEdit>("edTitle").text(); };
+    EXPECT_TRUE(shows({.status = 302, .lines = {"Location: /consent/"}}, [&] { return told.contains("/consent/"); }));
+    EXPECT_EQ(title(), "");
+    const QByteArray hotel = "Location: " + rival.url("/hotel").replace("127.0.0.1", "localhost").toUtf8();
+    EXPECT_TRUE(shows({.status = 302, .lines = {hotel}}, [&] { return title() == "Hotel"; })); // it may have moved there
+    EXPECT_TRUE(shows({.body = "<title>Tea</title>"}, [&] { return title() == "Tea"; })) << "asked anew";
+}
+
 TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(6);
