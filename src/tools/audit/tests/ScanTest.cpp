@@ -1114,7 +1114,8 @@ TEST(Scan, LastSavedOneSurvivesAKill)
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;
-    sample.server.set("/ask", SampleSite::html({SampleSite::links({"#top"})}));
+    sample.server.set("/ask", SampleSite::redirect(301, "/ask/?password=s3cret"));
+    sample.server.set("/ask/", SampleSite::html({SampleSite::links({"#top"})}));
     Audit audit(sample.url()), other(sample.url());
     const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
     for (Audit *each : {&other, &audit}) {
