@@ -501,16 +501,16 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};
+    const QString secret = request.url == page.URL ? QString() : request.url.section(u'?', 1); // a form's password
     TLoadResult result = loadAtItsPace(request, thread);
-    if (result.location == request.url) // with a form's password, which the page's links to itself would repeat
-        result.location = page.URL;
     // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {
         const QString target = CutAnchor(platform::resolveUrl(request.url, location).value_or(QString()));
         const QString same = settings()->pageUrl(request.url, location).value_or(QString());
         const bool isNews = target != request.url || !result.head.value("Set-Cookie").isEmpty();
-        if (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url)) {
+        const bool repeatsForm = !secret.isEmpty() && target.endsWith(u'?' + secret) && IsSiteURL(target); // "/login/" for "/login"
+        if (repeatsForm || (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url))) {
             request.url = target;
             result = m_loader->Load(request);
         } else if (page.Deep == 0) { // a cookie may also come by way of another page; then it is there for all that follow
@@ -521,6 +521,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
                 result = passed;
         }
     }
+    if (!secret.isEmpty()) // the page's links to itself would repeat it
+        result.location.replace(secret, page.URL.section(u'?', 1));
     // Cut short by a handler or a limit: what came counts.
     if (result.state == Fetchmgr::rsAborted && result.head.status() && !thread.GetStopped()) {
         result.state = Fetchmgr::rsAnswered;

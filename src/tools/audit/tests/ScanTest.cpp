@@ -966,6 +966,10 @@ TEST(Scan, SaysThatBrowsersWarnOfTheSite)
     audit.scan();
     EXPECT_EQ(audit->Counts().pages, 1);
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
+
+    audit->AddForm(audit.page("/").ID, {audit->InitialURL + "ask?password=s3cret", {}, {}, {"password"}});
+    audit.scan(TScanMode::Selected);
+    EXPECT_EQ(audit.page("/ask?password=********").RespCode, 1002) << "whoever sits in the line gets no password";
 }
 
 TEST(Scan, ARedirectThatACookieEndsIsNotBroken)
@@ -1110,7 +1114,8 @@ TEST(Scan, LastSavedOneSurvivesAKill)
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;
-    sample.server.set("/ask", SampleSite::html({SampleSite::links({"#top"})}));
+    sample.server.set("/ask", SampleSite::redirect(301, "/ask/?password=s3cret"));
+    sample.server.set("/ask/", SampleSite::html({SampleSite::links({"#top"})}));
     Audit audit(sample.url()), other(sample.url());
     const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
     for (Audit *each : {&other, &audit}) {

@@ -57,6 +57,7 @@ void sendAsForm(TLoadRequest &request, const TFormData &form)
         request.body = form.SentPost;
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(*request.options);
     options->cache.clear(); // it would keep the address
+    options->checkCertificate = true; // which may hold the password
     request.options = options;
 }
 
