@@ -58,7 +58,8 @@ namespace {
 constexpr char FormWatcher[] = R"js(
 let submit = null, lastForm = null;
 const passwords = new WeakSet(); // whose page may show them meanwhile, as plain texts
-const isPassword = field => passwords.has(field) || field.type === 'password' || /-password/.test(field.autocomplete);
+const isPassword = field => passwords.has(field) || field.type === 'password' || /-password/.test(field.autocomplete)
+    || /passw/i.test(field.name); // forums send its hash in a hidden field
 const notePassword = field => isPassword(field) && passwords.add(field);
 const hostOf = address => Object.assign(document.createElement('a'), {href: address}).host;
 function stayInThisWindow() {
