@@ -118,11 +118,14 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
-    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: an agency gets many copies.
-    const auto about = [&, site = core::SiteManager()->ById(m_project)](const auto &report) {
+    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: agencies keep copies of all.
+    static const QRegularExpression ends(QStringLiteral("^\\w+://|/$"));
+    const auto site = core::SiteManager()->ById(m_project);
+    const QString siteName = site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).remove(ends) : QString();
+    const auto about = [&](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = TitleOf(report) + (site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).section(QStringLiteral("://"), -1) : QString());
+            named.subject = TitleOf(report) + siteName;
         return named;
     };
     const bool embedded = letter.format == IreportRendererMSG::iid;
