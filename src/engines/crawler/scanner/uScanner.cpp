@@ -476,6 +476,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     // No browser follows such a link from the web, and a stranger's page has no business on this disk.
     if (GetScheme(page.URL) == scFile)
         return {.scheme = scFile, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open a link to a local file"), .location = page.URL};
+    if (platform::splitUrl(page.URL).value_or(platform::UrlParts()).port < 0) // "http://tel:+49301234567", as some editors complete a number
+        return {.scheme = scHttp, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open this address, since its port is not valid"), .location = page.URL};
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;

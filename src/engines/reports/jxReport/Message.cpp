@@ -6,6 +6,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "jxReport/Publish.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -117,11 +118,11 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
-    // A letter without a subject is called after the report that it holds, or after the first of them.
-    const auto about = [&](const auto &report) {
+    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: an agency gets many copies.
+    const auto about = [&, site = core::SiteManager()->ById(m_project)](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = TitleOf(report);
+            named.subject = TitleOf(report) + (site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).section(QStringLiteral("://"), -1) : QString());
         return named;
     };
     const bool embedded = letter.format == IreportRendererMSG::iid;

@@ -1046,6 +1046,19 @@ TEST(Scan, LinksToLocalFilesAreBrokenWhateverTheDiskHolds)
     }
 }
 
+TEST(Scan, LinksWithoutAValidPortAreBrokenAndEndNoScan)
+{
+    WebServer server;
+    const QByteArrayList links{"http://tel:+49301234567", "http://tel:+49307654321", "http://javascript:void(0)", "away"}; // as some editors complete them
+    server.set("/", SampleSite::html({SampleSite::links(links)}));
+    server.set("/away", SampleSite::redirect(302, "http://a.test:99999/"));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, links.size());
+    for (const TPage &page : audit->Storage().Pages(audit->Storage().GetBrokenPages()))
+        EXPECT_EQ(page.CondPhrase, "Local error: Visitors cannot open this address, since its port is not valid") << qPrintable(page.URL);
+}
+
 TEST(Scan, NoRedirectTakesALogInToAnotherSite)
 {
     WebServer server, shop;

@@ -571,12 +571,13 @@ void TScanRun::dropLinkedOrphans()
 }
 
 // Without a connection no link to another site works, and none refuses the scan either. A single one that is gone is no sign of that, nor are
-// links to local files.
+// links to local files, or with a port that can't be.
 void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
         return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
-            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile;
+            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile
+                && platform::splitUrl(page.URL).value_or(platform::UrlParts()).port >= 0;
         }});
     };
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
