@@ -68,19 +68,6 @@ private:
     const Ref<TSiteScanner> m_scanner;
 };
 
-// A redirect that logs out or deletes isn't followed: it is the page's answer.
-struct TOnlyReadingHandler : Fetchmgr::TBaseLoadContextHandler
-{
-    explicit TOnlyReadingHandler(const TSiteScanner &scanner) : settings(scanner.settings()) {}
-    bool OnLocationChange(const TLoadRequest &, const QString &, QString &to) override
-    {
-        if (!settings->isOnlyRead(to))
-            to.clear();
-        return true;
-    }
-    const std::shared_ptr<const CrawlSettings> settings;
-};
-
 } // namespace
 
 TSiteScanner::TSiteScanner(const Ref<ILinkedParams> &parentOptions)

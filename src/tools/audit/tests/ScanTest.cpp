@@ -985,6 +985,20 @@ TEST(Scan, ARedirectThatACookieEndsIsNotBroken)
     EXPECT_EQ(audit->Counts().brokenLinks, 0);
 }
 
+TEST(Scan, AStrangersRedirectDeletesNothing)
+{
+    WebServer server, stranger;
+    server.set("/", SampleSite::html({SampleSite::links({"partner"})}));
+    server.set("/partner", SampleSite::redirect(302, stranger.url().toUtf8()));
+    stranger.serve("/", [&](const WebRequest &) { // looks endless at first
+        return SampleSite::redirect(302, server.url(requestsFor(server, "/partner") == 1 ? "/partner" : "/users?action=delete").toUtf8());
+    });
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(requestsFor(server, "/partner"), 2);
+    EXPECT_FALSE(requestsFor(server, "/users?action=delete"));
+}
+
 TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
 {
     WebServer server;

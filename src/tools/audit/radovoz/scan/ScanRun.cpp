@@ -449,7 +449,8 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    TLoadRequest request{.url = url, .cookies = cookies, .thread = &thread, .options = options, .sentBy = url};
+    TLoadRequest request{.url = url, .cookies = cookies, .thread = &thread, .options = options,
+                         .handlers = {std::make_shared<scanner::TOnlyReadingHandler>(m_scanner)}, .sentBy = url};
     if (form) {
         if (!form->Post.isNull())
             request.body = form->Post;
