@@ -17,7 +17,7 @@ namespace platform {
 static void tellUnopened(const QUrl &url)
 {
     auto box = new QMessageBox(QMessageBox::Warning, QCoreApplication::applicationName(),
-                               tr("No program on this computer opens this:\n%1\n\nFor help and web pages, install a web browser.")
+                               tr("No program on this computer opens this:\n%1\n\nInstall a program for such files; for help and web pages, a web browser.")
                                    .arg(url.isLocalFile() ? url.toLocalFile() : url.toDisplayString()), QMessageBox::Ok, QApplication::activeWindow());
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->open();

@@ -824,21 +824,22 @@ TEST(Browser, LeavesItToOthersHowTheySendALogIn)
 
 TEST(Browser, CatchesAFormInAFrame)
 {
-    WebServer server;
-    server.set("/", {.body = "<html><iframe src='about:blank'></iframe><iframe src='/login'></iframe>"});
+    WebServer server, stranger;
+    stranger.set("/ad", {.body = "<html><form method=post action=/collect><input name=a></form><script>setInterval(() => document.forms[0].submit(), 10)</script>"});
+    server.set("/", {.body = "<html><iframe src='about:blank'></iframe><iframe src='/login'></iframe><iframe src='" + stranger.url("/ad").toUtf8() + "'></iframe>"});
     server.set("/login", {.body = "<html><form method=post action=/enter><input name=user value=ann><input type=password name=word value=x>"
-                                  "<input type=password name=pin value=7></form>"});
+                                  "<input type=password name=pin value=7><input type=hidden name=md5password value=9></form>"});
     BrowserView browser;
     std::optional<BrowserView::Submission> caught;
     browser.catchForms([&](const BrowserView::Submission &form) { caught = form; });
     QSignalSpy loaded(&browser, &BrowserView::loaded);
     browser.load(server.url());
     ASSERT_TRUE(loaded.wait(20000));
-    browser.runScript("const form = frames[1].document.forms[0]; form.pin.type = 'text'; form.requestSubmit()");
+    browser.runScript("const form = frames[1].document.forms[0]; form.pin.type = 'text'; new frames[1].FormData(form); setTimeout(() => form.requestSubmit(), 300)");
     ASSERT_TRUE(QTest::qWaitFor([&] { return caught.has_value(); }, 20000));
     EXPECT_EQ(caught->address, server.url("/enter"));
-    EXPECT_EQ(caught->body, "user=ann&word=x&pin=7");
-    EXPECT_EQ(caught->passwordFields, (QStringList{"word", "pin"})) << "also one that the page shows";
+    EXPECT_EQ(caught->body, "user=ann&word=x&pin=7&md5password=9");
+    EXPECT_EQ(caught->passwordFields, (QStringList{"word", "pin", "md5password"})) << "also one that the page shows, and its hash";
     for (const WebRequest &request : server.requests())
         EXPECT_NE(request.path, "/enter");
 }

@@ -84,9 +84,15 @@ TEST(TypedText, ALimitDropsOnlyWhatIsTyped)
         QTextCursor cursor = memo.textCursor();
         cursor.setPosition(c.at);
         memo.setTextCursor(cursor);
-        memo.insertPlainText(c.typed);
+        QApplication::clipboard()->setText(c.typed);
+        memo.paste();
         EXPECT_EQ(memo.toPlainText(), c.expected) << c.what;
         EXPECT_EQ(memo.property("skin") == "wrong", memo.toPlainText().size() < QString(c.text).size() + QString(c.typed).size()) << c.what;
+        memo.undo();
+        EXPECT_EQ(memo.toPlainText(), c.text) << c.what;
+        memo.insertPlainText(c.typed);
+        memo.undo();
+        EXPECT_TRUE(memo.toPlainText().endsWith(QString(c.text).mid(c.at))) << "an undo drops no other text: " << c.what;
     }
 }
 

@@ -37,11 +37,13 @@ void LimitLength(QPlainTextEdit *memo, int most)
         const qsizetype grown = text.size() - std::exchange(before, text.size());
         QTextCursor added = memo->textCursor();
         const int excess = int(std::min({text.size() - most, grown, qsizetype(added.position())}));
-        if (excess <= 0)
+        if (excess <= 0 || memo->document()->isRedoAvailable()) // an undo brings back what was there
             return;
         const int from = added.position() - excess;
         added.setPosition(from - text[from].isLowSurrogate(), QTextCursor::KeepAnchor);
+        added.joinPreviousEditBlock(); // one undo takes back all that was pasted
         added.removeSelectedText();
+        added.endEditBlock();
         zqStSkinCtrls::tellWrong(memo, tr("This field holds %1 characters. The rest of what you added was left out.").arg(memo->locale().toString(most)));
     });
 }

@@ -58,8 +58,10 @@ namespace {
 constexpr char FormWatcher[] = R"js(
 let submit = null, lastForm = null;
 const passwords = new WeakSet(); // whose page may show them meanwhile, as plain texts
-const isPassword = field => passwords.has(field) || field.type === 'password' || /-password/.test(field.autocomplete);
+const isPassword = field => passwords.has(field) || field.type === 'password' || /-password/.test(field.autocomplete)
+    || /passw/i.test(field.name); // forums send its hash in a hidden field
 const notePassword = field => isPassword(field) && passwords.add(field);
+const hostOf = address => Object.assign(document.createElement('a'), {href: address}).host;
 function stayInThisWindow() {
     for (const element of document.querySelectorAll('form, base'))
         Element.prototype.removeAttribute.call(element, 'target');
@@ -76,14 +78,15 @@ addEventListener('formdata', event => {
     const own = (element, name) => Element.prototype.getAttribute.call(element, name); // a field may hide any member of its form
     const attribute = name => (button && own(button, 'form' + name) || own(form, name) || '').toLowerCase();
     const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
-    lastForm = {bySubmit, data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
+    const address = button && own(button, 'formaction') || own(form, 'action') || location.href;
+    lastForm = {bySubmit, host: hostOf(address), data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
                 passwords: [...fields].filter(isPassword).map(field => field.name)};
 }, true);
 
-function takeFramedForm() {
+function takeFramedForm(address) {
     for (let i = 0; i < frames.length; ++i) {
         try {
-            const form = frames[i].takeForm();
+            const form = frames[i].takeForm(address);
             if (form)
                 return form;
         } catch { // that of another site
@@ -92,11 +95,11 @@ function takeFramedForm() {
     return null;
 }
 
-function takeForm() {
+function takeForm(address) {
     const form = lastForm;
+    if (form?.host !== hostOf(address)) // an advertisement that sends its own form gets nothing of this one
+        return takeFramedForm(address);
     submit = lastForm = null;
-    if (!form)
-        return takeFramedForm();
     if (!form.post)
         return {passwords: form.passwords};
     const pairs = [...form.data].map(([name, value]) => [name, typeof value === 'string' ? value.replace(/\r?\n/g, '\r\n') : '']);
@@ -456,7 +459,7 @@ private:
 
     void tellForm(const QUrl &url)
     {
-        runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
+        runJavaScript(call("takeForm", {url.toString(QUrl::FullyEncoded)}), QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
             if (answer.typeId() != QMetaType::QVariantMap || !caught) // that of another site's frame, or the page is going
                 return;
             const QVariantMap form = answer.toMap();

@@ -168,9 +168,6 @@ bool TAnCacheItem::writeSideFile(const QString &section, const QString &key, con
                                  const QString &extension)
 {
     return perform([&](TAnCacheItem &) {
-        const QString old = m_ini.value(section, key);
-        if (!old.isEmpty() && old != EmptyItem)
-            QFile::remove(m_folder + u'/' + old);
         QString name = EmptyItem;
         if (!text.isEmpty()) {
             const QString in = QDir::cleanPath(QString(subFolder).replace(u'\\', u'/'));
@@ -180,6 +177,8 @@ bool TAnCacheItem::writeSideFile(const QString &section, const QString &key, con
             QDir().mkpath(m_folder + u'/' + in);
             platform::writeFile(m_folder + u'/' + name, text.toUtf8());
         }
+        if (const QString old = m_ini.value(section, key); !old.isEmpty() && old != EmptyItem)
+            QFile::remove(m_folder + u'/' + old); // only now: on a full disk it stays
         m_ini.setValue(section, key, name);
         return true;
     });

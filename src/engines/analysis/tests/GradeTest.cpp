@@ -45,6 +45,7 @@ TEST_F(PageCache, KeepsWhatACallbackWrites)
             item.WriteString(u"A\\B"_s, u"text"_s, u"x\n[General]"_s);
             return item.WriteBinary(u"A"_s, u"page"_s, u"old"_s, u"pages\\1"_s)
                 && item.WriteBinary(u"A"_s, u"page"_s, u"new"_s, u"pages\\1"_s)
+                && !item.WriteBinary(u"A"_s, u"page"_s, u"can't be written"_s, u".."_s)
                 && item.WriteBinary(u"A"_s, u"none"_s, {}) && item.WriteStrings(u"A"_s, u"list"_s, list);
         };
         EXPECT_TRUE(entry.WriteCacheItem(true));

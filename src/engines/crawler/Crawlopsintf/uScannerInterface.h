@@ -174,6 +174,7 @@ public:
     virtual bool IsSiteURL(const QString &url) const = 0;
     virtual bool IsWebPageExt(const QString &url) const = 0;
     virtual bool IsURLAllowed(const QString &url) const = 0;
+    virtual bool IsOnlyRead(const QString &url) const = 0; // it neither logs out nor deletes
     virtual Qt::CaseSensitivity GetCaseSensitivity() const = 0; // of comparing addresses
     virtual std::shared_ptr<const Crawlobjects::TEquivalentList> GetEqualList() const = 0;
     virtual QStringList GetWebPagesExt() const = 0;

@@ -16,7 +16,7 @@ QString KeyText(const QString &url, const QByteArray &body, Qt::CaseSensitivity 
 {
     const QString plain = platform::withPlainEscapes(url);
     const platform::UrlParts parts = platform::splitUrl(plain).value_or(platform::UrlParts{.path = plain});
-    const QString rest = QString::number(parts.port) % QString::fromUtf8(body);
+    const QString rest = (parts.port < 0 ? plain : QString::number(parts.port)) % QString::fromUtf8(body); // "http://tel:+49..." has an invalid one
     const QString site = parts.scheme % parts.host, path = parts.user % parts.password % parts.path;
     if (caseSensitivity == Qt::CaseSensitive)
         return site.toUpper() % path % parts.extra % rest;

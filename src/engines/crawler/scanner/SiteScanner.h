@@ -52,6 +52,7 @@ public:
     bool IsSiteURL(const QString &url) const override { return settings()->isSiteUrl(url); }
     bool IsWebPageExt(const QString &url) const override { return settings()->isWebPageExt(url); }
     bool IsURLAllowed(const QString &url) const override { return settings()->isUrlAllowed(url); }
+    bool IsOnlyRead(const QString &url) const override { return settings()->isOnlyRead(url); }
     Qt::CaseSensitivity GetCaseSensitivity() const override { return settings()->caseSensitivity; }
     std::shared_ptr<const Crawlobjects::TEquivalentList> GetEqualList() const override { return settings()->equalList; }
     QStringList GetWebPagesExt() const override { return settings()->parse.webPagesExt; }

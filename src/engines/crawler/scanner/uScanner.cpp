@@ -68,19 +68,6 @@ private:
     const Ref<TSiteScanner> m_scanner;
 };
 
-// A redirect that logs out or deletes isn't followed: it is the page's answer.
-struct TOnlyReadingHandler : Fetchmgr::TBaseLoadContextHandler
-{
-    explicit TOnlyReadingHandler(const TSiteScanner &scanner) : settings(scanner.settings()) {}
-    bool OnLocationChange(const TLoadRequest &, const QString &, QString &to) override
-    {
-        if (!settings->isOnlyRead(to))
-            to.clear();
-        return true;
-    }
-    const std::shared_ptr<const CrawlSettings> settings;
-};
-
 } // namespace
 
 TSiteScanner::TSiteScanner(const Ref<ILinkedParams> &parentOptions)
@@ -489,6 +476,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     // No browser follows such a link from the web, and a stranger's page has no business on this disk.
     if (GetScheme(page.URL) == scFile)
         return {.scheme = scFile, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open a link to a local file"), .location = page.URL};
+    if (platform::splitUrl(page.URL).value_or(platform::UrlParts()).port < 0) // "http://tel:+49301234567", as some editors complete a number
+        return {.scheme = scHttp, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open this address, since its port is not valid"), .location = page.URL};
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;
@@ -501,16 +490,16 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};
+    const QString secret = request.url == page.URL ? QString() : request.url.section(u'?', 1); // a form's password
     TLoadResult result = loadAtItsPace(request, thread);
-    if (result.location == request.url) // with a form's password, which the page's links to itself would repeat
-        result.location = page.URL;
     // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {
         const QString target = CutAnchor(platform::resolveUrl(request.url, location).value_or(QString()));
         const QString same = settings()->pageUrl(request.url, location).value_or(QString());
         const bool isNews = target != request.url || !result.head.value("Set-Cookie").isEmpty();
-        if (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url)) {
+        const bool repeatsForm = !secret.isEmpty() && target.endsWith(u'?' + secret) && IsSiteURL(target); // "/login/" for "/login"
+        if (repeatsForm || (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url))) {
             request.url = target;
             result = m_loader->Load(request);
         } else if (page.Deep == 0) { // a cookie may also come by way of another page; then it is there for all that follow
@@ -521,6 +510,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
                 result = passed;
         }
     }
+    if (!secret.isEmpty()) // the page's links to itself would repeat it
+        result.location.replace(secret, page.URL.section(u'?', 1));
     // Cut short by a handler or a limit: what came counts.
     if (result.state == Fetchmgr::rsAborted && result.head.status() && !thread.GetStopped()) {
         result.state = Fetchmgr::rsAnswered;

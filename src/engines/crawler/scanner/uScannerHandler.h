@@ -82,4 +82,20 @@ public:
 // Redirects within the site add the folder to which they lead to the engine's "Domains"; for TLoadRequest::handlers.
 Ref<Fetchmgr::TBaseLoadContextHandler> CreateAutoDomainsHandler(const Ref<IScanner> &scanner);
 
+// A redirect that logs out or deletes isn't followed: it is the page's answer.
+class TOnlyReadingHandler : public Fetchmgr::TBaseLoadContextHandler
+{
+public:
+    explicit TOnlyReadingHandler(const IScanner &scanner) : m_scanner(scanner) {}
+    bool OnLocationChange(const TLoadRequest &, const QString &, QString &to) override
+    {
+        if (!m_scanner.IsOnlyRead(to))
+            to.clear();
+        return true;
+    }
+
+private:
+    const IScanner &m_scanner;
+};
+
 } // namespace scanner

@@ -6,6 +6,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "jxReport/Publish.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -117,11 +118,14 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
-    // A letter without a subject is called after the report that it holds, or after the first of them.
+    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: agencies keep copies of all.
+    static const QRegularExpression ends(QStringLiteral("^\\w+://|/$"));
+    const auto site = core::SiteManager()->ById(m_project);
+    const QString siteName = site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).remove(ends) : QString();
     const auto about = [&](const auto &report) {
         Letter named = letter;
         if (named.subject.isEmpty())
-            named.subject = TitleOf(report);
+            named.subject = TitleOf(report) + siteName;
         return named;
     };
     const bool embedded = letter.format == IreportRendererMSG::iid;

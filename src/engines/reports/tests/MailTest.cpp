@@ -1,3 +1,4 @@
+#include "NewProject.h"
 #include "definitions.h"
 #include "errors.h"
 #include "framework/contracts/EMail.h"
@@ -179,6 +180,12 @@ TEST_F(ReportMessage, TakesSeveralReports)
     message->Send({.format = IreportRendererMSG::iid, .interactive = false});
     EXPECT_EQ(post.sent.takeLast().params["subject"], "Anchors") << "without a subject, each has its report's name";
     EXPECT_EQ(post.sent.takeLast().params["subject"], "Ссылки: a");
+
+    const auto project = newProject();
+    const auto ofProject = titled("Anchors");
+    ofProject->GetData()->Params()->SetValue("project::localid", project->GetId());
+    ofProject->Mail({.format = IreportRendererMHT::iid, .interactive = false});
+    EXPECT_EQ(post.sent.last().params["subject"], QString("Anchors - shop%1.test").arg(project->GetId()));
 
     post.sent.clear();
     post.refused = "Ссылки: a";

@@ -208,6 +208,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"with a space behind it", "Page;Visits\r\nhttps://a.test/;12\r\nwww.a.test/tea ;3\r\n /cups;1\r\n", "https://a.test/\nwww.a.test/tea \n /cups", Texts::Addresses},
         {"the first without http", "www.a.test\tTea\nhttps://b.test\tCups", "www.a.test\nhttps://b.test", Texts::Addresses},
         {"all without http", "Name;Mail;Site\nTea;ann@tea.test;www.a.test\nCups;bob@cups.test;b.test/shop", "www.a.test\nb.test/shop", Texts::Addresses},
+        {"below their caption, without http", "URL\r\nwww.a.test/tea\r\n/cups\r\n", "www.a.test/tea\r\n/cups\r\n", Texts::Addresses},
         {"a mask first", "*tea*\nhttp://a.test/", "*tea*\nhttp://a.test/", Texts::Addresses},
         {"without captions", "http://a.test/;Tea\nhttp://a.test/b;Cups", "http://a.test/\nhttp://a.test/b", Texts::Addresses},
         {"addresses with semicolons", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", "http://a.test/;jsessionid=1\nhttp://a.test/b;jsessionid=1", Texts::Addresses},

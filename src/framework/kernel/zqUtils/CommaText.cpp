@@ -74,7 +74,7 @@ QString CommaTextValue(QStringView text, QStringView name)
 
 QStringList SplitMetaKeywords(const QString &content)
 {
-    const QRegularExpression between(QStringLiteral("[;、，；،؛]|") + KeywordComma(content));
+    const QRegularExpression between(QStringLiteral("[;；؛]|") + KeywordComma(content));
     constexpr int longestPhrase = 80;
     QStringList phrases = content.simplified().split(between);
     if (phrases.size() == 1 && phrases[0].size() > longestPhrase)
@@ -90,7 +90,7 @@ QStringList SplitMetaKeywords(const QString &content)
 QString KeywordComma(const QString &list)
 {
     static const QRegularExpression withoutBlank(QStringLiteral(",[^\\s\\d]"));
-    return list.contains(withoutBlank) ? QStringLiteral(",") : QStringLiteral("(?<!\\d),|,(?!\\d{1,3}(?!\\d))");
+    return QStringLiteral("[、，،]|") + (list.contains(withoutBlank) ? QStringLiteral(",") : QStringLiteral("(?<!\\d),|,(?!\\d{1,3}(?!\\d))"));
 }
 
 } // namespace zqUtils

@@ -210,7 +210,8 @@ QString TextColumn(const QString &copied, Texts wanted)
     }
     static const QRegularExpression item(QStringLiteral("^\\*\\w|[./]")); // also a mask, "*tea*"
     const bool hasCaptions = (wanted == Texts::Addresses || copied.contains(u'\t'))
-        && lines.size() > 1 && isAddress(lines[1]) && !lines[0].contains(item);
+        && lines.size() > 1 && !lines[0].contains(item)
+        && (isAddress(lines[1]) || (wanted == Texts::Addresses && lines[0].trimmed().compare(u"url", Qt::CaseInsensitive) == 0));
     if (hasCaptions)
         lines.removeFirst();
     static const QRegularExpression unknown(QStringLiteral("^\\((?:not provided|not set|other)\\)$")); // of Google Analytics

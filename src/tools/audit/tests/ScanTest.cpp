@@ -966,6 +966,10 @@ TEST(Scan, SaysThatBrowsersWarnOfTheSite)
     audit.scan();
     EXPECT_EQ(audit->Counts().pages, 1);
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
+
+    audit->AddForm(audit.page("/").ID, {audit->InitialURL + "ask?password=s3cret", {}, {}, {"password"}});
+    audit.scan(TScanMode::Selected);
+    EXPECT_EQ(audit.page("/ask?password=********").RespCode, 1002) << "whoever sits in the line gets no password";
 }
 
 TEST(Scan, ARedirectThatACookieEndsIsNotBroken)
@@ -979,6 +983,20 @@ TEST(Scan, ARedirectThatACookieEndsIsNotBroken)
     Audit audit(server.url());
     audit.scan();
     EXPECT_EQ(audit->Counts().brokenLinks, 0);
+}
+
+TEST(Scan, AStrangersRedirectDeletesNothing)
+{
+    WebServer server, stranger;
+    server.set("/", SampleSite::html({SampleSite::links({"partner"})}));
+    server.set("/partner", SampleSite::redirect(302, stranger.url().toUtf8()));
+    stranger.serve("/", [&](const WebRequest &) { // looks endless at first
+        return SampleSite::redirect(302, server.url(requestsFor(server, "/partner") == 1 ? "/partner" : "/users?action=delete").toUtf8());
+    });
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(requestsFor(server, "/partner"), 2);
+    EXPECT_FALSE(requestsFor(server, "/users?action=delete"));
 }
 
 TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
@@ -1026,6 +1044,19 @@ TEST(Scan, LinksToLocalFilesAreBrokenWhateverTheDiskHolds)
         EXPECT_EQ(page.CondPhrase, "Local error: Visitors cannot open a link to a local file") << qPrintable(page.URL);
         EXPECT_EQ(page.Title, "");
     }
+}
+
+TEST(Scan, LinksWithoutAValidPortAreBrokenAndEndNoScan)
+{
+    WebServer server;
+    const QByteArrayList links{"http://tel:+49301234567", "http://tel:+49307654321", "http://javascript:void(0)", "away"}; // as some editors complete them
+    server.set("/", SampleSite::html({SampleSite::links(links)}));
+    server.set("/away", SampleSite::redirect(302, "http://a.test:99999/"));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, links.size());
+    for (const TPage &page : audit->Storage().Pages(audit->Storage().GetBrokenPages()))
+        EXPECT_EQ(page.CondPhrase, "Local error: Visitors cannot open this address, since its port is not valid") << qPrintable(page.URL);
 }
 
 TEST(Scan, NoRedirectTakesALogInToAnotherSite)
@@ -1110,7 +1141,8 @@ TEST(Scan, LastSavedOneSurvivesAKill)
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;
-    sample.server.set("/ask", SampleSite::html({SampleSite::links({"#top"})}));
+    sample.server.set("/ask", SampleSite::redirect(301, "/ask/?password=s3cret"));
+    sample.server.set("/ask/", SampleSite::html({SampleSite::links({"#top"})}));
     Audit audit(sample.url()), other(sample.url());
     const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
     for (Audit *each : {&other, &audit}) {

@@ -113,6 +113,7 @@ TEST(Texts, BecomeKeywords)
     EXPECT_EQ(ParseKeywordText("\"tea, \"\"green\"\"\",\"oolong\", 5\" pot, \"a, b\r\n\"c, d\""),
         (QStringList{"tea, \"green\"", "\"oolong\"", "5\" pot", "\"a", "b", "c, d"})) << "commas in quotes";
     EXPECT_EQ(ParseKeywordText("green tea; oolong;\"tea; red\"\r\nLeeds;York"), (QStringList{"green tea", "oolong", "tea; red", "Leeds", "York"})) << "semicolons";
+    EXPECT_EQ(ParseKeywordText("緑茶、紅茶，茶"), (QStringList{"緑茶", "紅茶", "茶"})) << "as Japanese and Chinese keyboards type commas";
     EXPECT_EQ(ParseKeywordText("Matratze 1,40 x 2,00, Bett,10,000 steps,4711,4712"), (QStringList{"Matratze 1,40 x 2,00", "Bett", "10,000 steps", "4711", "4712"})) << "commas in numbers";
     EXPECT_EQ(ParseKeywordText("top 10,24 stunden pflege,tagespflege"), (QStringList{"top 10", "24 stunden pflege", "tagespflege"})) << "numbers beside commas";
     EXPECT_EQ(TypedPhrases("tea, Matratze 1,40"), (QStringList{"Matratze 1,40", "tea"}));

@@ -160,8 +160,8 @@ void MapPage::listen()
     });
     for (const char *channel : {"task::expired-updated", "scheduler::status"})
         on(channel, [this](const auto &, int, const QVariant &) { m_changes.start(); });
-    for (const char *channel : {"projects::overpatched", "task::dashboard"})
-        on(channel, [this](const auto &, int, const QVariant &) { m_tree->readMap(); });
+    on("projects::overpatched", [this](const auto &, int, const QVariant &) { m_tree->readMap(false); });
+    on("task::dashboard", [this](const auto &, int, const QVariant &) { m_tree->readMap(); });
     connect(&m_tree->Items(), &QAbstractItemModel::modelReset, this, &MapPage::showEmptiness, Qt::QueuedConnection);
 }
 

@@ -227,11 +227,11 @@ auto MapTree::place() const -> Place
     return place;
 }
 
-void MapTree::readMap()
+void MapTree::readMap(bool describesAnew)
 {
     const Place before = place();
     Clear(); // the rows point into the map
-    m_map.read();
+    m_map.read(describesAnew);
     fillRows(before);
 }
 

@@ -12,7 +12,7 @@ public:
     MapTree(TaskMap &map, const QStringList &collapsed);
 
     // These keep the user's place and selection.
-    void readMap();
+    void readMap(bool describesAnew = true);
     void arrange(); // after a change of what the map's filters let through
     void setExtended(bool extended);
     void followTasks(); // after a change of their states

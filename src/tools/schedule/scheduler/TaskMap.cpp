@@ -6,8 +6,13 @@
 
 namespace scheduler {
 
-void TaskMap::read()
+void TaskMap::read(bool describesAnew)
 {
+    QHash<int, std::optional<QString>> descriptions; // hundreds of them take seconds
+    if (!describesAnew) {
+        for (const Task &task : m_tasks)
+            descriptions[task.definition->JobId()] = task.description;
+    }
     m_tools = core::PluginManager()->Extensions(core::ITask::iid);
     m_projects.clear();
     m_tasks.clear();
@@ -23,7 +28,7 @@ void TaskMap::read()
         Project *project = definition->Site() ? byId.value(definition->Site()->GetId()) : nullptr;
         const qsizetype tool = m_tools.indexOf(definition->PluginHelper());
         if (project && tool >= 0 && !definition->IsTransient())
-            project->cells[size_t(tool)].all.push_back(&m_tasks.emplace_back(Task{definition}));
+            project->cells[size_t(tool)].all.push_back(&m_tasks.emplace_back(Task{definition, true, descriptions.value(definition->JobId())}));
     }
     judge();
 }

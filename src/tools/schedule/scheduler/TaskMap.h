@@ -31,7 +31,7 @@ public:
     QString search;
     bool isFiltered() const { return filter.id != TaskFilter::AllTasks || onlyWithTasks || !search.isEmpty(); }
 
-    void read();  // projects and tasks anew: what pointed to them dangles
+    void read(bool describesAnew = true); // projects and tasks: what pointed to them dangles
     bool judge(); // all tasks by the filter, in their present state; true: any has come or gone
     bool shows(const Project &project) const;
 

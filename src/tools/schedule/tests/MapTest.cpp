@@ -150,7 +150,9 @@ TEST_F(Window, ComesBackAsItWasLeft)
     events();
     toys::descriptions = 0;
     map().grab();
-    EXPECT_EQ(toys::descriptions, 0) << "by painting";
+    core::EventManager()->Channel("projects::overpatched")->Post({}, 0);
+    events();
+    EXPECT_EQ(toys::descriptions, 0) << "neither painting nor another project's end asks for them anew";
     shoot(m_area, "map-extended");
     map().setCurrentIndex(map().cellOf(job->JobId()).parent().siblingAtColumn(1));
     QTest::keyClick(&map(), Qt::Key_Space);

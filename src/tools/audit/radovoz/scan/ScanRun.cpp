@@ -57,6 +57,7 @@ void sendAsForm(TLoadRequest &request, const TFormData &form)
         request.body = form.SentPost;
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(*request.options);
     options->cache.clear(); // it would keep the address
+    options->checkCertificate = true; // which may hold the password
     request.options = options;
 }
 
@@ -448,7 +449,8 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
     auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
     options->cache.clear();
     options->redirects = Fetchmgr::TLoadOptions().redirects;
-    TLoadRequest request{.url = url, .cookies = cookies, .thread = &thread, .options = options, .sentBy = url};
+    TLoadRequest request{.url = url, .cookies = cookies, .thread = &thread, .options = options,
+                         .handlers = {std::make_shared<scanner::TOnlyReadingHandler>(m_scanner)}, .sentBy = url};
     if (form) {
         if (!form->Post.isNull())
             request.body = form->Post;
@@ -569,12 +571,13 @@ void TScanRun::dropLinkedOrphans()
 }
 
 // Without a connection no link to another site works, and none refuses the scan either. A single one that is gone is no sign of that, nor are
-// links to local files.
+// links to local files, or with a port that can't be.
 void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
         return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
-            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile;
+            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile
+                && platform::splitUrl(page.URL).value_or(platform::UrlParts()).port >= 0;
         }});
     };
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
