@@ -2,6 +2,7 @@
 #include "Gradecommon/AnData.h"
 #include "Gradecore/Jobs.h"
 #include "platform/network/Urls.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QCoreApplication>
 #include <QCryptographicHash>
 
@@ -17,6 +18,12 @@ const QString Section = _AnCacheAdvancedSection;
 bool isAllowed(const TAnCache &cache, const QString &parameter)
 {
     return cache.GetUserNameValueB(_AnCacheCOMPETITORS, true) && cache.GetUserNameValueB(parameter, true);
+}
+
+// A hotel's network sends to its log-in page; another time the page itself comes.
+bool isElsewhere(const TPageSource &page)
+{
+    return !page.LoadedURL.isEmpty() && zqScanUtils::GetSiteDomain(page.LoadedURL) != zqScanUtils::GetSiteDomain(page.URL);
 }
 
 bool read(TAnCacheItem &entry, const TAnCacheItem::TAnReadWriteCallback &how)
@@ -134,7 +141,7 @@ TReadyResults readResults(TAnCacheItem &entry, const QString &basis)
 
 TAnCacheItem *densityEntry(TAnCache &cache, const TPageSource &page)
 {
-    if (page.Local || !isAllowed(cache, _AnCacheCOMPONTHEPAGE))
+    if (page.Local || isElsewhere(page) || !isAllowed(cache, _AnCacheCOMPONTHEPAGE))
         return nullptr;
     return &cache.FindItemByID({platform::canonicalUrl(page.URL), _AnCacheDensityType});
 }
@@ -156,7 +163,7 @@ TAnCacheItem *TPageCache::entry(const TPageSource &page, TCachePart part, bool o
     // The user's own page, robots.txt and styles are always read anew: who has mended them wants to see it.
     const bool isWanted = &page == &m_userPage ? part > cpRobotsAndCSS && m_cache.GetUserNameValueB(_AnCacheMYOFFTHEPAGE, true)
                                                : isAllowed(m_cache, part == cpSource ? _AnCacheCOMPONTHEPAGE : _AnCacheCOMPOFFTHEPAGE);
-    if (page.Local || page.HasError() || !isWanted)
+    if (page.Local || page.HasError() || !isWanted || (part <= cpTheme && isElsewhere(page)))
         return nullptr;
     const QString names[] = {_AnCachePSSection, u"Robots and CSS"_s, _AnCacheThemeSection, _AnCacheExtLnkSection + u' ' + m_linkQuery,
                              _AnCacheBLSection + u' ' + m_linkQuery};

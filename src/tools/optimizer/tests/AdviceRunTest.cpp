@@ -363,6 +363,22 @@ TEST_F(AdviceRun, KeepsOnlyDensitiesThatFit)
     EXPECT_EQ(later.Density, page.Density);
 }
 
+TEST_F(AdviceRun, KeepsNoPageOfAnotherSite)
+{
+    Gradecommon::TAnCache cache(cacheFolder());
+    const TPageSource user{.URL = "http://mine.test/"};
+    const TPageCache google(cache, user, "Google", {});
+    for (const auto &[loaded, isKept] : {std::pair("http://hotel.test/login", false), {"https://www.a.test/tea", true}}) {
+        TPageSource page{.URL = "http://a.test/", .Source = "<title>Tea</title>"}, later{page.URL}, counted{page.URL};
+        page.LoadedURL = loaded;
+        google.Write(page, cpSource);
+        google.Read(later, cpSource);
+        EXPECT_EQ(later.SourceFromCache, isKept) << loaded;
+        WriteDensityCache(cache, page, {});
+        EXPECT_EQ(ReadDensityCache(cache, counted, {}), isKept) << loaded;
+    }
+}
+
 TEST_F(AdviceRun, FindsThePagesOwnKeywords)
 {
     mine.set("/k", {.body = "<meta name=KEYWORDS content=' tea, pots &amp; cups '>"});
