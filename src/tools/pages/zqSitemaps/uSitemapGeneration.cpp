@@ -1,4 +1,5 @@
 #include "zqSitemaps/uSitemapGeneration.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -222,9 +223,9 @@ private:
     }
     QString folderOf(const QString &url) const
     {
-        QString folder = url;
-        if (url.startsWith(m_siteUrl))
-            folder = url.sliced(m_siteUrl.size() - m_siteUrl.endsWith(u'/'));
+        QString folder = platform::withPlainEscapes(url);
+        if (folder.startsWith(m_siteUrl))
+            folder.remove(0, m_siteUrl.size() - m_siteUrl.endsWith(u'/'));
         return folder.first(folder.lastIndexOf(u'/') + 1);
     }
 
