@@ -195,10 +195,10 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
 bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
 {
     const QStringView host = ignoreWww ? platform::withoutWww(parts.host) : parts.host;
-    // WordPress links to "/%c3%a9t%c3%a9/", where browsers write "/%C3%A9t%C3%A9/".
+    // Windows' servers know "/shop/" as "/Shop/", and WordPress links to "/%c3%a9t%c3%a9/", where browsers write "/%C3%A9t%C3%A9/".
     if (host.compare(siteHost, Qt::CaseInsensitive) == 0 && SchemeNumber(parts.scheme) != scMailto
-        && (parts.path.startsWith(sitePath, caseSensitivity)
-            || platform::withPlainEscapes(parts.path.toString()).startsWith(sitePath, caseSensitivity)))
+        && (parts.path.startsWith(sitePath, Qt::CaseInsensitive)
+            || platform::withPlainEscapes(parts.path.toString()).startsWith(sitePath, Qt::CaseInsensitive)))
         return true;
     return !domains.empty() && MatchesAny(QString(host % parts.path), domains);
 }

@@ -443,10 +443,12 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
             "404 1 /c/https://a.test/b"}));
 
     server.set("/%C3%A9t%C3%A9/~ann/", page("<a href=/%c3%a9t%c3%a9/%7eann/1>as WordPress writes it</a>"));
-    server.set("/%c3%a9t%c3%a9/%7eann/1", page("<a href=2>2</a>"));
+    server.set("/%c3%a9t%c3%a9/%7eann/1", page("<a href=/%c3%a9t%c3%a9/%7eAnn/2>as on Windows</a>"));
     Crawl folder(server.url(QStringLiteral("/été/~ann/")));
     folder.run();
-    EXPECT_EQ(folder.pages(server.url("/%c3%a9t%c3%a9/%7eann")), (QStringList{"200 0 " + server.url("/%C3%A9t%C3%A9/~ann/"), "200 1 /1", "404 2 /2"}));
+    EXPECT_EQ(folder.pages(server.url("/%c3%a9t%c3%a9/%7eann")), (QStringList{"200 0 " + server.url("/%C3%A9t%C3%A9/~ann/"), "200 1 /1",
+        "404 2 " + server.url("/%c3%a9t%c3%a9/%7eAnn/2")}));
+    EXPECT_TRUE(folder->IsSiteURL(server.url("/%c3%a9t%c3%a9/%7eAnn/2")));
 }
 
 // The long way is found first.
