@@ -1,4 +1,5 @@
 #include "Crawlobjects/uCommonObjs.h"
+#include "platform/network/Escapes.h"
 #include <QDir>
 #include <QUrl>
 #include <algorithm>
@@ -32,8 +33,9 @@ std::shared_ptr<const THandledObject::Active> THandledObject::activeHandlers() c
     return m_active;
 }
 
-QString URL2File(const QString &url, const QString &root, const QString &homePage)
+QString URL2File(const QString &address, const QString &rootAddress, const QString &homePage)
 {
+    const QString url = platform::withPlainEscapes(address), root = platform::withPlainEscapes(rootAddress);
     // A site that is entered at a page lies in the folder of that page.
     const qsizetype slash = root.lastIndexOf(u'/');
     const bool isPage = slash > root.indexOf(u"//") + 1 && root.indexOf(u'.', slash) > 0;

@@ -187,7 +187,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
         siteUrl = platform::canonicalUrl(initial);
     if (const auto parts = platform::splitUrl(siteUrl)) {
         siteHost = (ignoreWww ? platform::withoutWww(parts->host) : parts->host).toString();
-        sitePath = folderOf(parts->path);
+        sitePath = platform::withPlainEscapes(folderOf(parts->path));
     }
     cookies = reader.read("CookManager", std::shared_ptr<platform::CookieJar>());
 }
@@ -195,8 +195,10 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
 bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
 {
     const QStringView host = ignoreWww ? platform::withoutWww(parts.host) : parts.host;
+    // WordPress links to "/%c3%a9t%c3%a9/", where browsers write "/%C3%A9t%C3%A9/".
     if (host.compare(siteHost, Qt::CaseInsensitive) == 0 && SchemeNumber(parts.scheme) != scMailto
-        && parts.path.startsWith(sitePath, caseSensitivity))
+        && (parts.path.startsWith(sitePath, caseSensitivity)
+            || platform::withPlainEscapes(parts.path.toString()).startsWith(sitePath, caseSensitivity)))
         return true;
     return !domains.empty() && MatchesAny(QString(host % parts.path), domains);
 }

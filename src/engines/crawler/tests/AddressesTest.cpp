@@ -133,4 +133,5 @@ TEST(Fragments, BelongToWebAddressesOnly)
     EXPECT_EQ(GetAnchor("https://a.test/x#a#b"), QStringLiteral("a#b"));
     EXPECT_FALSE(IsAnchored(u"mailto:a@b.test?subject=#1"));
     EXPECT_EQ(Crawlobjects::URL2File("http://a.test/a%20b/c.html", "http://a.test/", "/My%20Site/index.html"), QStringLiteral("/My%20Site/a b/c.html"));
+    EXPECT_EQ(Crawlobjects::URL2File("http://a.test/%7Eann/c.html", "http://a.test/~ann/", "/site/index.html"), QStringLiteral("/site/c.html"));
 }

@@ -441,6 +441,12 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
     EXPECT_EQ(crawl.pages(server.url("")),
         (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b",
             "404 1 /c/https://a.test/b"}));
+
+    server.set("/%C3%A9t%C3%A9/~ann/", page("<a href=/%c3%a9t%c3%a9/%7eann/1>as WordPress writes it</a>"));
+    server.set("/%c3%a9t%c3%a9/%7eann/1", page("<a href=2>2</a>"));
+    Crawl folder(server.url(QStringLiteral("/été/~ann/")));
+    folder.run();
+    EXPECT_EQ(folder.pages(server.url("/%c3%a9t%c3%a9/%7eann")), (QStringList{"200 0 " + server.url("/%C3%A9t%C3%A9/~ann/"), "200 1 /1", "404 2 /2"}));
 }
 
 // The long way is found first.

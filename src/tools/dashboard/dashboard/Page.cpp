@@ -67,7 +67,7 @@ QString legendOf(const PlotwiseImpl::TXChart &chart)
             entries += QString("<font color='%1'>%2</font>&nbsp;%3").arg(chart.SeriesColor(series).name(), mark, series.title.toHtmlEscaped());
         }
     }
-    return entries.join("&nbsp;&nbsp;&nbsp;");
+    return entries.join("&nbsp;&nbsp; ");
 }
 
 } // namespace
@@ -210,6 +210,7 @@ void TDashBoardReport::placeLegend(int row)
     }
     const bool isShared = legends.size() == 1;
     m_legends[row]->setText(isShared ? *legends.begin() : QString());
+    m_legends[row]->setToolTip(m_legends[row]->text()); // with many competitors its end is cut off
     for (TBlockView *view : m_views.mid(first, m_projects.size()))
         view->ShowLegend(!isShared);
 }
