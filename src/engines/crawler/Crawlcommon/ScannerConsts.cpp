@@ -54,7 +54,8 @@ bool NeedsNoPlace(QStringView anchor)
 {
     const auto has = [anchor](QStringView part) { return anchor.contains(part, Qt::CaseInsensitive); };
     return anchor.compare(u"top", Qt::CaseInsensitive) == 0 || anchor == u"0" || anchor.startsWith(u'/') || anchor.startsWith(u'!')
-        || anchor.contains(u'=') || has(u"%3D") || has(u"consent") || (has(u"cookie") && anchor.size() > 7); // "#cookies" is a chapter
+        || anchor.contains(u'=') || has(u"%3D") || has(u"popup") || has(u"consent")
+        || (has(u"cookie") && anchor.size() > 7); // "#cookies" is a chapter
 }
 
 quint64 qpshl(int flag)

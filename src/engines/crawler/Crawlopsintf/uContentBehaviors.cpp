@@ -276,7 +276,7 @@ void findStyleLinks(QStringView style, TLinks &links)
         const QStringView address = rest.mid(start, end - start).trimmed();
         const bool isOfPage = address.startsWith(u'#'); // a filter drawn there
         if (end < rest.size() && !address.isEmpty() && !isInlineData(address) && !isOfPage) {
-            static const QRegularExpression escape(QStringLiteral(R"(\\(?=[ ()'"]))")); // packed style sheets write "a\ b\(1\).png" without quotes
+            static const QRegularExpression escape(QStringLiteral(R"(\\(?=[ ()'"/]))")); // packed style sheets write "a\ b\(1\).png" without quotes
             (import ? links : pictures).push_back({.URL = address.toString().remove(escape), .Src = import ? "STYLE.IMPORT" : isFont ? "STYLE.FONT" : "STYLE.URL"});
         }
         while (quote.isNull() && end < rest.size() && rest[end] != u')') // quotes in such an address open no string

@@ -67,7 +67,7 @@ TEST(Content, LinksOfPages)
         {"<style>p { background: url('') } q { background: url(\"\") } a { background: url('b') } b { content: 'x' }</style>", "STYLE.URL b"},
         {"<style>@font-face { src: url(a.eot); src: url('a.woff2') format('woff2') } p { filter: url('#grey'); behavior: url(#default#VML); background: url(b) }</style>",
             "STYLE.FONT a.eot|STYLE.FONT a.woff2|STYLE.URL b"},
-        {"<style>p{background:url(a\\ b\\(1\\).png)}q{background:url(c\\d.png)}</style>", "STYLE.URL a b(1).png|STYLE.URL c\\d.png"},
+        {"<style>p{background:url(a\\ b\\(1\\).png)}q{background:url(c\\d.png)}b{background:url('\\/e\\/f.png')}</style>", "STYLE.URL a b(1).png|STYLE.URL c\\d.png|STYLE.URL /e/f.png"},
         {"<style>p{background:url(data:image/svg+xml;utf8,<svg xmlns='http://a.test'/>)}q{background:url('b')}i{background:url(c')}b{background:url('d')}</style>",
             "STYLE.URL b|STYLE.URL c|STYLE.URL d"},
         {R"(<style>.before\:content-\[\'\'\]:before{content:""}.bg-\[url\(\'a\'\)\]{background:url(a)}p{background:url(b)}</style>)", "STYLE.URL a|STYLE.URL b"},

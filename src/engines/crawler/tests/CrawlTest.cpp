@@ -471,7 +471,7 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
                          "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a><a href='a#popup%3Dc'>8</a>"
                          "<a href='a#0'>9</a><a href='a#setup'>10</a><a href='a#cookie-settings'>11</a><a href='a#cookies'>12</a>"
-                         "<a href='a#Top'>13</a>"));
+                         "<a href='a#Top'>13</a><a href='a#open-popup'>14</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'><a id=user-content-setup>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -486,9 +486,10 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#0").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#cookie-settings").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#Top").CondPhrase, QStringLiteral("Not checked"));
+    EXPECT_EQ(crawl.page("/a#open-popup").CondPhrase, QStringLiteral("Not checked"));
     EXPECT_EQ(crawl.page("/a#cookies").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#setup").CondPhrase, QStringLiteral(" OK")) << "as on GitHub";
-    EXPECT_EQ(crawl.storage->GetPageCount(), 14) << "words to be marked are no places";
+    EXPECT_EQ(crawl.storage->GetPageCount(), 15) << "words to be marked are no places";
 }
 
 TEST(Crawl, TakesNoHabitOfServersForAFact)

@@ -98,10 +98,12 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
         {"moved site", {.kind = TEntries::SitePages, .root = site}, u"https://www.a.test/shop/x"_s, u"https://www.a.test/shop/x"_s},
+        {"as WordPress spells it", {.kind = TEntries::SitePages, .root = u"http://a.test/%C3%A4/"_s}, u"http://a.test/%c3%a4/x"_s, u"http://a.test/%c3%a4/x"_s},
     };
     for (const auto &c : cases)
         EXPECT_EQ(c.list.NormalizeEntry(c.typed).value_or(QString()), c.entry) << c.what;
     EXPECT_EQ(TEntries{.root = site}.Shown(u"http://a.test/shop/%C3%A4/x"_s), u"/\u00e4/x"_s);
+    EXPECT_EQ(TEntries{.root = u"http://a.test/%C3%A4/"_s}.Shown(u"http://a.test/%c3%a4/x"_s), u"/x"_s);
 }
 
 TEST(PageLists, TakeFilesOfTheFolder)

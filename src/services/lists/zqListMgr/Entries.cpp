@@ -1,4 +1,5 @@
 #include "zqListMgr/Entries.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QDir>
@@ -28,7 +29,8 @@ static bool isSameHost(const platform::UrlParts &one, const platform::UrlParts &
 
 bool URLIsChild(QStringView site, QStringView url)
 {
-    const auto parent = platform::splitUrl(site), child = platform::splitUrl(url);
+    const QString plainSite = platform::withPlainEscapes(site.toString()), plainUrl = platform::withPlainEscapes(url.toString());
+    const auto parent = platform::splitUrl(plainSite), child = platform::splitUrl(plainUrl);
     return parent && child && hostOf(*parent) == hostOf(*child)
         && child->path.startsWith(parent->path.first(parent->path.lastIndexOf(u'/') + 1));
 }
@@ -80,9 +82,10 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
 
 QString TEntries::Relative(const QString &entry) const
 {
-    if (!shortened || root.isEmpty() || !entry.startsWith(root))
+    const QString plain = kind == Files ? entry : platform::withPlainEscapes(entry);
+    if (!shortened || root.isEmpty() || !plain.startsWith(root))
         return entry;
-    return kind == Files ? entry.mid(root.size()) : entry.mid(root.size() - 1); // the home page is "/"
+    return kind == Files ? plain.mid(root.size()) : plain.mid(root.size() - 1); // the home page is "/"
 }
 
 QString TEntries::Shown(const QString &entry) const

@@ -1,5 +1,6 @@
 #include "radovoz/Site.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Escapes.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
@@ -83,9 +84,10 @@ QString TSite::URLPresentation(const QString &url) const
 {
     const bool isShort = !m_config.Options()->ShowFullPath;
     std::unique_lock lock(m_guard);
-    const QString home = m_home;
+    const QString home = platform::withPlainEscapes(m_home);
     lock.unlock();
-    return zqUTF::ReadableUrl(isShort && url.startsWith(home) && QStringView(url).sliced(home.size()).startsWith(u'/') ? url.sliced(home.size()) : url);
+    const QString plain = platform::withPlainEscapes(url);
+    return zqUTF::ReadableUrl(isShort && plain.startsWith(home) && QStringView(plain).sliced(home.size()).startsWith(u'/') ? plain.sliced(home.size()) : plain);
 }
 
 void TSite::findHome()

@@ -947,6 +947,7 @@ TEST(Scan, FollowsTheSiteToItsNameWithWww)
         EXPECT_EQ(audit->URLPresentation("http://localhost:" + port + "/"), "http://localhost:" + port + "/") << "it is another address";
         audit.open();
     }
+    EXPECT_EQ(Audit("http://a.test/café/")->URLPresentation("http://a.test/caf%c3%a9/menu"), "/menu") << "as WordPress spells it";
 }
 
 TEST(Scan, SaysWhenTheSiteHasMoved)

@@ -190,10 +190,18 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
         UrlParse(site, projectUrl, options);
         if (!UrlParse(page, path, options) || !isWebScheme(page.Scheme) || page.Host != site.Host)
             return {};
-        const QString folder = site.Path.endsWith(u'/') ? site.Path.chopped(1) : site.Path;
-        if (!QString(page.Path + u'/').startsWith(folder + u'/'))
-            return {};
-        path = page.Path == folder ? QString(u'/') : page.Path.sliced(folder.size());
+        const auto isBelow = [&] {
+            if (site.Path.endsWith(u'/'))
+                site.Path.chop(1);
+            return QString(page.Path + u'/').startsWith(site.Path + u'/');
+        };
+        if (!isBelow()) { // browsers show "/été/", WordPress writes "/%c3%a9t%c3%a9/", and the project has "/%C3%A9t%C3%A9/"
+            UrlParse(site, projectUrl, options | uoPath);
+            UrlParse(page, path, options | uoPath);
+            if (!isBelow())
+                return {};
+        }
+        path = page.Path == site.Path ? QString(u'/') : page.Path.sliced(site.Path.size());
         if (!page.Query.isNull())
             path += u'?' + page.Query;
     }

@@ -72,6 +72,8 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
         {"http://a.test/shop/", "a.test/shop", "/"},
         {"http://a.test/shop", "a.test/shopping/a.html", ""},
         {"http://a.test/shop/", "a.test/blog/a.html", ""},
+        {"http://a.test/%C3%A9t%C3%A9/", "http://a.test/été/x", "/x"},
+        {"http://a.test/%C3%A9t%C3%A9/", "http://a.test/%c3%a9t%c3%a9/x", "/x"},
         {"http://a.test/", "https://www.a.test/a?id=1&utm_source=letter&utm_medium=x&ref=blog24.test", "/a?id=1"},
         {"http://a.test/", "/a?fbclid=Iw1&ref=A12", "/a?ref=A12"}};
     for (const auto &c : cases)
