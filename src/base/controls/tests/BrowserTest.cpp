@@ -840,6 +840,9 @@ TEST(Browser, CatchesAFormInAFrame)
     EXPECT_EQ(caught->address, server.url("/enter"));
     EXPECT_EQ(caught->body, "user=ann&word=x&pin=7&md5password=9");
     EXPECT_EQ(caught->passwordFields, (QStringList{"word", "pin", "md5password"})) << "also one that the page shows, and its hash";
+    caught.reset();
+    browser.runScript("frames[1].send = () => (form.action = '/enter', form.submit()); form.action = 'javascript:send()'; form.requestSubmit()");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return caught.has_value(); }, 20000)) << "also where a script sends it on";
     for (const WebRequest &request : server.requests())
         EXPECT_NE(request.path, "/enter");
 }

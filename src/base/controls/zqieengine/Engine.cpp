@@ -71,7 +71,7 @@ addEventListener('DOMContentLoaded', () => (stayInThisWindow(), document.querySe
 addEventListener('focus', event => notePassword(event.target), true);
 addEventListener('submit', event => (submit = event, lastForm = null, stayInThisWindow()), true);
 addEventListener('formdata', event => {
-    if (lastForm?.bySubmit) // the engine reads the form once more, then without its button
+    if (lastForm?.bySubmit && lastForm.host) // the engine reads the form once more, then without its button; "javascript:" has no host
         return;
     const form = event.target, bySubmit = submit?.target === form && submit.eventPhase === Event.NONE && !submit.defaultPrevented;
     const button = bySubmit && submit.submitter;

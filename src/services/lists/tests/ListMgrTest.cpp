@@ -104,7 +104,8 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     for (const auto &c : cases)
         EXPECT_EQ(c.list.NormalizeEntry(c.typed).value_or(QString()), c.entry) << c.what;
     EXPECT_EQ(TEntries{.root = site}.Shown(u"http://a.test/shop/%C3%A4/x"_s), u"/\u00e4/x"_s);
-    EXPECT_EQ(TEntries{.root = u"http://a.test/%C3%A4/"_s}.Shown(u"http://a.test/%c3%a4/x"_s), u"/x"_s);
+    for (const QString &folder : {u"http://a.test/%C3%A4/"_s, u"http://a.test/%c3%a4/"_s})
+        EXPECT_EQ(TEntries{.root = folder}.Shown(u"http://a.test/%c3%a4/x"_s), u"/x"_s);
 }
 
 TEST(PageLists, TakeFilesOfTheFolder)

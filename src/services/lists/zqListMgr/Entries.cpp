@@ -82,10 +82,11 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
 
 QString TEntries::Relative(const QString &entry) const
 {
-    const QString plain = kind == Files ? entry : platform::withPlainEscapes(entry);
-    if (!shortened || root.isEmpty() || !plain.startsWith(root))
+    const auto plain = [this](const QString &text) { return kind == Files ? text : platform::withPlainEscapes(text); };
+    const QString address = plain(entry), start = plain(root);
+    if (!shortened || start.isEmpty() || !address.startsWith(start))
         return entry;
-    return kind == Files ? plain.mid(root.size()) : plain.mid(root.size() - 1); // the home page is "/"
+    return kind == Files ? address.mid(start.size()) : address.mid(start.size() - 1); // the home page is "/"
 }
 
 QString TEntries::Shown(const QString &entry) const
