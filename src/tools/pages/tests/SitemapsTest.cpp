@@ -102,8 +102,10 @@ TEST_F(Sitemaps, NameTheSiteWhereItsPagesAre)
     EXPECT_TRUE(file("ror.xml").contains("<title>ROR Sitemap for https://www.a.test/</title>"));
     EXPECT_TRUE(file("sitemap.html").contains("<h2 class=\"level2\">/b/</h2>"));
     m_data.ReplacePages(m_site, {{"http://a.test/%C3%BC/"}, {"http://a.test/%c3%bc/b/c.html"}}); // as WordPress links to it
-    generate("http://a.test/%C3%BC/");
-    EXPECT_TRUE(file("sitemap.html").contains(">/b/</h2>"));
+    for (const char *site : {"http://a.test/%C3%BC/", "http://a.test/%c3%bc/"}) {
+        generate(site);
+        EXPECT_TRUE(file("sitemap.html").contains(">/b/</h2>")) << site;
+    }
 }
 
 TEST_F(Sitemaps, FollowASiteToAnotherServer)

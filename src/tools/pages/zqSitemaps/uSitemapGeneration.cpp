@@ -178,7 +178,7 @@ class HtmlSitemap
 {
 public:
     explicit HtmlSitemap(const QString &siteUrl)
-        : m_siteUrl(siteUrl), m_template(crLf(platform::readFile(platform::programFile("Templates/Sitemaps/sorvane-sitemap.html")).replace("\r\n", "\n")))
+        : m_siteUrl(platform::withPlainEscapes(siteUrl)), m_template(crLf(platform::readFile(platform::programFile("Templates/Sitemaps/sorvane-sitemap.html")).replace("\r\n", "\n")))
     {
         m_text = filled(block("head"), {{"$site_home_page$", escaped(platform::readableUrl(siteUrl))},
                                         {"$Date$", QLocale().toString(QDate::currentDate(), QLocale::ShortFormat).toUtf8()}});

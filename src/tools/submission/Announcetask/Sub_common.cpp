@@ -1,5 +1,6 @@
 #include "Announcetask/Sub_common.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Worker.h"
@@ -88,7 +89,8 @@ TPagePath HomePagePath(const QString &siteUrl)
 
 std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl)
 {
-    const QString site = baseOf(siteUrl), address = withoutScheme(url);
+    const bool isTilde = siteUrl.contains(u"/~"); // some links have it as "%7E"
+    const QString site = baseOf(siteUrl), address = withoutScheme(isTilde ? platform::withPlainEscapes(url) : url);
     const QStringView base = platform::withoutWww(site), page = platform::withoutWww(address);
     const QString path = page.mid(base.size()).toString();
     if (!page.startsWith(base, Qt::CaseInsensitive) || !(path.isEmpty() || path[0] == u'/' || path[0] == u'?'))

@@ -38,6 +38,7 @@ TEST(PageAddresses, BelongToTheSite)
         EXPECT_EQ(path ? BuildFullUrl("http://a.test/", *path) : "", c.expected) << c.url;
     }
     EXPECT_EQ(BuildFullUrl("http://www.a.test/", *RemoveBase("https://a.test/x", "http://www.a.test/")), "https://a.test/x");
+    EXPECT_EQ(RemoveBase("http://a.test/%7Eann/x", "http://a.test/~ann/").value_or(TPagePath{}).Url, "/x");
     EXPECT_EQ(BuildFullUrl("https://a.test/", *RemoveBase("http://a.test/x", "http://a.test/")), "https://a.test/x") << "the site has moved";
 }
 
