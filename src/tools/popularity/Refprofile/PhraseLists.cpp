@@ -207,8 +207,7 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
     }
     while (path.size() > 1 && path.endsWith(u'/') && !path.contains(u'?'))
         path.chop(1);
-    if (path.size() > LongestName) // each Cyrillic letter has six characters in links
-        path = UrlNormW(path, uoPath | uoQuery, upPath | upQuery);
+    path = UrlNormW(path, uoPath | uoQuery, upPath | upQuery); // "/über.html", also as browsers copy it: "/%C3%BCber.html"
     return path.size() > LongestName ? QString() : path;
 }
 
