@@ -22,7 +22,7 @@ public:
     }
     QString WrapInTemplate(const QString &name, const QString &text) override
     {
-        return pattern(name).isEmpty() ? text : FormatTemplate(name, {text});
+        return pattern(name).isEmpty() ? text : FormatTemplate(name, {text.endsWith(u'.') ? text.chopped(1) : text}); // the sentence goes on
     }
 
 private:

@@ -145,7 +145,9 @@ TEST_F(Notifications, HaveTemplates)
     ASSERT_TRUE(templates);
     EXPECT_TRUE(templates->FormatTemplate("connection.test", {"100%s"}).startsWith("Connection error: 100%s.<br>"));
     EXPECT_EQ(templates->FormatTemplate("unknown", {"x"}), "");
-    EXPECT_EQ(query<core::IMessageTemplateWrapper>(templates)->WrapInTemplate("unknown", "x"), "x");
+    const auto wrapper = query<core::IMessageTemplateWrapper>(templates);
+    EXPECT_EQ(wrapper->WrapInTemplate("unknown", "x"), "x");
+    EXPECT_TRUE(wrapper->WrapInTemplate("connection.test", "Timeout. Try again.").startsWith("Connection error: Timeout. Try again.<br>"));
 }
 
 TEST_F(Notifications, FillTheMessageWindow)
