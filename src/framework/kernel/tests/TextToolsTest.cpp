@@ -191,6 +191,7 @@ TEST(CsvFiles, BecomeTheirTexts)
                                      "tea, green\tEUR\t500\t0.4\r\noolong\tEUR\t\t\r\n", "tea, green\noolong"},
         {"with commas, below a title", "Search terms report\n\"May 1, 2026 - May 31, 2026\"\nSearch term,Match type,Currency,Clicks\n"
                                        "green tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
+        {"below a title that is a caption, too", "Search terms\nAll time\nSearch term,Match type,Currency,Clicks\ngreen tea,Broad,EUR,12\noolong,Exact,EUR,0\n", "green tea\noolong"},
         {"keywords behind their state", "Keyword status,Keyword,Clicks\nEnabled,green tea,12\nPaused,2027,3", "green tea\n2027"},
         {"of a French account", "Rapport\nToute la période\nÉtat du mot clé,Mot clé,Devise,Clics\nActivé,thé vert,EUR,12\nActivé,oolong,EUR,3", "thé vert\noolong"},
         {"pages of Google Analytics", "# ----------\n# Pages and screens\n# Account: Tea\n# ----------\n# \n# All Users\n# Start date: 20260101\n"

@@ -348,7 +348,11 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             line = line.chopped(columns).sliced(isFirstEmpty && line.size() > columns);
         return CsvAsCopied(lines.join(u'\n'), wanted);
     }
-    if (lines.size() > 1 && captionOfKeywords({QString(lines[0]).remove(u'"')}) == 0) {
+    const auto beginsTable = [](const QString &line) {
+        return std::ranges::any_of(u"\t;,"_qs, [&](QChar delimiter) { return line.contains(delimiter) && captionOfKeywords(SplitCsvLine(line, delimiter)) >= 0; });
+    };
+    const bool isTitle = std::ranges::any_of(lines.mid(1, 2), beginsTable); // a report's name, "Search terms", above its dates and captions
+    if (lines.size() > 1 && !isTitle && captionOfKeywords({QString(lines[0]).remove(u'"')}) == 0) {
         for (QString &line : lines)
             line = SplitCsvLine(line, {}).first() + u'\t';
         return lines.sliced(1).join(u'\n');

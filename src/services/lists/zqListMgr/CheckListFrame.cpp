@@ -410,16 +410,18 @@ void TCheckLstFrame::addManually()
     addLines(*typed, true);
 }
 
-// Letters and chats name several addresses on one line, or number them. What stands between them is no page.
+// Letters and chats name several addresses on one line, number them, or write "[Tea](https://a.test/tea)". What stands between them is no page.
 static QStringList linesOf(const QString &text)
 {
-    static const QRegularExpression behindOthers(u"\\S\\s+https?://"_s), address(u"\\bhttps?://\\S*[^\\s,;.]"_s);
+    static const QRegularExpression behindOthers(u"\\S\\s+https?://"_s), address(u"\\bhttps?://\\S*[^\\s,;.]"_s),
+        ofChat(u"(?<=\\]\\()https?://[^\\s)]+"_s);
     QStringList lines;
     for (const QString &line : text.split(u'\n')) {
-        if (!line.contains(behindOthers))
+        const bool isOfChat = line.contains(ofChat);
+        if (!isOfChat && !line.contains(behindOthers))
             lines += line;
         else
-            for (const auto &found : address.globalMatch(line))
+            for (const auto &found : (isOfChat ? ofChat : address).globalMatch(line))
                 lines += found.captured();
     }
     return lines;

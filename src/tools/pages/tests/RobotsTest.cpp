@@ -240,6 +240,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},
         {"nothing cut at the number sign", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/cx", true},
         {"blank in a name", "User-agent: *\nDisallow: /my%20files/", "Bingbot", "/my%20files/x", false},
+        {"a star before the slash, as blogs write it", "User-agent: *\nDisallow: */feed/", "Bingbot", "/feed/", false},
         {"other letters", "User-agent: *\nDisallow: /\u00fc/", "Bingbot", "/%C3%BC/x", false},
     };
     QStringList arguments{"-c", "import sys, urllib.robotparser\n"

@@ -197,15 +197,19 @@ void Importer::addRule(int number, const QString &value, bool allow)
         return;
     if (m_group.isEmpty() && m_others.isEmpty())
         m_unknownAgents += entry(number, value);
-    const QString path = pathOf(value.trimmed());
-    if (path.size() > LongestPath && !m_group.isEmpty()) {
+    QStringList paths{pathOf(value.trimmed())};
+    if (paths[0].size() > LongestPath && !m_group.isEmpty()) {
         m_tooLong += entry(number, value.trimmed().left(100) + u'…');
         return;
     }
+    if (value.trimmed().startsWith(QStringLiteral("*/"))) // stands for "/feed/" as well, unlike "/*/feed/", which it becomes here
+        paths << pathOf(value.trimmed().sliced(1));
     for (const int spider : m_group) {
-        const Rule rule{spider, path, allow};
-        if (!rules.contains(rule))
-            rules << rule;
+        for (const QString &path : std::as_const(paths)) {
+            const Rule rule{spider, path, allow};
+            if (!rules.contains(rule))
+                rules << rule;
+        }
     }
 }
 
