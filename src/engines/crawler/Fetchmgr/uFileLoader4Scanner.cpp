@@ -72,6 +72,10 @@ QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options,
 
 void serveFile(const QFileInfo &file, const QByteArray &type, TLoadResult &result)
 {
+    if (!file.isReadable() && !QFile(file.filePath()).open(QIODevice::ReadOnly)) { // some shares don't tell rights that the user has
+        result.head.lines = {"HTTP/1.0 403 Forbidden"};
+        return;
+    }
     result.head.lines = {"HTTP/1.0 200 OK"};
     if (!type.isNull())
         result.head.lines += "Content-type: " + type;

@@ -213,7 +213,7 @@ void TBaseForm::command(ReportAction action)
     else if (action == ReportAction::Export)
         report->Export();
     else
-        report->Mail({.subject = page->Setup().FullName, .format = jxReport::IreportRendererMHT::iid});
+        report->Mail({.format = jxReport::IreportRendererMHT::iid});
 }
 
 void TBaseForm::output(ReportAction action)

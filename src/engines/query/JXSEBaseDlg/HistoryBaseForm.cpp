@@ -145,7 +145,7 @@ void THistoryBaseForm::output(Output kind)
     if (const auto report = query<jxReport::IjxReport>(CreateJXReport())) {
         jxReport::AddFact(*report->GetData()->Params(), "Last scanning on:", m_data.LastScanDate);
         if (kind == Mail)
-            return report->Mail({.subject = m_setup.Caption, .format = jxReport::IreportRendererMHT::iid});
+            return report->Mail({.format = jxReport::IreportRendererMHT::iid});
         return kind == Print ? report->Print() : kind == Preview ? report->Preview() : report->Export();
     }
     m_data.Chart = m_view->Chart();

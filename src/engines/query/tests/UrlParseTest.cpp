@@ -1,5 +1,5 @@
 #include "zqScanUtils/Punycode.h"
-#include "zqScanUtils/UrlParse.h"
+#include "zqScanUtils/SiteTest.h"
 #include "print.h"
 #include <gtest/gtest.h>
 
@@ -106,6 +106,7 @@ TEST(UrlParse, HelpsWithSites)
     EXPECT_EQ(RemoveHttpSlash("https://a.test/x//"), "a.test/x/");
     EXPECT_TRUE(CheckURLsLeftRight("http://www.a.test/x", "https://blog.a.test/x/y"));
     EXPECT_FALSE(CheckURLsLeftRight("http://a.test/x", "http://a.test/xy"));
+    EXPECT_TRUE(TSiteTest({"http://a.test/Shop/"}, false).Owns(parsed("https://a.test/shop/Tea", uoResult))) << "on a Windows server";
     const auto parameters = UrlStrToParams("site_id=12&t=a%26b&empty");
     ASSERT_EQ(parameters.size(), 3);
     EXPECT_EQ(parameters[1].second, "a&b");

@@ -4,14 +4,24 @@
 
 namespace zqScanUtils {
 
-TSiteTest::TSiteTest(const QStringList &addresses, bool subdomains) : m_reach(subdomains ? ueSubdomains : ueSameHost)
+// Windows' servers know "/shop/" as "/Shop/".
+static void ignoreCase(TUrlParse &url)
 {
-    for (const QString &address : addresses)
-        UrlParse(m_patterns.emplace_back(), WithoutStartPage(address), uoPattern);
+    for (QString &segment : url.Segments)
+        segment = segment.toLower();
 }
 
-bool TSiteTest::Owns(const TUrlParse &url) const
+TSiteTest::TSiteTest(const QStringList &addresses, bool subdomains) : m_reach(subdomains ? ueSubdomains : ueSameHost)
 {
+    for (const QString &address : addresses) {
+        UrlParse(m_patterns.emplace_back(), WithoutStartPage(address), uoPattern);
+        ignoreCase(m_patterns.last());
+    }
+}
+
+bool TSiteTest::Owns(TUrlParse url) const
+{
+    ignoreCase(url);
     return std::ranges::any_of(m_patterns, [&](const TUrlParse &pattern) { return UrlEntry(url, pattern, m_reach); });
 }
 

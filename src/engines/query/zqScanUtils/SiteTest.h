@@ -11,7 +11,7 @@ public:
     TSiteTest(const QStringList &addresses, bool subdomains); // its address, then its mirrors
     const TUrlParse &Address() const { return m_patterns.first(); }
 
-    bool Owns(const TUrlParse &url) const;
+    bool Owns(TUrlParse url) const;
     bool SharesHost(const TUrlParse &url) const; // a site may be one folder of a host
     // For a result of which only the host is known: throws when it may or may not be the site's.
     void ExpectClear(const TUrlParse &host) const;

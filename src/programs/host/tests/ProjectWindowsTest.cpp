@@ -208,6 +208,19 @@ TEST_F(ProjectWindows, WizardMakesAProject)
         m_form.RunCommand("acSiteAdd");
     }
     EXPECT_EQ(names().size(), 3);
+
+    platform::execute(rankings, "CREATE TRIGGER FULL_DISK FOR TAB_PROJECTS BEFORE INSERT AS BEGIN NEW.ID = 1 / 0; END");
+    {
+        Person person({type("edAddress", "http://full.test/"), press(Qt::Key_Return), press(Qt::Key_Return), // to the engines
+                       press(Qt::Key_Down), press(Qt::Key_Space), press(Qt::Key_Return), press(Qt::Key_Return), press(Qt::Key_Return),
+                       [](QWidget &box) {
+                           EXPECT_TRUE(static_cast<QMessageBox &>(box).text().startsWith("The project was added, but not all"));
+                           click(QMessageBox::Ok)(box);
+                       }});
+        m_form.RunCommand("acSiteAdd");
+    }
+    EXPECT_EQ(names().size(), 4);
+    platform::execute(rankings, "DROP TRIGGER FULL_DISK");
 }
 
 TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)

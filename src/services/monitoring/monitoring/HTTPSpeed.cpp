@@ -3,6 +3,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QDateTime>
 #include <QElapsedTimer>
 
@@ -58,7 +59,9 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
         return {.Error = gate};
     if (!received)
         return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(shown)};
-    return {received, double(received) / seconds};
+    const QString measured = zqScanUtils::GetSiteDomain(answer.url); // other hotels' log-in pages don't tell who was asked for
+    return {received, double(received) / seconds,
+            measured == zqScanUtils::GetSiteDomain(Address) ? QString() : tr("The address leads to %1, whose speed this is.").arg(measured)};
 }
 
 } // namespace monitoring

@@ -9,7 +9,7 @@ struct TAnswerRec
 {
     qint64 Bytes = 0;
     double Speed = 0; // bytes a second
-    QString Error{};  // why there is no speed
+    QString Error{};  // why there is no speed, or that it is another site's
 };
 
 struct THTTPSpeed

@@ -115,9 +115,9 @@ void TSpeedPage::testHere()
     m_test = platform::inBackground(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
         [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
-            if (result.Error.isEmpty())
+            if (result.Speed > 0)
                 record.Add(int(std::clamp<double>(result.Speed, 1, std::numeric_limits<int>::max())));
-            else if (!m_stop.stop_requested())
+            if (!m_stop.stop_requested())
                 record.Error = result.Error;
             testAtService();
         });

@@ -12,7 +12,7 @@ struct TSpeedRecord
 
     int Minimum = 0, Peak = 0;
     int Current = 0; // of the last test; 0: it gave none
-    QString Error{}; // of that test
+    QString Error{}; // of that test, or whose speed it is
 };
 
 int ScaleFor(int peak); // the next of 1000, 2000, 5000, 10000 …

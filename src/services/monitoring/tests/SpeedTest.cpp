@@ -75,6 +75,8 @@ TEST(Speed, TellsWhyThereIsNone)
     site.set("/", {.status = 302, .lines = {"Location: " + hotel.url("/login?url=").replace("127.0.0.1", "localhost").toUtf8() + site.url().toUtf8()}});
     hotel.set("/login", {.body = "Your room number?"});
     EXPECT_THAT(THTTPSpeed{site.url()}.Run().Error.toStdString(), HasSubstr("asks its visitors"));
+    site.set("/", {.status = 302, .lines = {"Location: " + hotel.url("/login").replace("127.0.0.1", "localhost").toUtf8()}});
+    EXPECT_EQ(THTTPSpeed{site.url()}.Run().Error, "The address leads to localhost, whose speed this is.");
     const QString closed = WebServer().url();
     EXPECT_THAT(THTTPSpeed{closed}.Run().Error.toStdString(), HasSubstr("refused"));
 }

@@ -63,7 +63,8 @@ QString legendOf(const PlotwiseImpl::TXChart &chart)
     for (int i = 0; i < chart.SeriesCount(); ++i) {
         const PlotwiseImpl::TXSeries &series = chart.Series(i);
         if (series.active && series.showInLegend) {
-            const QChar mark = dynamic_cast<const PlotwiseImpl::TXLineSeries *>(&series) ? u'\u25AC' : u'\u25A0';
+            const bool isLine = dynamic_cast<const PlotwiseImpl::TXLineSeries *>(&series), isDashed = i >= chart.palette.size();
+            const QString mark = !isLine ? "\u25A0" : isDashed ? "\u25AA\u25AA" : "\u25AC";
             entries += QString("<font color='%1'>%2</font>&nbsp;%3").arg(chart.SeriesColor(series).name(), mark, series.title.toHtmlEscaped());
         }
     }

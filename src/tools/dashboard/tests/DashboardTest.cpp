@@ -322,6 +322,7 @@ TEST_F(Dashboard, BlocksTellWhyTheyAreEmptyWhileTheOthersFill)
     const auto legends = m_window->findChildren<QLabel *>("lblLegend");
     EXPECT_THAT(legends[2]->text().toStdString(), HasSubstr("Yahoo!"));
     EXPECT_THAT(legends[2]->toolTip().toStdString(), HasSubstr("Yahoo!"));
+    EXPECT_THAT(legends[2]->text().toStdString(), HasSubstr("\u25AA\u25AA</font>&nbsp;Qwant")) << "dashed, in the first one's colour";
     EXPECT_EQ(legends[1]->text(), "") << "each project has other rivals";
     EXPECT_THAT(block(9).Content.Html.toStdString(), HasSubstr("Broken &lt;links&gt;"));
     EXPECT_THAT(said(12), HasSubstr("not installed"));

@@ -61,7 +61,7 @@ public:
             return add("table", {{"name", "Pages missing Title tags"}, {"value", 3}, {"icon", "?"}});
         }
         const QStringList titles = id == "dash_SiteRankings" ? QStringList{"top 5", "top 10", "top 20", "top 30"}
-            : id == "dash_Competitors" ? QStringList{"mine", "rival " + QString::number(project)} : QStringList{"Google", "Bing", "Yahoo!"};
+            : id == "dash_Competitors" ? QStringList{"mine", "rival " + QString::number(project)} : QStringList{"Google", "Bing", "Yahoo!", "Yandex", "Baidu", "Naver", "Seznam", "Qwant"};
         for (int column = 0; column < titles.size(); ++column)
             add("columns", {{"column", "c" + QString::number(column)}, {"title", titles[column]}});
         if (meter->daysOld != 1)

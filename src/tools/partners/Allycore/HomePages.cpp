@@ -22,8 +22,9 @@ void FetchHomePages(const QStringList &domains, std::stop_token stop, const TRea
             page.Index = before.Index;
             if (page.Error.isEmpty())
                 page.Error = WhatIsAskedFirst(page);
-            const TFetchedPage &told = isFirst || page.Error.isEmpty() ? page : before;
-            if (isLast || page.Code < FirstConnectionFailure || page.Code == TimedOut)
+            const bool isAnswered = page.Code < FirstConnectionFailure;
+            const TFetchedPage &told = isFirst || isAnswered ? page : before;
+            if (isLast || isAnswered || page.Code == TimedOut)
                 return read(told);
             return [&unreached, told] { unreached += told; };
         });

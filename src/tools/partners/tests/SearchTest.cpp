@@ -211,6 +211,11 @@ TEST_F(Search, ASiteMayBeReachedWithWwwOnly)
     site("www", "Found");
     EXPECT_EQ(run(*NewWorker<TScanDetails>(domain("bare"))), fcDone);
     EXPECT_EQ(GetSiteInfo(project.Id, domain("bare")).Title, "Found");
+
+    site("www", {.status = 503});
+    const auto closed = NewWorker<TScanDetails>(domain("bare"), true);
+    run(*closed);
+    EXPECT_TRUE(closed->Messages().join('\n').contains("503")) << closed->Messages().join('\n').toStdString();
 }
 
 TEST_F(Search, DetailsComeFromServicesThoughTheHomePageFails)

@@ -168,6 +168,10 @@ QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
         else if (!page.value.isEmpty())
             refused += page.value;
     }
+    wanted.removeIf([&](const auto &page) { // since the site has moved to https, it is listed under both addresses, and would be sent twice
+        const auto &[url, form] = page.key();
+        return page.value() && !(form & TPagePath::Secure) && wanted.value({url, form | TPagePath::Secure});
+    });
     Transaction transaction(*m_database);
     transaction.run([&] {
         auto added = wanted;

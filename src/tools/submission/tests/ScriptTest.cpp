@@ -51,7 +51,7 @@ TEST(Pages, KeepTheirDetailsWhenTheSiteMoves)
     pages[1].Details.Title = "Typed";
     data.WritePageDetails(pages);
     const auto moved = [](const TPage &page) { return Pagelists::ListedPage{"https://www." + page.Address.mid(7)}; };
-    EXPECT_EQ(data.ImportPageList({moved(pages[1]), moved(pages[2])}), QStringList());
+    EXPECT_EQ(data.ImportPageList({moved(pages[1]), {"http://" + moved(pages[1]).value.mid(8)}, moved(pages[2])}), QStringList());
     ASSERT_EQ(data.Pages().size(), 2);
     EXPECT_EQ(data.Pages()[0].Address, moved(pages[1]).value);
     EXPECT_EQ(data.Pages()[0].Details.Title, "Typed");

@@ -352,8 +352,13 @@ void TfrmSiteAdd::accept()
     platform::remember([] { platform::Registry::removeKey(cacheKey()); });
     added.activateStatistics = m_activate->isChecked();
     QDialog::accept();
-    saveRankingProfile(); // first, since typing that again takes longest
-    m_language->Save(added.project);
+    try {
+        saveRankingProfile(); // first, since typing that again takes longest
+        m_language->Save(added.project);
+    } catch (const Exception &error) {
+        QMessageBox::critical(QApplication::activeWindow(), windowTitle(),
+                              tr("The project was added, but not all of its search engines, keywords and settings could be saved. %1").arg(error.text()));
+    }
 }
 
 void TfrmSiteAdd::reject()
