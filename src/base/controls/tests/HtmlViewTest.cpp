@@ -297,6 +297,24 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
     for (const auto &word : words)
         seen += word.text;
     EXPECT_EQ(seen, (QStringList{"see", "שלום", "2026", "טיולים,", "אופני", "now"}));
+
+    // The comma of "A, A" stands left of the first word. One before a single word stays there, as the "/" of an address, also on paper.
+    for (const char *text : {"אא, אא", ",אא"}) {
+        for (const Qt::LayoutDirection direction : {Qt::LeftToRight, Qt::LayoutDirectionAuto}) {
+            HtmlPage line(QString("<p style='font-size: 40px'>") + text, {});
+            line.layOut(600);
+            const HtmlPage::Word &word = line.words().front();
+            QImage image(600, 200, QImage::Format_Grayscale8);
+            image.fill(Qt::white);
+            QPainter painter(&image);
+            painter.setLayoutDirection(direction);
+            line.draw(painter, image.rect());
+            const uchar *below = image.constScanLine(word.rect.top() + QFontMetrics(word.font).ascent() + 3); // where only the comma reaches
+            const auto isInked = [&](int from, int to) { return std::any_of(below + from, below + to, [](uchar grey) { return grey < 128; }); };
+            EXPECT_TRUE(isInked(word.rect.left(), word.rect.center().x())) << text << direction;
+            EXPECT_FALSE(isInked(word.rect.center().x(), word.rect.right())) << text << direction;
+        }
+    }
 }
 
 TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)

@@ -452,6 +452,7 @@ struct HtmlPage::Document final : litehtml::document_container
             return keep(rectOf(at), [=, this, word = std::string(text)](auto to) { draw_text(to, word.c_str(), font, color, at); });
         painterOf(hdc).setFont(fontOf(font).font);
         painterOf(hdc).setPen(colorOf(color));
+        painterOf(hdc).setLayoutDirection(moved.contains({at.x, at.y}) ? Qt::RightToLeft : Qt::LeftToRight);
         painterOf(hdc).drawText(moved.value({at.x, at.y}, at.x), at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
     }
     int pt_to_px(int points) const override { return points * 96 / 72; }
@@ -702,7 +703,7 @@ void HtmlPage::Document::flatten(litehtml::element &element, size_t depth, size_
         flatten(*element.get_child(int(i)), depth, deepest);
 }
 
-// The layout engine puts all words from left to right; Hebrew and Arabic ones change places.
+// The layout engine puts all words from left to right; Hebrew and Arabic ones change places, and their commas and quotes the side.
 void HtmlPage::Document::turnAround(std::vector<Word> &words)
 {
     moved.clear();
@@ -718,12 +719,15 @@ void HtmlPage::Document::turnAround(std::vector<Word> &words)
             if (direction == Direction::RightToLeft)
                 last = i;
         }
+        if (last == first)
+            continue;
         const int edges = words[first].rect.left() + words[last].rect.right();
         for (size_t i = first; i <= last; ++i) {
             QRect &rect = words[i].rect;
             const int left = edges - rect.right();
             moved[{rect.left(), rect.top()}] = left;
             rect.moveLeft(left);
+            words[i].direction = Qt::RightToLeft;
         }
         first = last;
     }

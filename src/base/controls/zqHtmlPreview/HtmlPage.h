@@ -47,6 +47,7 @@ public:
         int link = -1;
         int paragraph = 0; // within which lines break for want of room
         bool isAfterBlank = false; // which isn't a word itself, since the line ended there
+        Qt::LayoutDirection direction = Qt::LeftToRight;
         bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
     };
     const std::vector<Word> &words() const { return m_words; }

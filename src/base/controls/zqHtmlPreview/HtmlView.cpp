@@ -150,6 +150,7 @@ void HtmlView::drawSelection(QPainter &painter, const QRect &part) const
         painter.fillRect(word.rect, back);
         painter.setFont(word.font);
         painter.setPen(palette().highlightedText().color());
+        painter.setLayoutDirection(word.direction);
         painter.drawText(word.rect.x(), word.rect.y() + metrics.ascent(), word.text);
         painter.restore();
     }

@@ -42,6 +42,9 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"with accents, where others are written", u"pêche"_s, u"Péché, peche"_s, 0, 0},
         {"umlauts are no accents", u"kuchen"_s, u"Küchen"_s, 0, 0},
         {"Greek without accents", u"γυναικεια παπούτσια"_s, u"Γυναικεία παπούτσια, ΓΥΝΑΙΚΕΙΑ ΠΑΠΟΥΤΣΙΑ"_s, 2, 1},
+        {"Hebrew with marks and points", u"\u200Fצימר בצה\"ל"_s, u"צימר בצה״ל&rlm;, צִימֶר בצה\"ל"_s, 2, 1},
+        {"Arabic as it is typed", u"احذية المدينه 15"_s, u"أحذية المدينة ١٥، أَحْذِيـــة المدينة 15"_s, 2, 0},
+        {"Persian with half-spaces", u"گوشي های 15"_s, u"گوشی\u200Cهای ۱۵، گوشی های 15"_s, 2, 0},
         {"Turkish capitals", u"istanbul ışık"_s, u"İstanbul Işık, İSTANBUL IŞIK"_s, 2, 1},
     };
     for (const auto &c : cases) {

@@ -70,12 +70,30 @@ QString LowerCase(const QString &text)
     return lower.replace(u'İ', u'i').toLower().replace(lastSigma, u"ς"_s); // Qt would give the Turkish "i" a second dot
 }
 
+// Few people type the vowel signs of Hebrew and Arabic, the dots and hamzas of some letters, or Persian's half-space. Each keyboard has its
+// own Yeh, Kaf and digits.
+static QString withoutRightToLeftForms(QString text)
+{
+    static constexpr QStringView written = u"\u0622\u0623\u0625\u0629\u0643\u0649\u064A\u05F3\u05F4\u200C",
+        typed = u"\u0627\u0627\u0627\u0647\u06A9\u06CC\u06CC'\" ";
+    text.removeIf([](QChar c) { return c == u'\u0640' || (c >= u'\u0591' && c <= u'\u0670' && c.isMark()); });
+    for (QChar &c : text) {
+        if (c < u'\u0591')
+            continue;
+        if (const qsizetype form = written.indexOf(c); form >= 0)
+            c = typed[form];
+        else if (c.isDigit())
+            c = QChar(u'0' + c.digitValue());
+    }
+    return text;
+}
+
 QString Folded(const QString &text)
 {
     // Both apostrophes are in use. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones no "ß". In capitals
     // Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
-    return text.toCaseFolded().replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s).replace(u'ß', u"ss"_s)
-        .replace(u'İ', u'i').replace(u'ı', u'i');
+    return withoutRightToLeftForms(text.toCaseFolded()).replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s)
+        .replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 namespace {
@@ -123,7 +141,9 @@ struct Matches
 
 QString PrepareText(const QString &text)
 {
-    return zqUTF::DecodeAmpersand(text).normalized(QString::NormalizationForm_C).remove(QChar(QChar::SoftHyphen)).simplified();
+    // Neither soft hyphens nor the marks that turn the direction belong to a word; Persian's half-space and Thai's breaks do.
+    const auto isInvisible = [](QChar c) { return c.category() == QChar::Other_Format && (c < u'\u200B' || c > u'\u200D'); };
+    return zqUTF::DecodeAmpersand(text).normalized(QString::NormalizationForm_C).removeIf(isInvisible).simplified();
 }
 
 QStringList GetWordList(const QString &text)
@@ -193,7 +213,8 @@ TextParameters GetBodyParametersCore(const QString &text, const QString &keyword
     const Matches found(text, keyword);
     const int words = int(found.words.size()), length = int(found.phraseWords.size());
     const bool any = found.count() > 0;
-    return {.words = words, .occurrences = found.count(), .prominence = found.prominence(),
+    const bool hasHalfSpaces = text.contains(u'\u200C'); // which part words only for the search
+    return {.words = hasHalfSpaces ? GetWordCnt(text) : words, .occurrences = found.count(), .prominence = found.prominence(),
             .density = KeyWordDensity(words, found.count(), length),
             .atBegin = any && found.places.front() + length <= 50,
             .atEnd = any && found.places.back() >= words - 50,

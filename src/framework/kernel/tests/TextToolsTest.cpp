@@ -165,6 +165,7 @@ TEST(CopiedRows, BecomeTheirTexts)
         {"addresses below captions", "Page URL\tSize\nhttp://a.test/1\t15", "http://a.test/1"},
         {"addresses alone", "a.test\t5\nhttp://a.test/1\t15", "a.test\nhttp://a.test/1"},
         {"a letter's list", " • green tea\r\n • oolong, red\r\n", "green tea\r\noolong, red\r\n"},
+        {"marks of Hebrew, but not Persian's half-space", "\u200Fצימר\u200F\n\u202Bגליל\u202C\nزعفران\u200Cها", "צימר\nגליל\nزعفران\u200Cها"},
         {"what can't be seen", "http://a.test/1\u200B\n\uFEFFhttp://a.test/2", "http://a.test/1\nhttp://a.test/2"},
         {"a piece of a line", " - green tea", " - green tea"},
         {"what only has a dash", "- green tea\n-5 degrees", "- green tea\n-5 degrees"},

@@ -180,7 +180,8 @@ QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    static const QRegularExpression invisible(QStringLiteral("[\\x{AD}\\x{200B}\\x{2060}\\x{FEFF}]")); // of chats, letters and web pages
+    // Of chats, letters, web pages and right-to-left texts. What joins or parts letters belongs to the words.
+    static const QRegularExpression invisible(QStringLiteral("(?![\\x{200C}\\x{200D}])\\p{Cf}"));
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
     static const QRegularExpression prose(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*[:.!?][^\\pL\\pN]*+$")); // "## Teas", "Here are your keywords:", "Shall I group them?"
