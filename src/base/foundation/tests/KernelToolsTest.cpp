@@ -33,6 +33,8 @@ TEST(KernelTools, SplitMailAddresses)
         {"a@a.test Ann <b@b.test>", {"a@a.test", "b@b.test"}},
         {"a@a.test\u00A0, b@b.test", {"a@a.test", "b@b.test"}},
         {"Ann a@a.test", {"Ann", "a@a.test"}},
+        {"M\u00FCller, Ann <a@a.test>; 'b@b.test' <b@b.test>", {"a@a.test", "b@b.test"}},
+        {"aa.test, Bob <b@b.test>", {"aa.test", "b@b.test"}},
     };
     for (const auto &c : cases)
         EXPECT_EQ(SplitEMails(c.list), c.addresses) << c.list;

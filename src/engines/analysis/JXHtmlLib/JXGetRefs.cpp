@@ -192,6 +192,12 @@ PageRefresh ReadRefresh(const QString &content)
     return {match.captured(1), match.captured(2).trimmed()};
 }
 
+QByteArray PageOfRefresh(const platform::HttpHead &head)
+{
+    const QString content = QString::fromUtf8(head.value("Refresh"));
+    return content.isEmpty() ? QByteArray() : "<meta http-equiv=refresh content=\"" + content.toHtmlEscaped().toUtf8() + "\">";
+}
+
 QStringList ReadRobots(const QString &content)
 {
     static const QRegularExpression colon("\\s*:\\s*"), separators("[,;\\s]+");

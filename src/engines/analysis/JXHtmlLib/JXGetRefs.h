@@ -44,6 +44,7 @@ struct PageRefresh
     QString seconds, address;
 };
 PageRefresh ReadRefresh(const QString &content);
+QByteArray PageOfRefresh(const platform::HttpHead &head); // with the tag that a "Refresh:" line stands for; else empty
 
 // The orders of a <meta name=robots>, in lower case. "max-image-preview: none" is a single one, not "none".
 QStringList ReadRobots(const QString &content);

@@ -72,7 +72,7 @@ QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options,
 
 void serveFile(const QFileInfo &file, const QByteArray &type, TLoadResult &result)
 {
-    if (!file.isReadable()) {
+    if (!file.isReadable() && !QFile(file.filePath()).open(QIODevice::ReadOnly)) { // some shares don't tell rights that the user has
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
         return;
     }

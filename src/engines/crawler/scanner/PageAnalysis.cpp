@@ -1,5 +1,6 @@
 #include "scanner/PageAnalysis.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include "zqUTF/CodePages.h"
@@ -201,6 +202,8 @@ void PageAnalysis::writeFacts()
 
 TExcode PageAnalysis::readBody()
 {
+    if (m_result.body.isEmpty())
+        m_result.body = JXHtmlLib::PageOfRefresh(m_result.head);
     if (m_page.ContentTypeS.isEmpty()) {
         const QByteArray start = m_result.body.left(1000).toLower();
         if (start.contains("<html") || start.contains("<!doctype html"))

@@ -132,6 +132,8 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     server.set("/endless", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-endless>x</a>" + QByteArray(20 << 20, ' '), .chunked = true, .piece = 1 << 20});
     for (const char *inner : {"/in-cut", "/in-endless", "/in-packed", "/in-chunked", "/in-nul", "/in-open", "/in-untyped"})
         server.set(inner, page("x"));
+    server.set("/in-chunked", {.lines = {"Content-Type: text/html", "Refresh: 0; url=/sent"}});
+    server.set("/sent", page("x"));
     server.serve("/calendar", [](const WebRequest &request) {
         return page("<a href='/calendar?" + QByteArray::number(request.path.split('?').value(1).toInt() + 1) + "'>next month</a>");
     });
@@ -141,7 +143,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
 
     QStringList expected{"0 1 news:x", "1 1 mailto:a@b.test", "11001 1 http://%20www.a.test/", "200 0 /", "200 1 /%C3%A4%20b", "200 1 /a.html", "200 1 /chunked", "200 1 /cut",
         "200 1 /cyrillic", "200 1 /endless", "200 1 /i.png", "200 1 /nul", "200 1 /open", "200 1 /packed", "200 1 /untyped", "200 2 /c/d.html", "200 2 /e.html",
-        "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-endless", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "302 1 /loop",
+        "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-endless", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "200 2 /sent", "302 1 /loop",
         "302 1 /loop2", "404 1 /missing"};
     for (int i = 0; i <= 20; ++i)
         expected += QStringLiteral("301 1 /chain?%1").arg(i);

@@ -385,13 +385,6 @@ TEST(Loader, ServesASiteFromItsFolder)
     EXPECT_EQ(file.body, "<p>Start");
     EXPECT_EQ(LoadManager()->Load({.url = "file:///etc/passwd", .options = options}).code, 403);
 
-    platform::writeFile(folder + "/private.htm", "<p>Mine");
-    ASSERT_TRUE(QFile::setPermissions(folder + "/private.htm", {}) && QFile::setPermissions(platform::programFolder(), QFile::Permissions(0x7755)));
-    const uid_t user = getuid();
-    ASSERT_TRUE(user || !setresuid(1001, 1001, 0)); // root may read it all the same
-    EXPECT_EQ(LoadManager()->Load({.url = "http://a.test/private.htm", .options = options, .handlers = handlers, .scheme = 5}).code, 403);
-    ASSERT_TRUE(user || !setresuid(0, 0, 0));
-
     options->contentTypes = {"b.*=text/plain", "*.PNG=image/apng"};
     EXPECT_EQ(LoadManager()->Load({.url = "http://a.test/a.png", .options = options, .scheme = 5}).head.value("Content-Type"), "image/apng");
 

@@ -102,6 +102,8 @@ TEST_F(PageScan, GoesWhereAPageSendsItsVisitorsAtOnce)
         server.set(c.path, {.body = c.tag});
     for (const auto &c : cases)
         EXPECT_EQ(fetched({server.url(c.path)})[0].FinalUrl, server.url(c.end)) << c.path;
+    server.set("/head", {.lines = {"Refresh: 0; url=/new?a=1&copy=2"}});
+    EXPECT_EQ(fetched({server.url("/head")})[0].FinalUrl, server.url("/new?a=1&copy=2"));
     EXPECT_EQ(fetched({server.url("/lost")})[0].Code, 404);
     EXPECT_EQ(fetched({server.url("/ring")})[0].Code, 200);
 }

@@ -29,8 +29,10 @@ bool isSuccess(int status)
 }
 
 // Where a page sends its visitors at once, by a tag. Site builders leave such pages wherever others were; empty: it stays.
-QString nextOf(const platform::HttpAnswer &answer)
+QString nextOf(platform::HttpAnswer answer)
 {
+    if (answer.body.isEmpty())
+        answer.body = JXHtmlLib::PageOfRefresh(answer.head);
     if (answer.outcome != HttpOutcome::Answered || !isSuccess(answer.status) || !answer.body.toLower().contains("refresh"))
         return {};
     JXHtmlLib::TjxWideHTMLParserForLinks parser;

@@ -277,6 +277,8 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"before or behind their pages alone", "http://a.test/1\tgreen tea\nhttp://a.test/2\t4711\nhttp://a.test/3\toolong\n", "green tea\n4711\noolong"},
         {"before their pages, with commas", "green tea,http://a.test/1\n4711,\noolong,http://a.test/3\n", "green tea\n4711\noolong"},
         {"pages behind their titles, with commas", "Tea,http://a.test/1\n\"Cups, red\",http://a.test/2\n", "http://a.test/1\nhttp://a.test/2", Texts::Addresses},
+        {"pages two to a line, none of which is lost", "Tea, http://a.test/de, http://a.test/en\nCups, http://a.test/de/c, http://a.test/en/c",
+         "Tea, http://a.test/de, http://a.test/en\nCups, http://a.test/de/c, http://a.test/en/c", Texts::Addresses},
         {"with figures and pages, without captions", "green tea,http://a.test/1,12\n24/7 tea,http://a.test/2,3\n", "green tea\n24/7 tea"},
         {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
         {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},

@@ -394,7 +394,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                 kinds += kindOf(rows, column);
             const bool hasGroups = kinds.contains(Column::OfGroups) && kinds.contains(Column::OfTexts);
             const auto hasPages = [&] { return (isAddress(file) || std::ranges::any_of(first, isPage)) && !file.contains(parameter); };
-            const auto isBeforePage = [](const QStringList &row) { return !isAddress(row[0]) && (isAddress(row.last()) || row.last().isEmpty()); };
+            const auto isBeforePage = [](const QStringList &row) { return !hasAddress(row.first(row.size() - 1)) && (isAddress(row.last()) || row.last().isEmpty()); };
             bool isTable = phrases >= 0 || (!hasCaptions && (delimiter == u'\t' || (delimiter == u';' && (hasGroups || hasPages()))
                                                              || (isAddress(file) && std::ranges::all_of(rows, isBeforePage))));
             for (qsizetype column = 0; column < first.size() && !isTable; ++column) {

@@ -72,7 +72,7 @@ TEST(Mail, ReachesAllReceivers)
     const MailServer server({.password = "secret"});
     const Account me(server);
     const QString subject = QStringLiteral("Отчёт 報告 تقرير 😀 and a longer text after it");
-    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@müller.de"}, {"bcc", "dora@e.test\u00A0, You@B.test"},
+    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@müller.de"}, {"bcc", "'dora@e.test' <dora@e.test>\u00A0, You@B.test"},
                              {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
     ASSERT_EQ(server.mails().size(), 1);
     const ReceivedMail mail = server.mails()[0];

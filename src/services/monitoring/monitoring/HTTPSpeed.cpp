@@ -23,7 +23,7 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
     qint64 received = 0;
     QElapsedTimer clock;
     bool isLedOn = false;
-    const platform::HttpRequest request{
+    platform::HttpRequest request{
         .url = madeUnique(Address),
         .lines = {"Range: bytes=0-" + QByteArray::number(SizeLimit - 1), "Accept-Encoding: identity"},
         .connection = Connection,
@@ -39,6 +39,11 @@ TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
     platform::HttpAnswer answer;
     try {
         answer = platform::fetch(request);
+        if (answer.status / 100 == 4) { // some sites have no page for parameters that aren't their own
+            request.url = Address;
+            received = 0;
+            answer = platform::fetch(request);
+        }
     } catch (const Exception &error) {
         return {.Error = error.text()};
     }

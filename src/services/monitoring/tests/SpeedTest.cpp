@@ -55,6 +55,17 @@ TEST(Speed, CountsNoTimeBeforeTheLogIn)
         EXPECT_EQ(request.value("Authorization"), "");
 }
 
+TEST(Speed, IsMeasuredWhereOtherParametersFindNoPage)
+{
+    WebServer web;
+    web.serve("/", [](const WebRequest &request) {
+        return request.path == "/" ? WebAnswer{.body = QByteArray(2000, 'x')} : WebAnswer{.status = 404, .body = "Not found"};
+    });
+    const TAnswerRec result = THTTPSpeed{web.url("/#top")}.Run();
+    EXPECT_EQ(result.Error, "");
+    EXPECT_EQ(result.Bytes, 2000);
+}
+
 TEST(Speed, TellsWhyThereIsNone)
 {
     const struct { WebAnswer answer; const char *error; } cases[] = {

@@ -152,8 +152,10 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
             pattern = u"(?:\\p{L}{3,})?"_s + pattern + u"\\p{L}*"_s;
         else if (plain.size() > 3)
             pattern += u"(?:\\p{L}{0,2}|[\\x{1100}-\\x{11ff}]{0,6})"_s;
+        // Arabic and Hebrew write "the" and "with" in one with the next word.
+        pattern.prepend(u"\\b[\\x{5d0}-\\x{5ea}\\x{627}-\\x{64a}]{0,4}"_s);
         return KeyWordPresence(word, text)
-            || plainText.contains(QRegularExpression(u"\\b"_s + pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
+            || plainText.contains(QRegularExpression(pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
     });
     return words.join(u", "_s).remove(u'"');
 }

@@ -116,6 +116,8 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"schuhe reis", "Schule, Preis", "schuhe, reis", "de"},
         {"стоматология в москва", "Стоматологии - Москвы", "", "ru"},
         {"서울 맛집", "서울맛집 추천", "", "ko"},
+        {"شاي أخضر", "الشاي الأخضر", "", "ar"},
+        {"תה ירוק", "התה הירוק", "", "he"},
         {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
         {"bike shop", "Bikes and a workshop", "shop", "en"},
         {"tea store studio", "The story of our tea, and a study", "store, studio", "en-GB"},

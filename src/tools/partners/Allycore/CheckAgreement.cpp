@@ -307,8 +307,8 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
     constexpr int most = 5;
-    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])",
-                                                QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
+                                                R"(|[?&](do=go|task=weblink\.go)&)", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {

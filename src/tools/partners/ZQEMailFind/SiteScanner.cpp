@@ -105,7 +105,9 @@ QStringList FindEMails(const QString &page)
         uR"((?<![\w.+/\p{Latin}-])((?:[\w.+-]|(?<=\w)'(?=\w)){1,64}+)@((?:[\w\p{Latin}-]{1,63}+\.){1,8})([\w-]++)(?!\p{Latin}))"_s);
     static const QRegularExpression topLevel(QRegularExpression::anchoredPattern(u"(?!(?:%1)$)(?:[a-z]{2,}|xn--.+)"_s.arg(fileTypes)), anyCase);
     static const QRegularExpression between(uR"(\\[nrt]|\.{2,})"_s), hyphens(u"^-+"_s); // before an address as before an item of a list
-    const QString text = unescaped(zqUTF::HTMLDecode(page)).replace(between, u" "_s).replace(u'＠', u'@');
+    // Narrow columns let an address break beside its signs: "info<wbr>@shop.test".
+    static const QRegularExpression breaks(uR"((<wbr\s*/?>|[\x{AD}\x{200B}])(?=[@.]\w)|(?<=@)(?1))"_s, anyCase);
+    const QString text = unescaped(zqUTF::HTMLDecode(page)).remove(breaks).replace(between, u" "_s).replace(u'＠', u'@');
     QStringList addresses;
     for (const QRegularExpressionMatch &found : address.globalMatch(text)) {
         const QString name = found.captured(1).remove(hyphens);

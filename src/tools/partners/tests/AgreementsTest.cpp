@@ -104,6 +104,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"a detour that doesn't name it", agree("r", pageWith("<a href='/go/shop'>Good tea</a>")), "000011000111111"},
         {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
         {"one by its number, among those to others", agree("num", pageWith("<a href='/go/1'>Cups</a><a href='/go/16'>Good tea</a><a href='/go/17'>Good tea</a>")), "000011000111111"},
+        {"one by its query", agree("dle", pageWith("<a href='/index.php?do=go&amp;url=aHR0cA=='>Good tea</a>")), "000011000111111"},
         {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
@@ -122,6 +123,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     };
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/index.php?do=go&url=aHR0cA==", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
     server.set("/about-shop", {});

@@ -50,6 +50,7 @@ TEST(Addresses, AreCutOutOfPages)
         {"escaped", "a&#64;shop.test mailto:%20b%40shop.test \\u003ec\\u0040shop.test", "a@shop.test b@shop.test c@shop.test"},
         {"escaped in part", "mailto:%69nfo@shop.test M%C3%BCller%40shop.test 100%ann@shop.test", "info@shop.test ann@shop.test"},
         {"in a list", "<br>-ann@shop.test<br>bob＠shop.test", "ann@shop.test bob@shop.test"},
+        {"broken in narrow columns", "ann<wbr>@shop.test bob@<wbr/>shop&shy;.test cy@&#8203;shop.test<wbr>. Next", "ann@shop.test bob@shop.test cy@shop.test"},
         {"quoted", "'o'brien@shop.test'", "o'brien@shop.test"},
         {"pictures and packages", "logo@2x.png /npm/lib@3.6.0 lib@1.2.min.js", ""},
         {"a log-in", "https://key@errors.test/1", ""},

@@ -207,7 +207,8 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
     }
     while (path.size() > 1 && path.endsWith(u'/') && !path.contains(u'?'))
         path.chop(1);
-    path = UrlNormW(path, uoPath | uoQuery, upPath | upQuery); // "/über.html", also as browsers copy it: "/%C3%BCber.html"
+    if (path.size() > LongestName) // each Cyrillic letter has six characters in links
+        path = UrlNormW(path, uoPath | uoQuery, upPath | upQuery);
     return path.size() > LongestName ? QString() : path;
 }
 

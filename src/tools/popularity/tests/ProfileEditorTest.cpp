@@ -64,7 +64,6 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
         {"http://a.test/", "a.test", "/"},
         {"http://a.test", "http://a.test/?p=a/", "/?p=a/"},
         {"http://a.test/", "/product.html", "/product.html"},
-        {"http://a.test/", "/%C3%BCber.html", "/über.html"},
         {"http://a.test/", "product.html", ""},
         {"http://a.test/", "http://b.test/x", ""},
         {"http://a.test/", "ftp://a.test/x", ""},

@@ -316,7 +316,8 @@ TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
     const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     const auto edit = [&](const QString &command, const QString &name, QDialogButtonBox::StandardButton button) {
-        inDialog("Profile manager", [button](QDialog &editor) {
+        inDialog("Profile manager", [button, &tool](QDialog &editor) {
+            EXPECT_FALSE(tool.control("ReportTBXPageControl").isEnabled()) << "its page has to stay";
             for (QWidget *each : editor.findChildren<QWidget *>()) {
                 if (const auto engines = dynamic_cast<Pickframe::IPickframe *>(each))
                     engines->SetChecked({"-1604"});

@@ -112,8 +112,10 @@ std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)
     options.ProjectDb = GetProjectLocalId(Store);
     options.ProfileId = id;
     options.Owner = this;
+    auto lock = Plugin().Lock(); // the window can be used before the editor is through: an activation that was begun there waits for its answer
     try {
         const auto result = Posiprofile::EditStoredProfile(options, name);
+        lock.reset();
         if (!result.changed)
             return {};
         if (result.rescan)
