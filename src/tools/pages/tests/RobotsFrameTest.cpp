@@ -297,9 +297,9 @@ TEST_F(RobotsEditor, OffersTheGeneratedSitemapAndKeepsNoneOfACancelledDialog)
     EXPECT_EQ(add(QDialog::Rejected), "");
     for (const char *name : {"sitemap1.xml.gz", "sitemap2.xml.gz", "sitemap_index.xml.gz"})
         zqSitemaps::TSitemapDat().PutSitemap(m_frame.SiteId, {.fileName = name}, {});
-    for (const QString home : {"https://www.a.test/", "http://a.test/"}) { // the site has moved
-        zqSitemaps::TSitemapDat().ReplacePages(m_frame.SiteId, {{home}});
-        offered = home + "sitemap_index.xml.gz";
+    for (const QString page : {"https://www.a.test/", "https://www.a.test/nl/", "http://a.test/"}) { // the site has moved
+        zqSitemaps::TSitemapDat().ReplacePages(m_frame.SiteId, {{page}});
+        offered = page.section('/', 0, 2) + "/sitemap_index.xml.gz";
         EXPECT_EQ(add(QDialog::Rejected), "");
     }
     typed = offered + "\nnews.xml\n/tea/map.xml\nwww.a.test/shop.xml";

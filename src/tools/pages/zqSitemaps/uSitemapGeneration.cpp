@@ -258,10 +258,18 @@ bool IsAsGenerated(const TSitemapDat &data, const TSitemap &file, const QString 
 
 QString HomePageAmong(const std::vector<TPage> &pages, const QString &projectUrl)
 {
-    QStringList addresses;
-    for (const TPage &page : pages)
+    QStringList addresses, homes; // a home page that leads on, as to "/nl/", isn't listed: the other pages tell its server
+    for (const TPage &page : pages) {
         addresses += page.url;
-    return addresses.contains(projectUrl) ? projectUrl : zqScanUtils::FindMovedPages({projectUrl}, addresses).value(projectUrl, projectUrl);
+        homes += page.url.section(u'/', 0, 2) + u'/' + projectUrl.section(u'/', 3);
+    }
+    for (const QStringList &among : {addresses, homes}) {
+        if (among.contains(projectUrl))
+            return projectUrl;
+        if (const QString moved = zqScanUtils::FindMovedPages({projectUrl}, among).value(projectUrl); !moved.isEmpty())
+            return moved;
+    }
+    return projectUrl;
 }
 
 QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &projectUrl, bool replacesOthers)
