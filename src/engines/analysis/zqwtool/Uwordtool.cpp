@@ -74,8 +74,8 @@ QString LowerCase(const QString &text)
 // own Yeh, Kaf and digits.
 static QString withoutRightToLeftForms(QString text)
 {
-    static constexpr QStringView written = u"\u0622\u0623\u0625\u0629\u0643\u0649\u064A\u05F3\u05F4\u200C",
-        typed = u"\u0627\u0627\u0627\u0647\u06A9\u06CC\u06CC'\" ";
+    static constexpr QStringView written = u"\u0622\u0623\u0625\u0629\u06A9\u0649\u06CC\u05F3\u05F4\u200C",
+        typed = u"\u0627\u0627\u0627\u0647\u0643\u064A\u064A'\" ";
     text.removeIf([](QChar c) { return c == u'\u0640' || (c >= u'\u0591' && c <= u'\u0670' && c.isMark()); });
     for (QChar &c : text) {
         if (c < u'\u0591')

@@ -117,6 +117,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"стоматология в москва", "Стоматологии - Москвы", "", "ru"},
         {"서울 맛집", "서울맛집 추천", "", "ko"},
         {"شاي أخضر", "الشاي الأخضر", "", "ar"},
+        {"شاي أخضر", "كشاي أخضر", "", "ar"},
         {"תה ירוק", "התה הירוק", "", "he"},
         {"תה ירוק", "אתה ירוק", "תה", "he"},
         {"restaurang i stockholm", "Restauranger Stockholm", "", "sv"},
