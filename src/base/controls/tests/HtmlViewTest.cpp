@@ -315,6 +315,16 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
             EXPECT_FALSE(isInked(word.rect.center().x(), word.rect.right())) << text << direction;
         }
     }
+
+    HtmlPage highlighted("<p style='font-size: 40px'><b style='background-color: #ff0'>אא</b> בב גג", {});
+    highlighted.layOut(600);
+    QImage image(600, 200, QImage::Format_RGB32);
+    image.fill(Qt::white);
+    QPainter painter(&image);
+    highlighted.draw(painter, image.rect());
+    const auto behind = [&](const HtmlPage::Word &word) { return image.pixelColor(word.rect.center().x(), word.rect.bottom() - 3); };
+    EXPECT_EQ(behind(highlighted.words().front()), QColor(Qt::yellow));
+    EXPECT_EQ(behind(highlighted.words().back()), QColor(Qt::white));
 }
 
 TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)

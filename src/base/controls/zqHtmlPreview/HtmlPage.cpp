@@ -337,6 +337,7 @@ struct HtmlPage::Document final : litehtml::document_container
     int paragraph = 0; // of the words collected now
     bool isAfterBlank = false; // so is the next word
     QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
+    std::vector<QRect> turned; // the rows of such words
     mutable QHash<QString, QPixmap> pictures;
     litehtml::context context;
     litehtml::document::ptr page;
@@ -489,9 +490,13 @@ struct HtmlPage::Document final : litehtml::document_container
     }
     void draw_background(litehtml::uint_ptr hdc, const litehtml::background_paint &back) override
     {
-        const QRect area = rectOf(back.clip_box);
+        QRect area = rectOf(back.clip_box);
         if (cut)
             return keep(area, [=, this](auto to) { draw_background(to, back); });
+        for (const QRect &row : turned) { // highlighted words take it along
+            if (area.left() >= row.left() && area.right() <= row.right() && area.top() <= row.center().y() && area.bottom() >= row.center().y())
+                area.moveLeft(row.left() + row.right() - area.right());
+        }
         QPainter &to = painterOf(hdc);
         to.save();
         to.setRenderHint(QPainter::Antialiasing);
@@ -707,6 +712,7 @@ void HtmlPage::Document::flatten(litehtml::element &element, size_t depth, size_
 void HtmlPage::Document::turnAround(std::vector<Word> &words)
 {
     moved.clear();
+    turned.clear();
     for (size_t first = 0; first < words.size(); ++first) {
         if (directionOf(words[first].text) != Direction::RightToLeft)
             continue;
@@ -722,6 +728,7 @@ void HtmlPage::Document::turnAround(std::vector<Word> &words)
         if (last == first)
             continue;
         const int edges = words[first].rect.left() + words[last].rect.right();
+        turned.push_back(words[first].rect | words[last].rect);
         for (size_t i = first; i <= last; ++i) {
             QRect &rect = words[i].rect;
             const int left = edges - rect.right();
