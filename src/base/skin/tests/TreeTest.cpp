@@ -629,6 +629,7 @@ TEST_F(Tree, AnAddressStandsFromLeftToRight)
     };
     for (const QString page : {"/תמר.html", "תמר.html"})
         EXPECT_EQ(picture(page), picture(QChar(0x200E) + page)) << "as after a mark that says so";
+    EXPECT_NE(picture("5.90ש"), picture(QChar(0x200E) + QString("5.90ש"))) << "a price doesn't";
 }
 
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)
