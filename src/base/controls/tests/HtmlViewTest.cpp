@@ -316,15 +316,18 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
         }
     }
 
-    HtmlPage highlighted("<p style='font-size: 40px'><b style='background-color: #ff0'>אא</b> בב גג", {});
+    HtmlPage highlighted("<p style='font-size: 40px'><b style='background-color: #ff0'>אא</b> בב גג <b style='background-color: #ff0'>דד tea</b>", {});
     highlighted.layOut(600);
     QImage image(600, 200, QImage::Format_RGB32);
     image.fill(Qt::white);
     QPainter painter(&image);
     highlighted.draw(painter, image.rect());
-    const auto behind = [&](const HtmlPage::Word &word) { return image.pixelColor(word.rect.center().x(), word.rect.bottom() - 3); };
-    EXPECT_EQ(behind(highlighted.words().front()), QColor(Qt::yellow));
-    EXPECT_EQ(behind(highlighted.words().back()), QColor(Qt::white));
+    QString marked;
+    for (const HtmlPage::Word &word : highlighted.words()) {
+        if (image.pixelColor(word.rect.center().x(), word.rect.bottom() - 3) == QColor(Qt::yellow))
+            marked += word.text;
+    }
+    EXPECT_EQ(marked, "אאדד tea");
 }
 
 TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)

@@ -627,7 +627,8 @@ TEST_F(Tree, AnAddressStandsFromLeftToRight)
     const auto picture = [this](const QString &text) {
         return tree.viewport()->grab(tree.visualRect(tree.Items().index(tree.add({"", text}), 1)).adjusted(1, 1, -1, -1)).toImage();
     };
-    EXPECT_EQ(picture("/תמר.html"), picture(QChar(0x200E) + QString("/תמר.html"))) << "as after a mark that says so";
+    for (const QString page : {"/תמר.html", "תמר.html"})
+        EXPECT_EQ(picture(page), picture(QChar(0x200E) + page)) << "as after a mark that says so";
 }
 
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)

@@ -170,7 +170,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         cell.text.clear();
         cell.pictures.clear();
     }
-    if (cell.text.startsWith(u'/')) { // an address stands from left to right, also that of a page with an Arabic name
+    // An address stands from left to right, also that of a page with an Arabic name.
+    if (cell.text.startsWith(u'/') || (cell.text.contains(u'.') && !cell.text.contains(u' '))) {
         QTextOption option;
         option.setTextDirection(Qt::LeftToRight);
         line.setTextOption(option);
