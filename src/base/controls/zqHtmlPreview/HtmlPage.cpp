@@ -723,9 +723,11 @@ void HtmlPage::Document::turnAround(std::vector<Word> &words)
         for (size_t i = first + 1; i < words.size(); ++i) {
             const QRect &before = words[i - 1].rect, &rect = words[i].rect;
             const Direction direction = directionOf(words[i].text);
-            if (rect.left() != before.right() + 1 || rect.top() > before.bottom() || direction == Direction::LeftToRight)
+            if (rect.left() != before.right() + 1 || rect.top() > before.bottom() || direction == Direction::LeftToRight
+                || words[i].paragraph != words[first].paragraph)
                 break;
-            if (direction == Direction::RightToLeft)
+            const bool isNumber = std::ranges::any_of(words[i].text, [](QChar c) { return c.isDigit(); });
+            if (direction == Direction::RightToLeft || isNumber) // the year of a date goes along
                 last = i;
         }
         if (last == first)
