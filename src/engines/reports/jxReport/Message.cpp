@@ -118,9 +118,10 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
-    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: agencies keep copies of all.
+    // A letter without a subject is called after the report that it holds, or after the first of them. A scheduled one also after the site, as agencies
+    // keep copies of all; for others, what was typed last time is remembered by the report's name.
     static const QRegularExpression ends(QStringLiteral("^\\w+://|/$"));
-    const auto site = core::SiteManager()->ById(m_project);
+    const auto site = letter.interactive ? nullptr : core::SiteManager()->ById(m_project);
     const QString siteName = site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).remove(ends) : QString();
     const auto about = [&](const auto &report) {
         Letter named = letter;

@@ -186,6 +186,8 @@ TEST_F(ReportMessage, TakesSeveralReports)
     ofProject->GetData()->Params()->SetValue("project::localid", project->GetId());
     ofProject->Mail({.format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.last().params["subject"], QString("Anchors - shop%1.test").arg(project->GetId()));
+    ofProject->Mail({.format = IreportRendererMHT::iid});
+    EXPECT_EQ(post.sent.last().params["subject"], "Anchors") << "by which what was typed comes back";
 
     post.sent.clear();
     post.refused = "Ссылки: a";
