@@ -1,3 +1,4 @@
+#include "JXSECmn/Tools.h"
 #include "Posicore/history/AdvancedHistory.h"
 #include "Posicore/history/HistoryFiles.h"
 #include "Posicore/history/HistoryFilterDialogs.h"
@@ -226,6 +227,7 @@ TEST(AdvancedHistory, AChartOfManyDaysOpensWhereItIs)
     const TeaShop shop;
     for (int day = 0; day < 90; ++day)
         shop.store.StoreResults(repMySite, shop.today.addDays(-day), {{TeaShop::Alpha, TeaShop::Green, 1, {}, {shop.hit(3, "/green")}}});
+    JXSECmn::reg_SetWide("Zarazi\\TestLongChart\\AdvansedHistory", "Params", "period=0"); // "3 month" is too short in January
     ToolWindow tool(shop.url);
     const TSelection selection = shop.store.Select(repMySite);
     inDialog("Advanced position history", [](QDialog &dialog) {
