@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 #include <QTextBoundaryFinder>
 #include <algorithm>
+#include <numeric>
 
 using namespace JXHtmlLib;
 using namespace Qt::StringLiterals;
@@ -203,6 +204,15 @@ QString JoinWords(const QStringList &words)
 int GetWordCnt(const QString &text)
 {
     return int(split(text).size());
+}
+
+int GetWidth(const QString &text)
+{
+    const auto letters = text.toUcs4();
+    return std::accumulate(letters.begin(), letters.end(), 0, [](int width, uint c) {
+        const bool isWide = (c >= 0x2E80 && c <= 0xD7A3) || (c >= 0xFF01 && c <= 0xFF60) || c >= 0x1F300;
+        return width + (isWide ? 2 : QChar::category(c) == QChar::Mark_NonSpacing ? 0 : 1);
+    });
 }
 
 int WordCount(const QString &phrase, const QString &text)
