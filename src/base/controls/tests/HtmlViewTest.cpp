@@ -288,7 +288,7 @@ TEST(HtmlPages, CutNoRowAndRepeatTheCaptions)
 
 TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
 {
-    HtmlPage page("<p>see אופני טיולים, 2026 שלום now</p>", {});
+    HtmlPage page("<p>see אופני טיולים, 2026 שלום 7 now</p>", {});
     page.layOut(600);
     QStringList seen;
     std::vector<HtmlPage::Word> words = page.words();
@@ -296,7 +296,7 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
     std::sort(words.begin(), words.end(), [](const auto &a, const auto &b) { return a.rect.left() < b.rect.left(); });
     for (const auto &word : words)
         seen += word.text;
-    EXPECT_EQ(seen, (QStringList{"see", "שלום", "2026", "טיולים,", "אופני", "now"}));
+    EXPECT_EQ(seen, (QStringList{"see", "7", "שלום", "2026", "טיולים,", "אופני", "now"}));
 
     // The comma of "A, A" stands left of the first word. One before a single word stays there, as the "/" of an address, also on paper.
     for (const char *text : {"אא, אא", ",אא"}) {
@@ -316,15 +316,18 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
         }
     }
 
-    HtmlPage highlighted("<p style='font-size: 40px'><b style='background-color: #ff0'>אא</b> בב גג", {});
+    HtmlPage highlighted("<p style='font-size: 40px'><b style='background-color: #ff0'>אא</b> בב גג <b style='background-color: #ff0'>דד tea</b>", {});
     highlighted.layOut(600);
     QImage image(600, 200, QImage::Format_RGB32);
     image.fill(Qt::white);
     QPainter painter(&image);
     highlighted.draw(painter, image.rect());
-    const auto behind = [&](const HtmlPage::Word &word) { return image.pixelColor(word.rect.center().x(), word.rect.bottom() - 3); };
-    EXPECT_EQ(behind(highlighted.words().front()), QColor(Qt::yellow));
-    EXPECT_EQ(behind(highlighted.words().back()), QColor(Qt::white));
+    QString marked;
+    for (const HtmlPage::Word &word : highlighted.words()) {
+        if (image.pixelColor(word.rect.center().x(), word.rect.bottom() - 3) == QColor(Qt::yellow))
+            marked += word.text;
+    }
+    EXPECT_EQ(marked, "אאדד tea");
 }
 
 TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)

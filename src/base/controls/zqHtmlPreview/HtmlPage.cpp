@@ -490,18 +490,21 @@ struct HtmlPage::Document final : litehtml::document_container
     }
     void draw_background(litehtml::uint_ptr hdc, const litehtml::background_paint &back) override
     {
-        QRect area = rectOf(back.clip_box);
+        const QRect box = rectOf(back.clip_box);
         if (cut)
-            return keep(area, [=, this](auto to) { draw_background(to, back); });
-        for (const QRect &row : turned) { // highlighted words take it along
-            if (area.left() >= row.left() && area.right() <= row.right() && area.top() <= row.center().y() && area.bottom() >= row.center().y())
-                area.moveLeft(row.left() + row.right() - area.right());
+            return keep(box, [=, this](auto to) { draw_background(to, back); });
+        QRegion shape = box;
+        for (const QRect &row : turned) { // highlighted words take it along, and what stands beside such a row stays
+            const QRect part(QPoint(std::max(box.left(), row.left()), box.top()), QPoint(std::min(box.right(), row.right()), box.bottom()));
+            if (part.isValid() && part.width() < row.width() && box.top() <= row.center().y() && box.bottom() >= row.center().y())
+                shape = shape - part + part.translated(row.left() + row.right() - part.left() - part.right(), 0);
         }
+        const QRect area = shape.boundingRect();
         QPainter &to = painterOf(hdc);
         to.save();
         to.setRenderHint(QPainter::Antialiasing);
-        if (back.color.alpha)
-            to.fillPath(rounded(area, back.border_radius), colorOf(back.color));
+        for (const QRect &piece : back.color.alpha ? shape : QRegion())
+            to.fillPath(rounded(piece, back.border_radius), colorOf(back.color));
         if (!back.image.empty()) {
             const QPixmap &image = picture(back.image.c_str(), back.baseurl.c_str());
             QRect place(back.position_x, back.position_y, back.image_size.width, back.image_size.height);
@@ -720,9 +723,11 @@ void HtmlPage::Document::turnAround(std::vector<Word> &words)
         for (size_t i = first + 1; i < words.size(); ++i) {
             const QRect &before = words[i - 1].rect, &rect = words[i].rect;
             const Direction direction = directionOf(words[i].text);
-            if (rect.left() != before.right() + 1 || rect.top() > before.bottom() || direction == Direction::LeftToRight)
+            if (rect.left() != before.right() + 1 || rect.top() > before.bottom() || direction == Direction::LeftToRight
+                || words[i].paragraph != words[first].paragraph)
                 break;
-            if (direction == Direction::RightToLeft)
+            const bool isNumber = std::ranges::any_of(words[i].text, [](QChar c) { return c.isDigit(); });
+            if (direction == Direction::RightToLeft || isNumber) // the year of a date goes along
                 last = i;
         }
         if (last == first)

@@ -627,7 +627,9 @@ TEST_F(Tree, AnAddressStandsFromLeftToRight)
     const auto picture = [this](const QString &text) {
         return tree.viewport()->grab(tree.visualRect(tree.Items().index(tree.add({"", text}), 1)).adjusted(1, 1, -1, -1)).toImage();
     };
-    EXPECT_EQ(picture("/תמר.html"), picture(QChar(0x200E) + QString("/תמר.html"))) << "as after a mark that says so";
+    for (const QString page : {"/תמר.html", "תמר.html"})
+        EXPECT_EQ(picture(page), picture(QChar(0x200E) + page)) << "as after a mark that says so";
+    EXPECT_NE(picture("5.90ש"), picture(QChar(0x200E) + QString("5.90ש"))) << "a price doesn't";
 }
 
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)

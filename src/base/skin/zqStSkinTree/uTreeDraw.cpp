@@ -13,6 +13,7 @@
 #include <QHelpEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QTextLayout>
 #include <QTextDocument>
@@ -170,7 +171,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         cell.text.clear();
         cell.pictures.clear();
     }
-    if (cell.text.startsWith(u'/')) { // an address stands from left to right, also that of a page with an Arabic name
+    static const QRegularExpression address("^(/|\\S+\\.[A-Za-z]\\S*$)");
+    if (cell.text.contains(address)) { // it stands from left to right, also that of a page with an Arabic name
         QTextOption option;
         option.setTextDirection(Qt::LeftToRight);
         line.setTextOption(option);

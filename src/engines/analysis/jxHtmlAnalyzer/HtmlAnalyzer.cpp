@@ -57,7 +57,7 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
 
 bool isNofollow(const QString &rel)
 {
-    const QStringList words = rel.toLower().replace(u',', u' ').simplified().split(u' ');
+    const QStringList words = readable(rel).toLower().replace(u',', u' ').split(u' ');
     return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
 }
 
@@ -67,7 +67,7 @@ bool forbidsToFollow(const TjxWideTagNode &root, const platform::HttpHead &answe
     for (const TjxWideTagNode *meta : root.GetTags(u"meta")) {
         const QString robot = meta->GetParam(u"name").trimmed().toString().toLower();
         if (robot == u"robots" || robot == u"googlebot")
-            orders += ReadRobots(meta->GetParam(u"content").toString());
+            orders += ReadRobots(readable(meta->GetParam(u"content")));
     }
     return orders.contains(u"nofollow") || orders.contains(u"none");
 }

@@ -473,11 +473,8 @@ Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, T
 
 Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
 {
-    // No browser follows such a link from the web, and a stranger's page has no business on this disk.
-    if (GetScheme(page.URL) == scFile)
-        return {.scheme = scFile, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open a link to a local file"), .location = page.URL};
-    if (platform::splitUrl(page.URL).value_or(platform::UrlParts()).port < 0) // "http://tel:+49301234567", as some editors complete a number
-        return {.scheme = scHttp, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open this address, since its port is not valid"), .location = page.URL};
+    if (const QString obstacle = WhyNobodyOpens(page.URL); !obstacle.isEmpty())
+        return {.scheme = GetScheme(page.URL), .state = Fetchmgr::rsFailed, .text = obstacle, .location = page.URL};
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;
@@ -564,6 +561,15 @@ void TSiteScanner::RecountDownloadSizes()
         storage->GetRecord(*page)->RecountDownloadSize();
         Fire(&TBaseScannerHandler::OnRecountDownLoadSize, *this, *page);
     }
+}
+
+QString WhyNobodyOpens(const QString &url)
+{
+    if (GetScheme(url) == scFile) // no browser follows such a link from the web, and a stranger's page has no business on this disk
+        return tr("Visitors cannot open a link to a local file");
+    if (platform::splitUrl(url).value_or(platform::UrlParts()).port < 0) // "http://tel:+49301234567", as some editors complete a number
+        return tr("Visitors cannot open this address, since its port is not valid");
+    return {};
 }
 
 Ref<IScanner> CreateScanner(const Ref<ILinkedParams> &options)

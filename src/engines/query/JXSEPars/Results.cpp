@@ -3,6 +3,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqUTF/EncodingUtils.h"
+#include "zqwtool/Uwordtool.h"
 #include <QRegularExpression>
 #include <QSet>
 #include <QStringBuilder>
@@ -23,13 +24,13 @@ QString siteOf(const QString &shown)
     return site.match(shown).captured();
 }
 
-// The words in lower case and without accents, one blank between words. Turks type "hali" for "halı", or "HALI".
+// The words in lower case and without accents, one blank between words, in letters that every keyboard has.
 QString wordsOf(const QString &text)
 {
-    QString words = text.normalized(QString::NormalizationForm_KD).toCaseFolded();
+    QString words = zqwtool::Folded(text).normalized(QString::NormalizationForm_KD);
     words.removeIf([](QChar c) { return c.isMark(); });
     std::ranges::replace_if(words, [](QChar c) { return !c.isLetterOrNumber(); }, u' ');
-    return words.replace(u'ı', u'i').simplified();
+    return words.simplified();
 }
 
 // What tells a page about the phrase from others, without operators. Of an address it is the longest part of the site's name: "com" stands

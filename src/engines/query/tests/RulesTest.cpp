@@ -223,12 +223,12 @@ TEST(Rules, AskOnByTheAddressWhenThereAreNoLinks)
 TEST(Rules, RefuseTheResultsOfAnotherQuery)
 {
     const TSERules rules(listed);
-    const QStringList titles{"Coffee in steam", "CAFÉS of Rome", "绿茶是什么", "Teaching, mit Paginierung", "Halı yıkama"};
+    const QStringList titles{"Coffee in steam", "CAFÉS of Rome", "绿茶是什么", "Teaching, mit Paginierung", "Halı yıkama", "بازی آنلاین"};
     const struct { const char *phrase; bool refused; } cases[] = {
         {"green tea", true}, {"红酒", true}, {"running shoes", true}, {"best coffee", false}, {"cafe", false}, {"绿茶的功效", false}, {"", false}, {"+++", false},
         {"www.leaf.test/coffee", true}, {"coffee.test", false}, {"www.xn--cafs-dpa.test/x", false}, {"Test. Coffee", false},
         {"coffee grinder with timer", true}, {"steaming cofee filetype:pdf -milk", false}, {"café in rome", false},
-        {"绿茶 功效 禁忌", true}, {"什么 绿茶 好喝", false}, {"hali yikama", false}, {"HALI YIKAMA", false},
+        {"绿茶 功效 禁忌", true}, {"什么 绿茶 好喝", false}, {"hali yikama", false}, {"HALI YIKAMA", false}, {"بازي", false},
     };
     for (const auto &c : cases)
         EXPECT_EQ(rules.parse(items(titles), {.phrase = c.phrase}, {}).refused, c.refused) << c.phrase;

@@ -118,9 +118,10 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
-    // A letter without a subject is called after the report that it holds, or after the first of them, and after the site: agencies keep copies of all.
+    // A letter without a subject is called after the report that it holds, or after the first of them. A scheduled one also after the site, as agencies
+    // keep copies of all; for others, what was typed last time is remembered by the report's name.
     static const QRegularExpression ends(QStringLiteral("^\\w+://|/$"));
-    const auto site = core::SiteManager()->ById(m_project);
+    const auto site = letter.interactive ? nullptr : core::SiteManager()->ById(m_project);
     const QString siteName = site ? QStringLiteral(" - ") + platform::readableUrl(site->GetUrl()).remove(ends) : QString();
     const auto about = [&](const auto &report) {
         Letter named = letter;
@@ -264,8 +265,14 @@ bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, co
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const
 {
     // What somebody typed into the dialog is offered there again. A scheduled letter goes on with its own subject: "Rankings, May" isn't for June.
-    const bool remembers = letter.interactive && m_project > 0;
-    const QString remembered = remembers ? zqVaxoUtils::TZQStorage().ReadVariant(m_project, group(), letter.subject).toString() : QString();
+    const auto rememberedFor = [&](const QString &subject) {
+        const bool remembers = letter.interactive && m_project > 0;
+        return remembers ? zqVaxoUtils::TZQStorage().ReadVariant(m_project, group(), subject).toString() : QString();
+    };
+    QString remembered = rememberedFor(letter.subject);
+    const QString title = param(m_reports[0], "report::fullname"); // by which rankings and links were mailed at first, whatever the client's language
+    if (remembered.isEmpty() && rememberedFor(title) != title)
+        remembered = rememberedFor(title);
     const std::pair<const char *, QVariant> values[] = {
         {"to", letter.to}, {"cc", letter.cc}, {"bcc", letter.bcc}, {"account_id", letter.account},
         {"subject", remembered.isEmpty() ? letter.subject : remembered}, {"body", letter.body},

@@ -9,6 +9,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqEmail/ExportMail.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QApplication>
 #include <QMessageBox>
 #include <QPushButton>
@@ -186,6 +187,8 @@ TEST_F(ReportMessage, TakesSeveralReports)
     ofProject->GetData()->Params()->SetValue("project::localid", project->GetId());
     ofProject->Mail({.format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.last().params["subject"], QString("Anchors - shop%1.test").arg(project->GetId()));
+    ofProject->Mail({.format = IreportRendererMHT::iid});
+    EXPECT_EQ(post.sent.last().params["subject"], "Anchors") << "by which what was typed comes back";
 
     post.sent.clear();
     post.refused = "Ссылки: a";
@@ -294,6 +297,12 @@ TEST_F(ReportMessage, IsCalledAsItsReadersCallIt)
     report->GetData()->Params()->SetValue("report::localize", true);
     report->GetData()->Params()->SetValue("report::language", "de");
     report->Mail({.format = IreportRendererMHT::iid, .interactive = false});
+    for (const auto &[project, typed, expected] : {std::tuple(8, "Links", "Verweise"), {9, "Our links", "Our links"}}) {
+        zqVaxoUtils::TZQStorage().WriteVariant(project, "RememberLastSubjectradovoz", "Links", typed);
+        report->GetData()->Params()->SetValue("project::localid", project);
+        report->Mail({.format = IreportRendererMHT::iid});
+        EXPECT_EQ(post.sent.last().params["subject"], expected) << "typed when it still had its English name: " << typed;
+    }
     QDir(platform::programFolder() + "/Locale/de").removeRecursively();
     EXPECT_EQ(post.sent.value(0).params["subject"], "Verweise");
     EXPECT_EQ(post.sent.value(0).files, QStringList("Verweise_7.mht"));

@@ -29,6 +29,9 @@ inline constexpr char CountsFrom[] = "dashboard::countsfrom";
 // FillReport() sets this parameter where the newest figures lack results that no scan has got yet: their number.
 inline constexpr char MissingResults[] = "dashboard::missing";
 
+// FillReport() sets this parameter to what else the reader has to know of the figures: "Top 10".
+inline constexpr char Remark[] = "dashboard::remark";
+
 // Thrown by FillReport(), and caught by type.
 class ENoData : public Exception // the tool has yet to run for this project
 {

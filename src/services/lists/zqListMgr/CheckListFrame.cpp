@@ -414,7 +414,7 @@ void TCheckLstFrame::addManually()
 static QStringList linesOf(const QString &text)
 {
     static const QRegularExpression behindOthers(u"\\S\\s+https?://"_s), address(u"\\bhttps?://\\S*[^\\s,;.]"_s),
-        ofChat(u"(?<=\\]\\()https?://[^\\s)]+"_s);
+        ofChat(u"(?<=\\]\\()https?://(?:[^\\s()]|\\([^\\s()]*\\))+"_s);
     QStringList lines;
     for (const QString &line : text.split(u'\n')) {
         const bool isOfChat = line.contains(ofChat);

@@ -116,7 +116,7 @@ void TSpeedPage::testHere()
         [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
             if (result.Speed > 0)
-                record.Add(int(std::clamp<double>(result.Speed, 1, std::numeric_limits<int>::max())));
+                record.Add(int(std::clamp<double>(result.Speed, 1, std::numeric_limits<int>::max())), result.Error);
             if (!m_stop.stop_requested())
                 record.Error = result.Error;
             testAtService();
@@ -193,6 +193,8 @@ Ref<jxReport::IjxReport> TSpeedPage::GetReport()
         const auto row = data->Table("columns")->AddRow();
         row->SetValue("from_ref_id", place->id);
         row->SetValue("caption", place->name);
+        if (!place->record.Error.isEmpty())
+            jxReport::AddFact(*data->Params(), place->caption + u':', jxReport::WithoutAdvice(place->record.Error));
     }
     for (const auto &[caption, speed] : {std::pair("Current speed, bytes/sec", &TSpeedRecord::Current), {"Min speed, bytes/sec", &TSpeedRecord::Minimum},
                                          {"Max speed, bytes/sec", &TSpeedRecord::Peak}}) {

@@ -11,8 +11,10 @@ void TSpeedRecord::Begin()
     Error.clear();
 }
 
-void TSpeedRecord::Add(int speed)
+void TSpeedRecord::Add(int speed, const QString &whose)
 {
+    if (whose != Whose) // as after a hotel's log-in page
+        *this = {.Whose = whose};
     Minimum = Minimum ? std::min(Minimum, speed) : speed;
     Peak = std::max(Peak, speed);
     Current = speed;

@@ -7,12 +7,13 @@ namespace monitoring {
 struct TSpeedRecord
 {
     void Begin(); // another test
-    void Add(int speed);
+    void Add(int speed, const QString &whose = {}); // empty: the site's own
     bool IsMeasured() const { return Peak > 0; }
 
     int Minimum = 0, Peak = 0;
     int Current = 0; // of the last test; 0: it gave none
     QString Error{}; // of that test, or whose speed it is
+    QString Whose{}; // all of them are
 };
 
 int ScaleFor(int peak); // the next of 1000, 2000, 5000, 10000 …

@@ -92,6 +92,16 @@ TEST(Speed, TellsWhyThereIsNone)
     EXPECT_THAT(THTTPSpeed{closed}.Run().Error.toStdString(), HasSubstr("refused"));
 }
 
+TEST(Speed, OfAnotherSiteLeavesNoPeak)
+{
+    TSpeedRecord record;
+    record.Add(900, "The address leads to a hotel, whose speed this is.");
+    record.Add(50);
+    record.Add(40);
+    EXPECT_EQ(record.Peak, 50);
+    EXPECT_EQ(record.Minimum, 40);
+}
+
 TEST(Speed, HasAScaleThatHoldsThePeak)
 {
     for (const auto &[peak, scale] : {std::pair(0, 1000), {999, 1000}, {1000, 2000}, {35'000, 50'000}, {50'000, 100'000}, {999'999'998, 1'000'000'000},

@@ -158,7 +158,7 @@ TEST_F(MonitoringAlone, MeasuresFromThisComputerAndExportsIt)
     click("acSpeedTest");
     EXPECT_THAT(the<QLabel>("lbErrorLocal").text().toStdString(), HasSubstr("Error 404."));
     EXPECT_EQ(the<QLabel>("lbSpeedLocal").text(), "No speed measured");
-    EXPECT_THAT(exported(page("pgSpeedTest").GetReport(), "failed"), testing::AllOf(HasSubstr("No result"), HasSubstr(speed.section(u' ', 0, 0).toStdString())));
+    EXPECT_THAT(exported(page("pgSpeedTest").GetReport(), "failed"), testing::AllOf(HasSubstr("No result"), HasSubstr("Error 404."), HasSubstr(speed.section(u' ', 0, 0).toStdString())));
     shoot(*window, "alone");
 
     answer = {.delay = 600s};

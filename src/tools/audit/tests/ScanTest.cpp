@@ -1141,6 +1141,17 @@ TEST(Scan, LastSavedOneSurvivesAKill)
     EXPECT_EQ(audit->ScanInfo(), saved);
 }
 
+TEST(Forms, HideWhatIsNowKnownForASecretWhenFilledInAgain)
+{
+    TForms forms;
+    const TFormSubmission login{"http://a.test/enter", "user=ann&hash=12", {}, {"hash"}};
+    forms.Add({}, {login.URL, login.Post}, true);
+    ASSERT_TRUE(forms.Add({}, login, true));
+    EXPECT_FALSE(forms.Add({}, login, true)) << "a duplicate";
+    ASSERT_EQ(forms.All().size(), 1);
+    EXPECT_EQ(forms.All()[0].Post, "user=ann&hash=********");
+}
+
 TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
 {
     SampleSite sample;

@@ -68,6 +68,7 @@ TBlockContent LoadContent(TDashboardBlockData &block)
         content.Day = params->GetValue("period::date").toDate();
         content.CountsFrom = params->GetValue(core::CountsFrom).toDate();
         content.MissingResults = params->GetValue(core::MissingResults).toInt();
+        content.Remark = params->GetValue(core::Remark).toString();
         return content;
     } catch (const core::ENoData &) {
         return {.Kind = TBlockContent::NoData};
@@ -101,6 +102,8 @@ QString TextInPlaceOf(const TBlockContent &content)
 QString AgeOf(const TBlockContent &content)
 {
     QStringList notes;
+    if (!content.Remark.isEmpty())
+        notes += content.Remark;
     if (content.MissingResults)
         notes += tr("Incomplete (queries not answered yet: %1)").arg(content.MissingResults);
     if (content.CountsFrom.isValid())

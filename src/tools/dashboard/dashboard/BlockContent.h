@@ -17,12 +17,13 @@ struct TBlockContent
     QDate Day = {};                          // of figures that don't tell it themselves
     QDate CountsFrom = {};                   // see core::CountsFrom
     int MissingResults = 0;                  // see core::MissingResults
+    QString Remark = {};                     // see core::Remark
 };
 
 TBlockContent LoadContent(TDashboardBlockData &block); // never throws
 
 QString BlockText(const char *state); // of Answer.xml
 QString TextInPlaceOf(const TBlockContent &content); // of a report that isn't there; plain
-QString AgeOf(const TBlockContent &content); // "As of 20 December 2025", and what is missing; nothing when all is there and of today
+QString AgeOf(const TBlockContent &content); // "Top 10. As of 20 December 2025", and what is missing; for most of today's nothing
 
 } // namespace dashboard

@@ -89,9 +89,9 @@ TEST_F(Sitemaps, HoldThePagesByTheirDepth)
     EXPECT_THAT(file("ror.xml").toStdString(), testing::HasSubstr("  <description>Home &amp; more</description>\n<item>\n  <link>http://a.test/</link>\n"
                                                                   "  <title>$URL$ &lt;b&gt;&apos;</title>\n"));
     const QByteArray html = file("sitemap.html");
-    EXPECT_EQ(html.mid(html.indexOf("<h2")), "<h2 class=\"level1\">/</h2>\n<ul>\n<li><a href=\"http://a.test/\">$URL$ &lt;b&gt;&apos;</a></li>\n"
-                                             "<li><a href=\"http://a.test/%C3%BC%20b\">http://a.test/ü b</a></li>\n</ul>\n"
-                                             "<h2 class=\"level2\">/b/</h2>\n<ul>\n<li><a href=\"http://a.test/b/c.html?x=1&amp;copy=2\">"
+    EXPECT_EQ(html.mid(html.indexOf("<h2")), "<h2 class=\"level1\">/</h2>\n<ul>\n<li><a dir=\"auto\" href=\"http://a.test/\">$URL$ &lt;b&gt;&apos;</a></li>\n"
+                                             "<li><a dir=\"auto\" href=\"http://a.test/%C3%BC%20b\">http://a.test/ü b</a></li>\n</ul>\n"
+                                             "<h2 class=\"level2\">/b/</h2>\n<ul>\n<li><a dir=\"auto\" href=\"http://a.test/b/c.html?x=1&amp;copy=2\">"
                                              "http://a.test/b/c.html?x=1&amp;copy=2</a></li>\n</ul>\n</body>\n</html>");
 }
 

@@ -55,11 +55,12 @@ QString shownBy(const TFetchedPage &page)
     return zqwtool::RawText(parser.Root);
 }
 
-// Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F".
+// Where a link leads that goes through a counter: "/out?url=https%3A%2F%2Fshop.test%2F". A button that shares a page is no link to it.
 QString behindCounter(const QString &url)
 {
-    static const QRegularExpression next("[?&]\\w+=(https?(?::|%3A)[^&#]*)", QRegularExpression::CaseInsensitiveOption);
-    return QUrl::fromPercentEncoding(next.match(url).captured(1).toUtf8());
+    static const QRegularExpression next(R"(^\w+://[^/]+/(?!([^?]*/)?(share\w*|sharing|intent|submit|pin)[/?.]).*?[?&](?:\w+=)?(?<page>https?(:|%3A)[^&#]*))",
+                                         QRegularExpression::CaseInsensitiveOption);
+    return QUrl::fromPercentEncoding(next.match(url).captured(u"page").toUtf8());
 }
 
 } // namespace

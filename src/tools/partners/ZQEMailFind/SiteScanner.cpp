@@ -274,7 +274,8 @@ void TMyScanner::search(const QString &text, Place place)
         uR"(|bewerbung|karriere|career|kariera|re[ck]ru|emploi|empleo|lavor[ao]|curriculum|rezume|vacature|vakans|(jobs?|hr|rh|rrhh|cv|praca)@)"
         uR"(|rechnung|buchhaltung|invoice|billing|accounting|compta|contabil|boekhoud|fa[ck]tur|fattur|buh@)"
         uR"(|retoure|returns?@|widerruf|reklamac)"
-        uR"(|(vorname|first-?name|pr[eé]nom|nombre|nome|imi[eę]|voornaam)[-_.]))"_s, // "So you reach our staff"
+        uR"(|(vorname|first-?name|pr[eé]nom|nombre|nome|imi[eę]|voornaam)[-_.])" // "So you reach our staff"
+        uR"(|(your[-_.]?(e-?mail|name)|example|username)@))"_s, // of a template
         anyCase);
     static const QRegularExpression forAll(u"^(info|[ck]onta[ck]to?|contato|hello|hallo|hola|bonjour|office|bureau|biuro|mail|post|webmaster)@"_s,
                                            anyCase);

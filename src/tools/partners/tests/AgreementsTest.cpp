@@ -100,6 +100,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"an icon, a place to break, and what the blind are told", agree("m", pageWith("<a href='SHOP/'><svg><title>Leaf</title></svg>Good t<wbr>ea &#8599; "
             "<span class='sr-only'>(opens in a new tab)</span></a>")), "000011000111111"},
         {"a counter that names my page", agree("n", pageWith("<a href='/out?to=SHOP/'>Good tea</a>")), "000011000111111"},
+        {"one that does so without a name", agree("bare", pageWith("<a href='/?SHOP/'>Good tea</a>")), "000011000111111"},
+        {"a button that shares my page", agree("share", pageWith("<a href='/sharer.php?u=SHOP/'>Good tea</a>")), "044411400111111"},
         {"the same through any page", agree("o", pageWith("<a href='/out?to=SHOP/'>Good tea</a>"), to("")), "000011000111111"},
         {"a detour that doesn't name it", agree("r", pageWith("<a href='/go/shop'>Good tea</a>")), "000011000111111"},
         {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
@@ -122,6 +124,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},
     };
     server.set("/out?to=" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/?" + url("shop").toUtf8(), {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/sharer.php?u=" + url("shop").toUtf8(), {});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/index.php?do=go&url=aHR0cA==", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});

@@ -193,7 +193,7 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
         const auto isBelow = [&] {
             if (site.Path.endsWith(u'/'))
                 site.Path.chop(1);
-            return QString(page.Path + u'/').startsWith(site.Path + u'/');
+            return QString(page.Path + u'/').startsWith(site.Path + u'/', Qt::CaseInsensitive); // as Windows' servers do
         };
         if (!isBelow()) { // browsers show "/été/", WordPress writes "/%c3%a9t%c3%a9/", and the project has "/%C3%A9t%C3%A9/"
             UrlParse(site, projectUrl, options | uoPath);
@@ -201,7 +201,7 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
             if (!isBelow())
                 return {};
         }
-        path = page.Path == site.Path ? QString(u'/') : page.Path.sliced(site.Path.size());
+        path = page.Path.size() == site.Path.size() ? QString(u'/') : page.Path.sliced(site.Path.size());
         if (!page.Query.isNull())
             path += u'?' + page.Query;
     }

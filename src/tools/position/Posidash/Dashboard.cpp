@@ -46,6 +46,7 @@ struct TBlock
     }
 
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
+    int top() const { return std::clamp(param("top_level").toInt(), 5, 30); }
 
     bool isMeasured(QDate day) const
     {
@@ -89,7 +90,6 @@ struct TBlock
         }
         TRankData ranks(*store, selection);
         ranks.LoadDay(day, stop);
-        const int top = std::clamp(param("top_level").toInt(), 5, 30);
         for (const TCmpData &row : ranks.Top()) {
             const int position = row.Current.Position;
             if (!row.Current.Day.isValid())
@@ -97,7 +97,7 @@ struct TBlock
             answered.insert({row.Engine, row.Keyword});
             TFigures &figures = found[{row.Engine, row.Keyword, row.Site}];
             if (selection.Report == repCompetitors) {
-                figures[siteColumn(row.Site)] = position > 0 && position <= top;
+                figures[siteColumn(row.Site)] = position > 0 && position <= top();
                 continue;
             }
             for (int above = 0; const int level : TopLevels)
@@ -164,6 +164,8 @@ public:
             throw core::ENotConfigured(whyEmpty);
         if (const QDate oldest = measured.isEmpty() ? QDate() : std::ranges::min(measured); oldest < days.lastKey())
             block.data->Params()->SetValue(core::CountsFrom, oldest);
+        if (block.selection.Report == repCompetitors)
+            block.data->Params()->SetValue(core::Remark, tr("Top %1").arg(block.top()));
         block.data->Params()->SetValue(core::MissingResults, block.selection.QueryCount() - int(answered.size()));
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();

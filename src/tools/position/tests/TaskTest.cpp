@@ -225,6 +225,7 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
     const auto competitors = reportOf("dash_Competitors");
     feed()->FillReport(competitors);
     EXPECT_EQ(competitors->GetData()->Table("columns")->FirstRow()->GetValue("title"), "Rival");
+    EXPECT_EQ(competitors->GetData()->Params()->GetValue(core::Remark), "Top 5");
     QList<int> engines{TeaShop::Beta};
     const auto exchange = [&](TNamedProfile &profile) { std::swap(profile.Engines, engines); };
     shop.changeProfile(repScore, exchange);

@@ -51,14 +51,15 @@ TFormData formOf(const TPage &page, const TFormSubmission &submission)
     return form;
 }
 
-// What isn't sent as it stood in the form is a password, or a token that has changed since.
+// What isn't sent as it stood in the form is a password, or a token that has changed since. An old form may show what is now kept secret.
 bool differsOnlyInSecrets(const TFormData &form, const TFormData &old)
 {
     const QByteArrayList fresh = form.Post.split('&'), shown = old.Post.split('&'), sent = old.SentPost.split('&');
     if (form.AbsURL != old.AbsURL || fresh.size() != shown.size())
         return false;
     for (qsizetype i = 0; i < shown.size(); ++i) {
-        if (fresh[i] != shown[i] && (sent.value(i) == shown[i] || !fresh[i].startsWith(shown[i].left(shown[i].indexOf('=') + 1))))
+        const bool isSecret = sent.value(i) != shown[i] || fresh[i].endsWith('=' + Asterisks);
+        if (fresh[i] != shown[i] && (!isSecret || !fresh[i].startsWith(shown[i].left(shown[i].indexOf('=') + 1))))
             return false;
     }
     return true;
@@ -110,7 +111,9 @@ std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &s
 {
     TFormData form = formOf(page, submission);
     const std::lock_guard lock(m_guard);
-    const auto isSame = [&](const TFormData &other) { return other.IsOf(page) && other.SentURL == form.SentURL && other.SentPost == form.SentPost; };
+    const auto isSame = [&](const TFormData &other) {
+        return other.IsOf(page) && other.SentURL == form.SentURL && other.SentPost == form.SentPost && other.Post == form.Post;
+    };
     if (std::any_of(m_forms.begin(), m_forms.end(), isSame))
         return {};
     m_forms.removeIf([&](const TFormData &other) { return other.IsOf(page) && differsOnlyInSecrets(form, other); });

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Responds.h"
 #include "radovoz/AuditUtils.h"
+#include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QFileInfo>
@@ -576,8 +577,7 @@ void TScanRun::leaveOtherSites()
 {
     const auto outside = [this](int source) {
         return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) {
-            return page.ErrorSource == source && Crawlcommon::GetScheme(page.URL) != Crawlcommon::scFile
-                && platform::splitUrl(page.URL).value_or(platform::UrlParts()).port >= 0;
+            return page.ErrorSource == source && scanner::WhyNobodyOpens(page.URL).isEmpty();
         }});
     };
     const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
