@@ -45,6 +45,14 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"Hebrew with marks and points", u"\u200Fצימר בצה\"ל"_s, u"צימר בצה״ל&rlm;, צִימֶר בצה\"ל"_s, 2, 1},
         {"Arabic as it is typed", u"احذية المدينه 15"_s, u"أحذية المدينة ١٥، أَحْذِيـــة المدينة 15"_s, 2, 0},
         {"Persian with half-spaces", u"گوشي های 15"_s, u"گوشی\u200Cهای ۱۵، گوشی های 15"_s, 2, 0},
+        {"Thai between signs", u"ชาเขียว"_s, u"ร้านชาเขียว (ชาเขียว) ชาเขียว100บาท"_s, 3, 0},
+        {"Thai brands", u"ลาบูบู้"_s, u"ขายลาบูบู้ราคาถูก ซื้อลาบูบู้"_s, 2, 0},
+        {"part of a Thai word", u"กา"_s, u"กาแฟ"_s, 0, 0},
+        {"Thai as it is typed", u"น้ำแม่กรุงเทพ"_s, u"นํ้าเเม่กรุงเทพฯ"_s, 1, 0},
+        {"Hindi as it is typed", u"हिंदी संख्या आंख कर्ज"_s, u"हिन्दी संख्\u200Dया आँख क़र्ज़"_s, 1, 0},
+        {"Japanese widths", u"Tシャツ ガイド"_s, u"Ｔシャツ ｶﾞｲﾄﾞ"_s, 1, 0},
+        {"Japanese loanwords", u"ギフト"_s, u"お茶ギフトセット、クリスマスギフト"_s, 2, 0},
+        {"part of a Japanese loanword", u"ライト"_s, u"フライト"_s, 0, 0},
         {"Turkish capitals", u"istanbul ışık"_s, u"İstanbul Işık, İSTANBUL IŞIK"_s, 2, 1},
     };
     for (const auto &c : cases) {

@@ -74,6 +74,10 @@ bool WordForms::operator==(QStringView other) const
 {
     if (std::ranges::equal(m_word, other, isTypedFor))
         return true;
+    // Japanese writes loanwords in one: a "gift set" is a gift, but a "flight" no light.
+    if (m_word.size() > 2 && m_word.front().script() == QChar::Script_Katakana)
+        if (const qsizetype at = other.indexOf(m_word); at == 0 || at > 2)
+            return true;
     // Forms differ at their ends: most words of a page need no stemming.
     return isTypedFor(m_word.front(), other.front())
         && std::ranges::any_of(m_stems, [&](const Stem &s) { return std::ranges::equal(s.text, stem(s.language, other), isTypedFor); });

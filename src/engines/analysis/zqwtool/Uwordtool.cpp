@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 #include <QTextBoundaryFinder>
 #include <algorithm>
+#include <numeric>
 
 using namespace JXHtmlLib;
 using namespace Qt::StringLiterals;
@@ -33,26 +34,35 @@ static bool beginsWord(QStringView text)
     });
 }
 
-// Views into the text.
-static Words split(const QString &text)
+static void splitRun(QStringView text, Words &words)
 {
-    Words words;
     const auto add = [&](QStringView word) {
         if (hasLetterOrNumber(word))
             words.push_back(word);
     };
-    QTextBoundaryFinder finder(QTextBoundaryFinder::Word, text);
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Word, text.data(), text.size());
     for (qsizetype begin = 0, end; (end = finder.toNextBoundary()) >= 0; begin = end) {
         // Unicode keeps "shop.test" and "end.Next" together; only numbers such as 3.5 are one word.
         for (qsizetype i = begin + 1; i + 1 < end; ++i) {
             const bool isApostrophe = text[i] == u'\'' || text[i] == u'\u2019';
-            if (isApostrophe ? beginsWord(QStringView(text).sliced(i + 1, end - i - 1))
+            if (isApostrophe ? beginsWord(text.sliced(i + 1, end - i - 1))
                              : (text[i] == u'.' || text[i] == u':') && !text[i + 1].isDigit()) {
-                add(QStringView(text).sliced(begin, i - begin));
+                add(text.sliced(begin, i - begin));
                 begin = i + 1;
             }
         }
-        add(QStringView(text).sliced(begin, end - begin));
+        add(text.sliced(begin, end - begin));
+    }
+}
+
+// Views into the text. Qt finds Thai words by a dictionary, and would add to them the blanks, signs and numbers that follow.
+static Words split(const QString &text)
+{
+    const auto isThai = [](QChar c) { return c >= u'\u0E01' && c <= u'\u0E4E'; };
+    Words words;
+    for (auto from = text.cbegin(), to = from; from != text.cend(); from = to) {
+        to = std::find_if(from, text.cend(), [&](QChar c) { return isThai(c) != isThai(*from); });
+        splitRun(QStringView(from, to), words);
     }
     return words;
 }
@@ -88,19 +98,42 @@ static QString withoutRightToLeftForms(QString text)
     return text;
 }
 
+// Japanese has wide letters and narrow kana. Hindi writes nasals as letters or as a dot, and joiners and some dots few people type. In Thai two
+// signs often stand for one that looks the same, and Bangkok's name ends with a sign of its own.
+static QString withoutAsianForms(QString text)
+{
+    if (std::ranges::all_of(text, [](QChar c) { return c < u'\u0900' || (c > u'\u200D' && c < u'\u3000'); }))
+        return text;
+    static const QRegularExpression hindiNasal(u"[ङञणनम]्(?=[क-घच-झट-ढत-धप-भ])|ँ"_s), invisible(u"[\u093C\u200D\u0E2F]|(?<=[\u0900-\u0DFF])\u200C"_s),
+        thaiAm(u"\u0E4D([\u0E48-\u0E4B]?)\u0E32"_s);
+    text.remove(invisible).replace(hindiNasal, u"ं"_s).replace(thaiAm, u"\\1\u0E33"_s).replace(u"\u0E40\u0E40"_s, u"\u0E41"_s);
+    for (QChar &c : text)
+        if (c > u'\uFF00' && c < u'\uFFF0' && !c.decomposition().isEmpty())
+            c = c.decomposition()[0];
+    return text.normalized(QString::NormalizationForm_C); // narrow kana have their dots apart
+}
+
 QString Folded(const QString &text)
 {
     // Both apostrophes are in use. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones no "ß". In capitals
     // Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
-    return withoutRightToLeftForms(text.toCaseFolded()).replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s)
+    return withoutRightToLeftForms(withoutAsianForms(text.toCaseFolded())).replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s)
         .replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
+}
+
+// The dictionary of Thai knows few brands, and cuts them differently beside other words.
+static QString withPartedPhrase(QString text, const QString &phrase)
+{
+    if (phrase.size() > 4 && phrase[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
+        text.replace(QRegularExpression(QRegularExpression::escape(phrase) + u"(?![\u0E30-\u0E3A\u0E45\u0E47-\u0E4E])"_s), u' ' + phrase + u' ');
+    return text;
 }
 
 namespace {
 struct Matches
 {
     Matches(const QString &text, const QString &phrase)
-        : foldedText(Folded(text)), foldedPhrase(Folded(phrase)), words(split(foldedText))
+        : foldedPhrase(Folded(phrase)), foldedText(withPartedPhrase(Folded(text), foldedPhrase)), words(split(foldedText))
     {
         for (const QStringView word : split(foldedPhrase))
             phraseWords.emplace_back(word);
@@ -131,7 +164,7 @@ struct Matches
         return places.empty() ? 0 : sum / count();
     }
 
-    const QString foldedText, foldedPhrase;
+    const QString foldedPhrase, foldedText;
     const Words words;
     std::vector<WordForms> phraseWords;
     std::vector<int> places; // number of the first word
@@ -171,6 +204,15 @@ QString JoinWords(const QStringList &words)
 int GetWordCnt(const QString &text)
 {
     return int(split(text).size());
+}
+
+int GetWidth(const QString &text)
+{
+    const auto letters = text.toUcs4();
+    return std::accumulate(letters.begin(), letters.end(), 0, [](int width, uint c) {
+        const bool isWide = (c >= 0x2E80 && c <= 0xD7A3) || (c >= 0xFF01 && c <= 0xFF60) || c >= 0x1F300;
+        return width + (isWide ? 2 : QChar::category(c) == QChar::Mark_NonSpacing ? 0 : 1);
+    });
 }
 
 int WordCount(const QString &phrase, const QString &text)

@@ -15,6 +15,8 @@ QString LowerCase(const QString &text); // as Greeks and Turks write it, too
 QStringList GetWordList(const QString &text); // as written, in their order
 QString JoinWords(const QStringList &words); // with blanks, but not in Chinese, Japanese and Thai
 int GetWordCnt(const QString &text);
+// A text's room on a result page, in Latin letters: Chinese and Japanese ones take that of two, the signs above and below Thai and Hindi ones none.
+int GetWidth(const QString &text);
 
 int WordCount(const QString &phrase, const QString &text);
 int WordCountOld(const QString &phrase, const QString &text); // in this very form, and at every place: "a a" is twice in "a a a"

@@ -230,7 +230,7 @@ static qsizetype captionOfKeywords(const QStringList &row)
                                                           "|zoek(?:woord(?:en)?|term(?:en)?)|palavras?-chave|s(?:ök|øge|øke)ord|klíčov[áé] slov[ao]|anahtar kelime(?:ler)?"
                                                           "|λ[έε]ξ(?:η|εις)[ -]κλειδι?[άαίι]|[όο]ρο[ςι] αναζ[ήη]τησης|(?:κορυφα[ίι]α )?ερ[ώω]τ[ήη]μα(?:τα)?"
                                                           "|avainsana(?:t)?|kulcssz(?:ó|avak)|cuv(?:ânt|inte)[ -]cheie|ключов(?:е слово|і слова|а дума|и думи)"
-                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|키워드)(?:\\s*\\(.*\\))?:?\\s*"), QRegularExpression::CaseInsensitiveOption);
+                                                          "|ключев(?:ое слово|ые слова|ая фраза)|фраза|поисковый запрос|关键[词字]|關鍵[詞字]|(?:上位の)?クエリ|热门查询|熱門查詢|คีย์เวิร์ด|คำหลัก|คำค้นหา|키워드)(?:\\s*\\(.*\\))?:?\\s*"), QRegularExpression::CaseInsensitiveOption);
     return row.indexOf(phrase);
 }
 

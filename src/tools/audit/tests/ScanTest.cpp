@@ -847,6 +847,8 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
     } cases[] = {
         {"/title55", SampleSite::html({.title = " " + QByteArray("é").repeated(55) + " "}), 0},
         {"/title56", SampleSite::html({.title = QByteArray(56, 't')}), qpLongTitle},
+        {"/thai", SampleSite::html({.title = QByteArray("ที่").repeated(55)}), 0},
+        {"/wide", SampleSite::html({.title = QByteArray("茶").repeated(28)}), qpLongTitle},
         {"/lines160", SampleSite::html({.description = QByteArray(100, 'd') + '\n' + QByteArray(9, ' ') + QByteArray(59, 'd')}), 0},
         {"/words75", SampleSite::html({.keywords = QByteArray("word,").repeated(75)}), 0},
         {"/words76", SampleSite::html({.keywords = QByteArray("w,").repeated(76)}), qpLongKeywords},

@@ -555,12 +555,10 @@ void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString
 {
     const QStringList words = GetWordList(text);
     const auto isStopWord = [&](const QString &word) { return m_stopWords.IsStopWord(word); };
-    const auto isWide = [](uint c) { return (c >= 0x2E80 && c <= 0xD7A3) || (c >= 0xFF01 && c <= 0xFF60) || c >= 0x1F300; }; // as two of others
-    const auto letters = text.toUcs4();
     if (count >= 0)
         m_values[prefix + u"_NUMBEROF"_s] = QString::number(count);
     m_values[prefix + (count < 0 ? u"_NWORDS"_s : u"_NUMWORDS"_s)] = QString::number(words.size());
-    m_values[prefix + u"_NUMCHAR"_s] = QString::number(letters.size() + std::ranges::count_if(letters, isWide));
+    m_values[prefix + u"_NUMCHAR"_s] = QString::number(GetWidth(text));
     m_values[prefix + u"_STOPWORDS"_s] = yesNo(std::ranges::any_of(words, isStopWord));
 }
 

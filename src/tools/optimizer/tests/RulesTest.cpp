@@ -108,6 +108,7 @@ TEST(Rules, AreEachRaisedByTheirOwnChange)
         {"short title", put(title, "<title>Green tea</title>"), "4 TTL_NUMCHAR", "only 9 characters"},
         {"short only in letters", put(title, "<title>緑茶 green tea</title>"), ""},
         {"title of 61 in wide ones", put(title, "<title>green tea " + QString(26, u'茶') + "</title>"), "4 TTL_NUMCHAR", "62 characters wide"},
+        {"title with signs above its letters", put(title, "<title>Green tea " + QString("ชี่").repeated(18) + "</title>"), ""},
         {"title of 55", put(title, "<title>Green tea " + QString(44, 'x') + "&amp;</title>"), ""},
         {"title of 56", put(title, "<title>Green tea " + QString(46, 'x') + "</title>"), "4 TTL_NUMCHAR", "about 55"},
         {"title without it", put("<title>Green", "<title>Black"), "3 TTL_KWLACKS"},

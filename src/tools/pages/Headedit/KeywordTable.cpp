@@ -62,8 +62,8 @@ bool KeywordTable::count(const QStringList &keywords, const QString &text)
 {
     const QString prepared = zqwtool::PrepareText(text);
     const QStringList words = zqwtool::GetWordList(prepared);
-    const QString first = words.mid(0, FewWords).join(' ');
-    const QString last = words.mid(std::max(words.size() - FewWords, qsizetype(0))).join(' ');
+    const QString first = zqwtool::JoinWords(words.mid(0, FewWords));
+    const QString last = zqwtool::JoinWords(words.mid(std::max(words.size() - FewWords, qsizetype(0))));
     std::vector<Row> rows;
     for (const QString &keyword : keywords) {
         const QString phrase = zqwtool::PrepareText(keyword);

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
 #include "radovoz/RadovozStorage.h"
+#include "zqwtool/Uwordtool.h"
 #include <QSet>
 #include <QUrl>
 
@@ -31,7 +32,7 @@ quint64 classifyMetaLength(const QString &text, int limit, bool inCharacters, qu
     const QString shown = text.simplified(); // many are broken into indented lines
     if (shown.isEmpty())
         return missing;
-    return (inCharacters ? shown.size() : CountWords(shown)) > limit ? tooLong : 0;
+    return (inCharacters ? zqwtool::GetWidth(shown) : CountWords(shown)) > limit ? tooLong : 0;
 }
 
 void setFlags(IPageStorage &store, const TPage &page, quint64 flags)
