@@ -17,6 +17,7 @@
 #include <QElapsedTimer>
 #include <QLineEdit>
 #include <QPainter>
+#include <QPicture>
 #include <QPdfWriter>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -328,6 +329,25 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
             marked += word.text;
     }
     EXPECT_EQ(marked, "אאדד tea");
+
+    // The print preview keeps its pages as pictures.
+    HtmlPage brackets("<p style='font-size: 40px'>אא (בב)", {});
+    brackets.layOut(600);
+    const auto inked = [&](bool asPicture) {
+        QImage shown(600, 200, QImage::Format_Grayscale8);
+        shown.fill(Qt::white);
+        QPicture picture;
+        QPainter direct(&shown), kept(&picture);
+        brackets.draw(asPicture ? kept : direct, shown.rect());
+        kept.end();
+        direct.drawPicture(0, 0, picture);
+        return shown;
+    };
+    const QImage direct = inked(false), kept = inked(true);
+    int others = 0;
+    for (qsizetype i = 0; i < direct.sizeInBytes(); ++i)
+        others += std::abs(direct.constBits()[i] - kept.constBits()[i]) > 160;
+    EXPECT_LT(others, 20);
 }
 
 TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)

@@ -11,6 +11,7 @@
 #include <QDir>
 #include <QFontMetrics>
 #include <QImageReader>
+#include <QPaintEngine>
 #include <QPainter>
 #include <QPainterPath>
 #include <QPixmap>
@@ -451,10 +452,21 @@ struct HtmlPage::Document final : litehtml::document_container
     {
         if (cut)
             return keep(rectOf(at), [=, this, word = std::string(text)](auto to) { draw_text(to, word.c_str(), font, color, at); });
-        painterOf(hdc).setFont(fontOf(font).font);
-        painterOf(hdc).setPen(colorOf(color));
-        painterOf(hdc).setLayoutDirection(moved.contains({at.x, at.y}) ? Qt::RightToLeft : Qt::LeftToRight);
-        painterOf(hdc).drawText(moved.value({at.x, at.y}, at.x), at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
+        QPainter &to = painterOf(hdc);
+        const bool isMoved = moved.contains({at.x, at.y});
+        const QPoint start(moved.value({at.x, at.y}, at.x), at.y + fontOf(font).metrics.ascent());
+        if (isMoved && to.paintEngine()->type() == QPaintEngine::Picture) { // Qt's print preview would turn brackets the wrong way
+            QPainterPath word;
+            word.addText(start, fontOf(font).font, QString::fromUtf8(text));
+            to.save();
+            to.setRenderHint(QPainter::Antialiasing);
+            to.fillPath(word, colorOf(color));
+            return to.restore();
+        }
+        to.setFont(fontOf(font).font);
+        to.setPen(colorOf(color));
+        to.setLayoutDirection(isMoved ? Qt::RightToLeft : Qt::LeftToRight);
+        to.drawText(start, QString::fromUtf8(text));
     }
     int pt_to_px(int points) const override { return points * 96 / 72; }
     int get_default_font_size() const override { return 13; }
