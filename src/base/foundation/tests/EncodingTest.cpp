@@ -223,6 +223,7 @@ TEST_F(Encodings, PagesFromTheWeb)
     EXPECT_EQ(PageToUnicode("\xC6", "windows-1251"), u"Ж"_s);
     EXPECT_EQ(PageToUnicode("\xD0\x96"), u"Ж"_s);
     EXPECT_EQ(PageToUnicode("\x80"), u"€"_s);
+    EXPECT_EQ(PageToUnicode("<b>\x97\xCE\x92\x83\x92\xCA\x94\xCC</b>"), u"<b>緑茶通販</b>"_s) << "declares nothing, as many an old page";
     EXPECT_EQ(PageToUnicode("<a>", "iso-2022-kr"), u"<a>"_s) << "unknown";
 }
 

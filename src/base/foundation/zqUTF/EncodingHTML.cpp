@@ -4,6 +4,7 @@
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingUtils.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUTF/WindowsUTF.h"
 #include <QIODevice>
 #include <QStringDecoder>
@@ -229,7 +230,10 @@ quint16 THtmlEncoding::StatisticCharset(QByteArrayView page) const
     const TStatisticCharset guess = GetStatisticCharset(page);
     if (guess == scUtf16LE || guess == scUtf16BE)
         return guess == scUtf16LE ? 1200 : 1201;
-    return isUtf8(page) ? 65001 : m_defaultCodePage;
+    if (isUtf8(page))
+        return 65001;
+    const quint16 codePage = CodePageOfAlphabet(page.toByteArray());
+    return codePage ? codePage : m_defaultCodePage;
 }
 
 quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)

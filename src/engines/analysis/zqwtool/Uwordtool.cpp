@@ -123,7 +123,7 @@ QString Folded(const QString &text)
 
 // The dictionary of Thai knows few brands, and cuts them differently beside other words. In Japan people type "web design" with a blank for the
 // loanword that pages write in one.
-static QString withPartedPhrase(QString text, const QString &phrase)
+QString WithPartedPhrase(QString text, const QString &phrase)
 {
     const QString typed = phrase.simplified();
     if (typed.size() > 4 && typed[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
@@ -138,7 +138,7 @@ namespace {
 struct Matches
 {
     Matches(const QString &text, const QString &phrase)
-        : foldedPhrase(Folded(phrase)), foldedText(withPartedPhrase(Folded(text), foldedPhrase)), words(split(foldedText))
+        : foldedPhrase(Folded(phrase)), foldedText(WithPartedPhrase(Folded(text), foldedPhrase)), words(split(foldedText))
     {
         for (const QStringView word : split(foldedPhrase))
             phraseWords.emplace_back(word);

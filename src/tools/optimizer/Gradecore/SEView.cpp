@@ -71,7 +71,10 @@ QStringList TSEViewThread::wordsOf(const QString &text) const
 
 QString TSEViewThread::seText(const QString &text) const
 {
-    return IsStopped() ? QString() : SuperColorKW(wordsOf(text), m_marked, ExactMatch);
+    QString parted = text;
+    for (qsizetype i = 0; i < m_marked.size(); ++i)
+        parted = zqwtool::WithPartedPhrase(parted, zqwtool::PrepareText(KeywordList[i]));
+    return IsStopped() ? QString() : SuperColorKW(wordsOf(parted), m_marked, ExactMatch);
 }
 
 static QString addressText(const QString &address)

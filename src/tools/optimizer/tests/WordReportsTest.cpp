@@ -102,17 +102,17 @@ TEST_F(WordReports, TellWhereAPageHasLed)
 
 TEST_F(WordReports, ShowsWhatASpiderReads)
 {
-    serve("/green-tea.HTML", "<title>The Green Tea</title><p>A cup of tea, SE_URL <a href='action://x?%3Cscript%3E'></a><img src=a.png alt='Green'>");
+    serve("/green-tea.HTML", "<title>The Green Tea</title><p>A cup of tea, SE_URL <a href='action://x?%3Cscript%3E'></a><img src=a.png alt='Green ウェブデザイン'>");
     TSEViewThread job;
     job.Engine.ViewFlags = 125;
     job.UserAgent = "Spider";
-    job.KeywordList = {"green tea", "cup of tea"};
+    job.KeywordList = {"green tea", "cup of tea", "ウェブ デザイン"};
     job.HighlightKeywords = true;
     const QString report = written(job);
     EXPECT_THAT(rows(report), HasSubstr("A. Head tags\n1. Title\n[Green Tea]\n2. META Description\nNo text found.\n"
                                         "B. All visible text\n[cup tea] SE&#95;URL\n"
                                         "C. Links\nAddress|Link text\naction://x?&lt;script&gt;| \n"
-                                        "D. Image ALTs\nImage|Image ALTs\na.png|Green\nE. Page address\n"));
+                                        "D. Image ALTs\nImage|Image ALTs\na.png|Green [ウェブデザイン]\nE. Page address\n"));
     EXPECT_THAT(rows(report), HasSubstr(" [green tea]\n"));
     EXPECT_THAT(report.toStdString(), Not(HasSubstr("href=\"action")));
     EXPECT_EQ(m_server.requests().front().value("User-Agent"), "Spider");
