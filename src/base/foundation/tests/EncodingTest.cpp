@@ -245,6 +245,7 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"pl_PL", 1251, u"Фраза;Keyword\nремонт iPhone 15;120\nстоматология;http://shop.test/"_s},
         {"pl_PL", 932, u"日本茶\n煎茶　通販\nほうじ茶\nＡＢＣ コーヒー"_s},
         {"pl_PL", 1255, u"מלון בטבריה\nחדרים\nhotel Tiberias"_s},
+        {"de_DE", 874, u"คีย์เวิร์ด\nชาเขียว\nโรงแรม กรุงเทพ\niPhone ราคา"_s},
         {"pl_PL", 1253, u"ξενοδοχείο αθήνα"_s},
         {"cs_CZ", 1250, u"příští šaty\nžluťoučký kůň"_s},
         {"fr_FR", 1252, u"l’hôtel d’été\nœuvre – créée\nélève"_s},

@@ -53,11 +53,11 @@ quint16 CodePageOfAlphabet(const QByteArray &content)
 {
     static const Alphabet alphabets[] = {
         {932, QLocale::JapaneseScript, {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Common}, true},
+        {874, QLocale::ThaiScript, {QChar::Script_Thai}, true},
         {1255, QLocale::HebrewScript, {QChar::Script_Hebrew}, true},
         {1251, QLocale::CyrillicScript, {QChar::Script_Cyrillic}, true},
         {1253, QLocale::GreekScript, {QChar::Script_Greek}, true},
         {1256, QLocale::ArabicScript, {QChar::Script_Arabic}},
-        {874, QLocale::ThaiScript, {QChar::Script_Thai}},
         {936, QLocale::SimplifiedHanScript, {QChar::Script_Han}},
         {950, QLocale::TraditionalHanScript, {QChar::Script_Han}},
         {949, QLocale::KoreanScript, {QChar::Script_Hangul, QChar::Script_Han}}};
@@ -66,8 +66,10 @@ quint16 CodePageOfAlphabet(const QByteArray &content)
         return own->codePage;
     const auto count = [&](quint8 from, quint8 to) { return std::ranges::count_if(content, [=](char c) { return quint8(c) >= from && quint8(c) <= to; }); };
     const bool maybeJapanese = count(0x81, 0x9F) * 4 > count(0x80, 0xFF); // elsewhere these are signs
+    const bool maybeThai = std::min(count(0xA1, 0xBF), count(0xD0, 0xEE)) * 6 > count(0x80, 0xFF); // elsewhere few signs beside letters
     for (const Alphabet &each : alphabets) {
-        if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
+        if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && (each.codePage != 874 || maybeThai)
+            && areWords(StringToUnicode(content, each.codePage), each.scripts, true))
             return each.codePage;
     }
     return 0;

@@ -5,7 +5,7 @@
 namespace zqUTF {
 
 // Reads it in the encoding that its first bytes name, else UTF-8. What is no UTF-8 comes from Windows, in this computer's language or in
-// Russian, Japanese, Hebrew or Greek, or from a Mac in a Western one.
+// Russian, Japanese, Thai, Hebrew or Greek, or from a Mac in a Western one.
 // Throws when it is no text, but a workbook, say.
 QString TextOfFile(const QByteArray &content);
 
