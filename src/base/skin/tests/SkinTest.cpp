@@ -319,6 +319,13 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutWhatNobodySees)
         QApplication::processEvents();
         EXPECT_EQ(value, pasted);
     }
+    QComboBox recipients;
+    recipients.setEditable(true);
+    recipients.show();
+    QApplication::clipboard()->setText("\u200Ea@tea.test, \u200Eb@tea.test\u200F");
+    recipients.lineEdit()->paste();
+    QApplication::processEvents();
+    EXPECT_EQ(recipients.currentText(), "a@tea.test, b@tea.test");
 }
 
 TEST_F(Skins, OlderDescriptionsAreUnderstood)

@@ -284,7 +284,7 @@ void TSkinStyle::polish(QWidget *widget)
         if (!dynamic_cast<const DecimalSigns *>(edit->validator()))
             edit->setValidator(new DecimalSigns(static_cast<QAbstractSpinBox &>(*widget), edit));
     }
-    if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !isField(edit->parent())) // queued, since others are told of the text first
+    if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !qobject_cast<QAbstractSpinBox *>(edit->parent())) // others are told first
         connect(edit, &QLineEdit::textEdited, this, &TSkinStyle::dropInvisible, Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     if (auto *box = qobject_cast<QComboBox *>(widget); box && box->isEditable())
         box->setCompleter(nullptr); // it would make of a typed text the first entry that begins so, or has other capitals
@@ -323,7 +323,7 @@ void TSkinStyle::unpolish(QWidget *widget)
     QProxyStyle::unpolish(widget);
 }
 
-// A line that was copied in a terminal brings its end along, one from a chat or a letter a blank without width, and an address that stood
+// A line that was copied in a terminal brings its end along, one from a chat or a letter a blank without width, and addresses that stood
 // among Hebrew or Arabic words marks of direction. Nobody sees them, and the password, path or site would be another.
 void TSkinStyle::dropInvisible()
 {
@@ -331,9 +331,12 @@ void TSkinStyle::dropInvisible()
     if (!edit || edit->cursorPosition() != edit->text().size())
         return;
     QString text = edit->text();
-    text.erase(std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base(), text.cend());
+    if (!isField(edit->parent())) // what is looked for may end a line
+        text.erase(std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base(), text.cend());
     static const QRegularExpression invisible("(?![\\x{200C}\\x{200D}])\\p{Cf}");
-    if (const QString seen = QString(text).remove(invisible); seen.contains(u'.') && !seen.trimmed().contains(u' '))
+    const QString seen = QString(text).remove(invisible);
+    const QStringList words = seen.split(u' ', Qt::SkipEmptyParts);
+    if (!words.isEmpty() && std::ranges::all_of(words, [](const QString &word) { return word.contains(u'.'); }))
         text = seen;
     if (text != edit->text()) {
         edit->selectAll();
