@@ -30,7 +30,16 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
     setLayout(zqStSkinCtrls::fill(row({grow(m_list), m_buttons})));
     setFocusProxy(m_list);
 
-    connect(m_list, &QListWidget::itemChanged, this, &TMaskList::write);
+    connect(m_list, &QListWidget::itemChanged, this, [this](QListWidgetItem *item) {
+        QStringList lines = item->text().split(u'\n'); // a column pasted from a spreadsheet
+        if (lines.size() > 1) {
+            const QSignalBlocker untilAll(m_list);
+            item->setText(lines.takeFirst());
+            for (const QString &line : std::as_const(lines))
+                append(line);
+        }
+        write();
+    });
     connect(m_list, &QListWidget::itemSelectionChanged, this, &TMaskList::enableButtons);
     connect(m_list->itemDelegate(), &QAbstractItemDelegate::closeEditor, this, [this] {
         for (int row = m_list->count(); row--;) {
