@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
 
@@ -35,8 +36,10 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
         if (lines.size() > 1) {
             const QSignalBlocker untilAll(m_list);
             item->setText(lines.takeFirst());
-            for (const QString &line : std::as_const(lines))
-                append(line);
+            int row = m_list->count();
+            m_list->addItems(lines); // one by one each would lay out all, as long as the editor is open
+            while (row < m_list->count())
+                m_list->item(row++)->setFlags(item->flags());
         }
         write();
     });
@@ -86,6 +89,8 @@ void TMaskList::edit(QListWidgetItem *item)
     m_list->setFocus();
     m_list->setCurrentItem(item, QItemSelectionModel::ClearAndSelect);
     m_list->editItem(item);
+    if (auto *editor = qobject_cast<QLineEdit *>(m_list->indexWidget(m_list->currentIndex())))
+        editor->setMaxLength(10'000'000); // by itself it would cut off a long list
 }
 
 void TMaskList::EndLabelEdit()
