@@ -47,11 +47,13 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"Persian with half-spaces", u"گوشي های 15"_s, u"گوشی\u200Cهای ۱۵، گوشی های 15"_s, 2, 0},
         {"Thai between signs", u"ชาเขียว"_s, u"ร้านชาเขียว (ชาเขียว) ชาเขียว100บาท"_s, 3, 0},
         {"Thai brands", u"ลาบูบู้"_s, u"ขายลาบูบู้ราคาถูก ซื้อลาบูบู้"_s, 2, 0},
+        {"Thai brands with another word", u"ลาบูบู้ ราคา"_s, u"ลาบูบู้ราคาถูก"_s, 1, 0},
         {"part of a Thai word", u"กา"_s, u"กาแฟ"_s, 0, 0},
         {"Thai as it is typed", u"น้ำแม่กรุงเทพ"_s, u"นํ้าเเม่กรุงเทพฯ"_s, 1, 0},
         {"Hindi as it is typed", u"हिंदी संख्या आंख कर्ज"_s, u"हिन्दी संख्\u200Dया आँख क़र्ज़"_s, 1, 0},
         {"Japanese widths", u"Tシャツ ガイド"_s, u"Ｔシャツ ｶﾞｲﾄﾞ"_s, 1, 0},
         {"Japanese loanwords", u"ギフト"_s, u"お茶ギフトセット、クリスマスギフト"_s, 2, 0},
+        {"Japanese loanwords as they are typed", u"ウェブ\u3000デザイン"_s, u"ウェブデザイン会社、ウェブ デザイン"_s, 2, 0},
         {"part of a Japanese loanword", u"ライト"_s, u"フライト"_s, 0, 0},
         {"Turkish capitals", u"istanbul ışık"_s, u"İstanbul Işık, İSTANBUL IŞIK"_s, 2, 1},
     };

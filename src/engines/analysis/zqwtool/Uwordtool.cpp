@@ -121,11 +121,16 @@ QString Folded(const QString &text)
         .replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
-// The dictionary of Thai knows few brands, and cuts them differently beside other words.
+// The dictionary of Thai knows few brands, and cuts them differently beside other words. In Japan people type "web design" with a blank for the
+// loanword that pages write in one.
 static QString withPartedPhrase(QString text, const QString &phrase)
 {
-    if (phrase.size() > 4 && phrase[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
-        text.replace(QRegularExpression(QRegularExpression::escape(phrase) + u"(?![\u0E30-\u0E3A\u0E45\u0E47-\u0E4E])"_s), u' ' + phrase + u' ');
+    const QString typed = phrase.simplified();
+    if (typed.size() > 4 && typed[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
+        text.replace(QRegularExpression(QRegularExpression::escape(typed).replace(u"\\ "_s, u" ?"_s) + u"(?![\u0E30-\u0E3A\u0E45\u0E47-\u0E4E])"_s),
+            u' ' + typed + u' ');
+    else if (std::ranges::any_of(typed, [](QChar c) { return c.script() == QChar::Script_Katakana; }))
+        text.replace(QString(typed).remove(u' '), typed);
     return text;
 }
 
