@@ -123,6 +123,19 @@ TEST(Axis, KnowsDateSteps)
     EXPECT_DOUBLE_EQ(axis.MaxDate(), zqUtils::ToDays(QDate(2027, 2, 1).startOfDay())) << "twelve months";
 }
 
+TEST(Series, HaveBarsOfTheirPeriodsWidthInJanuary)
+{
+    TXChart chart;
+    setDates(chart.axes.bottom, day(1, 1), day(12, 1), OneMonth);
+    auto &bars = chart.NewSeries<TXBarSeries>();
+    bars.xDateTime = true;
+    bars.AddXY(day(1, 1), 5);
+    const QRectF area(0, 0, 800, 300);
+    const int alone = chart.BarWidth(bars, area);
+    bars.AddXY(day(2, 1), 7);
+    EXPECT_NEAR(alone, chart.BarWidth(bars, area), 2);
+}
+
 TEST(Axis, FormatsAsThePlatformDoes)
 {
     const struct { const char *format; double value; const char *text; } numbers[] = {
