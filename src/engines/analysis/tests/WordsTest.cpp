@@ -33,6 +33,7 @@ TEST(Words, PhrasesAreFoundAsWholeWords)
         {"two spellings of a letter", u"caf\u00e9"_s, u"Cafe\u0301 caf&eacute;"_s, 2, 1},
         {"after an article", u"h\u00f4tel"_s, u"L'h\u00f4tel, l\u2019H\u00f4tel"_s, 2, 0},
         {"apostrophes", u"don't"_s, u"Don\u2019t"_s, 1, 0},
+        {"Ukrainian apostrophes", u"кав'ярня"_s, u"Кав\u02BCярня, кав\u2019ярня"_s, 2, 1},
         {"Russian without dots", u"зеленый чай"_s, u"Зелёный чай, ЗЕЛЕНЫЙ ЧАЙ"_s, 2, 1},
         {"typed without accents", u"fontanero malaga"_s, u"Fontanero Málaga, FONTANERO MÁLAGA"_s, 2, 1},
         {"in Polish", u"lodz"_s, u"Łódź"_s, 1, 0},

@@ -115,10 +115,10 @@ static QString withoutAsianForms(QString text)
 
 QString Folded(const QString &text)
 {
-    // Both apostrophes are in use. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones no "ß". In capitals
-    // Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
-    return withoutRightToLeftForms(withoutAsianForms(text.toCaseFolded())).replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s)
-        .replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
+    // Three apostrophes are in use, in Ukrainian all of them. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones
+    // no "ß". In capitals Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
+    return withoutRightToLeftForms(withoutAsianForms(text.toCaseFolded())).replace(u'\u2019', u'\'').replace(u'\u02BC', u'\'')
+        .replace(u'ё', u'е').replace(u'œ', u"oe"_s).replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
 // The dictionary of Thai knows few brands, and cuts them differently beside other words. In Japan people type "web design" with a blank for the

@@ -465,6 +465,22 @@ TEST(Chart, TurnsNamesOnlyWhereTheyStayWhole)
     }
 }
 
+TEST(Chart, PutsAHebrewNameInTheSameOrderInAReportAsOnTheScreen)
+{
+    TXChart chart;
+    chart.NewSeries<TXBarSeries>().title = "'תה' on 'Bing'";
+    QImage pictures[2];
+    for (QImage &picture : pictures) {
+        picture = QImage(300, 200, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        QPainter painter(&picture);
+        if (&picture == pictures)
+            painter.setLayoutDirection(Qt::LeftToRight); // as a widget does
+        chart.Draw(painter, picture.rect());
+    }
+    EXPECT_EQ(pictures[0], pictures[1]);
+}
+
 TEST(Chart, MarksSmallStepsApart)
 {
     for (const double largest : {0.0017, 0.01, 0.4, 3.0, 1700.0}) {
