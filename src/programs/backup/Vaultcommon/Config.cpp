@@ -1,4 +1,5 @@
 #include "Vaultcommon/Config.h"
+#include "platform/objects/Digits.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
@@ -185,7 +186,8 @@ QString ExpandPathMacros(const QString &text, const Ref<InamedValues> &options)
 
 QString DefaultBackupFileName(const Ref<InamedValues> &options)
 {
-    const QString date = zqFileUtils::SafeFileName(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)).replace(u'.', u'_');
+    const QString today = platform::latinDigits(QLocale().toString(QDate::currentDate(), QLocale::ShortFormat)); // can be typed on any keyboard
+    const QString date = zqFileUtils::SafeFileName(today).replace(u'.', u'_');
     const QString folder = ExpandPathMacros(u"%BACKUPS%"_s, options), base = folder + "/sorvane_db_" + date;
     if (!platform::responds(folder))
         throw Exception(tr("The folder of your backups, %1, doesn't answer.").arg(folder));

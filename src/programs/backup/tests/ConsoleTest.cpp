@@ -53,10 +53,13 @@ TEST(CommandLine, IsReadOrRefused)
 
 TEST(CommandLine, AnAutomaticBackupGetsAFreeName)
 {
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("ar_EG")); // with own digits and invisible marks
     const QTemporaryDir folder;
     const auto name = [&] { return ParseCommandLine({"b", "-auto", "-r", folder.path()}).config->GetOptions()->GetValue("storage_backup").toString(); };
     const QString first = name();
     EXPECT_TRUE(first.startsWith(folder.filePath("sorvane_db_")) && QFileInfo(first).completeSuffix() == u"vfm") << qPrintable(first);
+    EXPECT_EQ(QString::fromLatin1(first.toLatin1()), first);
     writeFile(first, "");
     EXPECT_EQ(name(), first.chopped(4) + "_1.vfm");
 }

@@ -85,7 +85,7 @@ std::array<QHash<int, int>, 10> placesOfTexts(const TExportData &data)
 QString dateText(QDate day, const TCsvParam &param)
 {
     if (param.DateOrder.isEmpty())
-        return platform::latinDigits(FormatDateShort(day)).remove(QChar(0x200F)); // an Arabic one as spreadsheets take it for a date
+        return platform::latinDigits(FormatDateShort(day));
     QStringList parts;
     for (const QChar part : param.DateOrder)
         parts += QString::number(part == u'd' ? day.day() : part == u'm' ? day.month() : day.year());
