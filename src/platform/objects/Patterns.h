@@ -6,4 +6,7 @@ namespace platform {
 // Qt would take for none; the other one would take gigabytes (the limit is in KB).
 inline constexpr char LongMatches[] = "(*NO_JIT)(*LIMIT_HEAP=262144)";
 
+// Where a word begins or ends. Chinese, Japanese and Thai have no blanks between words.
+inline constexpr char WordEdge[] = R"((?:\b|(?<=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}])|(?=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}])))";
+
 } // namespace platform

@@ -77,7 +77,10 @@ private:
 
 void letOutlive(QProcess &program)
 {
-    program.setChildProcessModifier([] { setsid(); });
+    program.setChildProcessModifier([] {
+        setsid();
+        close_range(3, ~0U, CLOSE_RANGE_CLOEXEC); // the database engine's files would stay open and locked as long as a browser runs
+    });
     program.setProcessChannelMode(QProcess::ForwardedChannels);
     program.setStandardInputFile(QProcess::nullDevice());
 }

@@ -412,12 +412,14 @@ TEST(Links, TellWhenNothingOpensThem)
         }
         QFile::remove(opener);
     }
-    write(opener, "#!/bin/sh\necho \"$1\" >'" + opened.toUtf8() + "'\n");
+    const int database = dup(STDERR_FILENO);
+    write(opener, "#!/bin/sh\n[ -e /proc/$$/fd/" + QByteArray::number(database) + " ] || echo \"$1\" >'" + opened.toUtf8() + "'\n");
     QFile::setPermissions(opener, QFile::ReadOwner | QFile::ExeOwner);
     const QString program = programs.filePath(QStringLiteral("report.desktop")); // that would run
     write(program, "[Desktop Entry]\n");
     QDesktopServices::openUrl(QUrl::fromLocalFile(program));
     EXPECT_TRUE(QTest::qWaitFor([&] { return contents(opened) == "file://" + programs.path().toUtf8() + '\n'; }));
+    close(database);
     qputenv("PATH", path);
 }
 

@@ -36,7 +36,7 @@ QRegularExpression pattern()
     const Search &wanted = search();
     QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
     if (wanted.wholeWords)
-        text = "\\b(?:" + text + ")\\b";
+        text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;
     if (!wanted.matchCase)
         options |= QRegularExpression::CaseInsensitiveOption;

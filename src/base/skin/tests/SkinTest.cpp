@@ -302,7 +302,7 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     QToolTip::hideText();
 }
 
-TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
+TEST_F(Skins, ACopiedLineIsPastedWithoutWhatNobodySees)
 {
     ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
     QLineEdit password;
@@ -310,13 +310,22 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutItsEnd)
     QObject::connect(&password, &QLineEdit::textChanged, [&](const QString &now) { value = now; });
     password.setEchoMode(QLineEdit::Password);
     password.show();
-    for (const QString &end : {QString("\n"), QString("\r\n"), QString("\u200B"), QString(20000, u'\n')}) {
+    const std::pair<QString, const char *> cases[] = {{"s3cret \n", "s3cret "}, {"s3cret \r\n", "s3cret "}, {"s3cret \u200B", "s3cret "},
+        {"s3cret " + QString(20000, u'\n'), "s3cret "}, {"\u200Fhttps://tea.test/\u200Eתה \u202C\n", "https://tea.test/תה "}, {"שלום C++\u200F", "שלום C++\u200F"}};
+    for (const auto &[copied, pasted] : cases) {
         password.clear();
-        QApplication::clipboard()->setText("s3cret " + end);
+        QApplication::clipboard()->setText(copied);
         password.paste();
         QApplication::processEvents();
-        EXPECT_EQ(value, "s3cret ");
+        EXPECT_EQ(value, pasted);
     }
+    QComboBox recipients;
+    recipients.setEditable(true);
+    recipients.show();
+    QApplication::clipboard()->setText("\u200Ea@tea.test, \u200Eb@tea.test\u200F");
+    recipients.lineEdit()->paste();
+    QApplication::processEvents();
+    EXPECT_EQ(recipients.currentText(), "a@tea.test, b@tea.test");
 }
 
 TEST_F(Skins, OlderDescriptionsAreUnderstood)

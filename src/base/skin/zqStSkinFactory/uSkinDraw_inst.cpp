@@ -284,8 +284,8 @@ void TSkinStyle::polish(QWidget *widget)
         if (!dynamic_cast<const DecimalSigns *>(edit->validator()))
             edit->setValidator(new DecimalSigns(static_cast<QAbstractSpinBox &>(*widget), edit));
     }
-    if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !isField(edit->parent())) // queued, since others are told of the text first
-        connect(edit, &QLineEdit::textEdited, this, &TSkinStyle::dropLineEnd, Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
+    if (auto *edit = qobject_cast<QLineEdit *>(widget); edit && !qobject_cast<QAbstractSpinBox *>(edit->parent())) // others are told first
+        connect(edit, &QLineEdit::textEdited, this, &TSkinStyle::dropInvisible, Qt::ConnectionType(Qt::QueuedConnection | Qt::UniqueConnection));
     if (auto *box = qobject_cast<QComboBox *>(widget); box && box->isEditable())
         box->setCompleter(nullptr); // it would make of a typed text the first entry that begins so, or has other capitals
     if (auto *table = qobject_cast<QTableView *>(widget))
@@ -323,18 +323,24 @@ void TSkinStyle::unpolish(QWidget *widget)
     QProxyStyle::unpolish(widget);
 }
 
-// A line that was copied in a terminal brings its end along, and one from a chat or a letter a blank without width. Nobody sees it, and the
-// password or the path would be another.
-void TSkinStyle::dropLineEnd()
+// A line that was copied in a terminal brings its end along, one from a chat or a letter a blank without width, and addresses that stood
+// among Hebrew or Arabic words marks of direction. Nobody sees them, and the password, path or site would be another.
+void TSkinStyle::dropInvisible()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
     if (!edit || edit->cursorPosition() != edit->text().size())
         return;
-    const QString text = edit->text();
-    const auto end = std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base();
-    if (end != text.cend()) {
-        edit->setSelection(int(end - text.cbegin()), int(text.cend() - end)); // thousands, when an empty column was copied
-        edit->del();
+    QString text = edit->text();
+    if (!isField(edit->parent())) // what is looked for may end a line
+        text.erase(std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base(), text.cend());
+    static const QRegularExpression invisible("(?![\\x{200C}\\x{200D}])\\p{Cf}");
+    const QString seen = QString(text).remove(invisible);
+    const QStringList words = seen.split(u' ', Qt::SkipEmptyParts);
+    if (!words.isEmpty() && std::ranges::all_of(words, [](const QString &word) { return word.contains(u'.'); }))
+        text = seen;
+    if (text != edit->text()) {
+        edit->selectAll();
+        edit->insert(text);
     }
 }
 

@@ -60,7 +60,7 @@ private:
     void drawProgress(const QStyleOptionProgressBar &bar, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
     void drawWindowButtons(ComplexControl control, const QStyleOptionComplex &option, QPainter *painter, const QWidget *widget) const;
     static void applyProperties(QWidget *widget);
-    void dropLineEnd();
+    void dropInvisible();
     static bool isLine(const QStyleOptionViewItem &item);
 
     mutable QHash<std::pair<const char *, QString>, const TCustomSkin *> m_skins;

@@ -115,17 +115,22 @@ static QString withoutAsianForms(QString text)
 
 QString Folded(const QString &text)
 {
-    // Both apostrophes are in use. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones no "ß". In capitals
-    // Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
-    return withoutRightToLeftForms(withoutAsianForms(text.toCaseFolded())).replace(u'\u2019', u'\'').replace(u'ё', u'е').replace(u'œ', u"oe"_s)
-        .replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
+    // Three apostrophes are in use, in Ukrainian all of them. Few Russians type the dots of "ё", French keyboards have no "œ", and Swiss ones
+    // no "ß". In capitals Turkish has "I" for "ı" and "İ" for "i", other languages "I" for "i".
+    return withoutRightToLeftForms(withoutAsianForms(text.toCaseFolded())).replace(u'\u2019', u'\'').replace(u'\u02BC', u'\'')
+        .replace(u'ё', u'е').replace(u'œ', u"oe"_s).replace(u'ß', u"ss"_s).replace(u'İ', u'i').replace(u'ı', u'i');
 }
 
-// The dictionary of Thai knows few brands, and cuts them differently beside other words.
+// The dictionary of Thai knows few brands, and cuts them differently beside other words. In Japan people type "web design" with a blank for the
+// loanword that pages write in one.
 static QString withPartedPhrase(QString text, const QString &phrase)
 {
-    if (phrase.size() > 4 && phrase[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
-        text.replace(QRegularExpression(QRegularExpression::escape(phrase) + u"(?![\u0E30-\u0E3A\u0E45\u0E47-\u0E4E])"_s), u' ' + phrase + u' ');
+    const QString typed = phrase.simplified();
+    if (typed.size() > 4 && typed[0].script() == QChar::Script_Thai) // shorter ones are often part of a word; a vowel or tone belongs to it
+        text.replace(QRegularExpression(QRegularExpression::escape(typed).replace(u"\\ "_s, u" ?"_s) + u"(?![\u0E30-\u0E3A\u0E45\u0E47-\u0E4E])"_s),
+            u' ' + typed + u' ');
+    else if (std::ranges::any_of(typed, [](QChar c) { return c.script() == QChar::Script_Katakana; }))
+        text.replace(QString(typed).remove(u' '), typed);
     return text;
 }
 

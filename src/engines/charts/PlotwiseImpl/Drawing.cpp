@@ -167,6 +167,7 @@ void Plot::drawText(QPainter &painter, const QRectF &box, const TXFont &font, co
 void Plot::draw(QPainter &painter, Hit focus) const
 {
     painter.save();
+    painter.setLayoutDirection(Qt::LeftToRight); // also of "'שלום' on 'Bing'" in a report's picture
     painter.setRenderHint(QPainter::Antialiasing, m_chart.antiAlias);
     painter.setRenderHint(QPainter::TextAntialiasing, m_chart.antiAliasText);
     if (m_chart.color.alpha() || m_chart.gradient.active)

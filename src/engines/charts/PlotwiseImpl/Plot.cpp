@@ -231,9 +231,10 @@ void Plot::findRanges()
             high = qMax(high, point.y());
         }
     }
-    m_category = std::isfinite(category) ? category : m_bars && right > left ? right - left : 1;
-
     const TXAxis &bottom = m_chart.axes.bottom;
+    const double step = m_dates && !bottom.automatic ? bottom.increment : 0; // of a year that has only its January yet
+    m_category = std::isfinite(category) ? category : step > 0 ? step : m_bars && right > left ? right - left : 1;
+
     m_x.low = left;
     m_x.high = right;
     if (!bottom.automatic && bottom.Maximum() > bottom.Minimum()) {

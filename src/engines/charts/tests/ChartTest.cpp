@@ -123,6 +123,19 @@ TEST(Axis, KnowsDateSteps)
     EXPECT_DOUBLE_EQ(axis.MaxDate(), zqUtils::ToDays(QDate(2027, 2, 1).startOfDay())) << "twelve months";
 }
 
+TEST(Series, HaveBarsOfTheirPeriodsWidthInJanuary)
+{
+    TXChart chart;
+    setDates(chart.axes.bottom, day(1, 1), day(12, 1), OneMonth);
+    auto &bars = chart.NewSeries<TXBarSeries>();
+    bars.xDateTime = true;
+    bars.AddXY(day(1, 1), 5);
+    const QRectF area(0, 0, 800, 300);
+    const int alone = chart.BarWidth(bars, area);
+    bars.AddXY(day(2, 1), 7);
+    EXPECT_NEAR(alone, chart.BarWidth(bars, area), 2);
+}
+
 TEST(Axis, FormatsAsThePlatformDoes)
 {
     const struct { const char *format; double value; const char *text; } numbers[] = {
@@ -450,6 +463,22 @@ TEST(Chart, TurnsNamesOnlyWhereTheyStayWhole)
         EXPECT_EQ(whole, 2) << height;
         EXPECT_EQ(turned, height > 200 ? 2 : 0) << height;
     }
+}
+
+TEST(Chart, PutsAHebrewNameInTheSameOrderInAReportAsOnTheScreen)
+{
+    TXChart chart;
+    chart.NewSeries<TXBarSeries>().title = "'תה' on 'Bing'";
+    QImage pictures[2];
+    for (QImage &picture : pictures) {
+        picture = QImage(300, 200, QImage::Format_RGB32);
+        picture.fill(Qt::white);
+        QPainter painter(&picture);
+        if (&picture == pictures)
+            painter.setLayoutDirection(Qt::LeftToRight); // as a widget does
+        chart.Draw(painter, picture.rect());
+    }
+    EXPECT_EQ(pictures[0], pictures[1]);
 }
 
 TEST(Chart, MarksSmallStepsApart)

@@ -121,8 +121,10 @@ void Scheduler::load()
         if (!helper || !helper->HasExtension(core::ITask::iid) || (job.site && !site))
             continue;
         const auto &definition = m_definitions.emplace_back(std::make_shared<TaskDefinition>(m_store, helper, site, job));
-        if (isPutOff(*definition))
+        if (isPutOff(*definition)) {
             definition->SetEnabled(true);
+            attempt([&] { definition->Save(); }); // else nobody would hear of a start that is missed until it next runs
+        }
     }
 }
 

@@ -70,6 +70,7 @@ TEST_F(Scheduling, ForgetsAStartThatAClockAheadHasPutOff)
     restart();
     const auto again = m_jobs->ByJobId(job->JobId());
     EXPECT_EQ(again->NextRunDateTime(), next);
+    EXPECT_EQ(rows("SELECT NEXT_RUN_DATE FROM JOBSCHEDULES"), QStringList(QString::number(next.day()))) << "a later start finds it missed";
 
     again->SetNextRunDateTime({{2999, 1, 1}, {8, 0}}); // the network sets the clock right while the program runs
     m_scheduler->SetActive(true);

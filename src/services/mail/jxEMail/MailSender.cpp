@@ -86,19 +86,21 @@ void addPart(QIODevice &mail, const QByteArray &type, const QByteArray &data)
     platform::writeBase64(mail, data);
 }
 
-void addFile(QIODevice &mail, const Attachment &file, bool embedded)
+void addFile(QIODevice &mail, const Attachment &file, const QByteArray &from)
 {
     const QFileInfo path(file.fileName);
     const QByteArray data = platform::readFrom(path.path(), [name = file.fileName] { return platform::readFile(name); });
     const QByteArray name = namedFile(path.fileName());
-    // A mail program shows such a part like a mail. It may not be encoded.
-    if (embedded && file.isReport && file.fileName.endsWith(QStringLiteral(".mht"), Qt::CaseInsensitive) && isPlainText(data))
-        mail.write("Content-Type: message/rfc822" + name + "\r\n\r\n" + withMailLines(data) + "\r\n");
-    else
-        addPart(mail, "application/octet-stream" + name, data);
+    // Mail programs show such a part like a mail; as a file, only some browsers open it. It may not be encoded.
+    if (!file.isReport || !file.fileName.endsWith(QStringLiteral(".mht"), Qt::CaseInsensitive) || !isPlainText(data))
+        return addPart(mail, "application/octet-stream" + name, data);
+    QByteArray page = withMailLines(data);
+    if (page.startsWith("From:")) // it names a program, to which nobody can answer
+        page.replace(0, page.indexOf("\r\n"), "From: " + from);
+    mail.write("Content-Type: message/rfc822" + name + "\r\n\r\n" + page + "\r\n");
 }
 
-void addBody(QIODevice &mail, const core::InamedValues &params, const AttachmentList &attachments)
+void addBody(QIODevice &mail, const core::InamedValues &params, const AttachmentList &attachments, const QByteArray &from)
 {
     const bool embedded = params.GetValue("email::Embedded").toBool();
     if (embedded && attachments.size() == 1 && attachments.first().isReport)
@@ -114,7 +116,7 @@ void addBody(QIODevice &mail, const core::InamedValues &params, const Attachment
     addPart(mail, "text/plain; charset=\"utf-8\"", text);
     for (const Attachment &file : attachments) {
         mail.write("--" + boundary + "\r\n");
-        addFile(mail, file, embedded);
+        addFile(mail, file, from);
     }
     mail.write("--" + boundary + "--\r\n");
 }
@@ -254,7 +256,7 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     mail.write("Message-ID: " + platform::newMessageId(sender.Address) + "\r\n");
     const QByteArray mailer = param(params, "mailer").simplified().toLatin1();
     mail.write("MIME-Version: 1.0\r\nX-Mailer: " + (mailer.isEmpty() ? "Sorvane" : mailer) + "\r\n");
-    addBody(mail, params, attachments);
+    addBody(mail, params, attachments, from);
     return bytes;
 }
 

@@ -121,7 +121,8 @@ TEST(Mail, CarriesFilesOrIsThePage)
     attached->AddAttachment(sheet);
     EXPECT_TRUE(attached->Send());
     const std::string files = server.mails().last().text.toStdString();
-    EXPECT_THAT(files, HasSubstr("Content-Type: application/octet-stream; name=\"report.MHT\""));
+    EXPECT_THAT(files, HasSubstr("Content-Type: message/rfc822; name=\"report.MHT\"")) << "Firefox, Safari and phones open no archives";
+    EXPECT_THAT(files, HasSubstr("\r\n\r\nFrom: =?UTF-8?B?SsO2cmc=?= <me@a.test>\r\nSubject: x\r\n"));
     EXPECT_THAT(files, HasSubstr("filename*=utf-8''%D0%9E%D1%82%D1%87%D1%91%D1%82.xls"));
     EXPECT_THAT(files, HasSubstr(base64("cells").toStdString()));
 }

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
 
@@ -30,7 +31,18 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
     setLayout(zqStSkinCtrls::fill(row({grow(m_list), m_buttons})));
     setFocusProxy(m_list);
 
-    connect(m_list, &QListWidget::itemChanged, this, &TMaskList::write);
+    connect(m_list, &QListWidget::itemChanged, this, [this](QListWidgetItem *item) {
+        QStringList lines = item->text().split(u'\n'); // a column pasted from a spreadsheet
+        if (lines.size() > 1) {
+            const QSignalBlocker untilAll(m_list);
+            item->setText(lines.takeFirst());
+            int row = m_list->count();
+            m_list->addItems(lines); // one by one each would lay out all, as long as the editor is open
+            while (row < m_list->count())
+                m_list->item(row++)->setFlags(item->flags());
+        }
+        write();
+    });
     connect(m_list, &QListWidget::itemSelectionChanged, this, &TMaskList::enableButtons);
     connect(m_list->itemDelegate(), &QAbstractItemDelegate::closeEditor, this, [this] {
         for (int row = m_list->count(); row--;) {
@@ -77,6 +89,8 @@ void TMaskList::edit(QListWidgetItem *item)
     m_list->setFocus();
     m_list->setCurrentItem(item, QItemSelectionModel::ClearAndSelect);
     m_list->editItem(item);
+    if (auto *editor = qobject_cast<QLineEdit *>(m_list->indexWidget(m_list->currentIndex())))
+        editor->setMaxLength(10'000'000); // by itself it would cut off a long list
 }
 
 void TMaskList::EndLabelEdit()

@@ -139,6 +139,12 @@ TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
 
     show(dialog); // without a window manager the question keeps the focus
     click(dialog, "seAdd");
+    QGuiApplication::clipboard()->setText("*/old\n*/sold\n");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_V, Qt::ControlModifier);
+    EXPECT_EQ(applied(), DefaultExclusions() + QStringList({"*/old", "*/sold"}));
+    click(dialog, "seDefault");
+    applied();
+    click(dialog, "seAdd");
     QTest::keyClicks(QApplication::focusWidget(), "*[a");
     click(dialog, "ScanCheckExt");
     click(dialog, "btSave");

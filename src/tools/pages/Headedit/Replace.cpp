@@ -14,7 +14,7 @@ QRegularExpression FindPattern(const QString &text, int options)
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
-            tokens += isWord ? "\\b" + QRegularExpression::escape(each) + "\\b" : QRegularExpression::escape(each);
+            tokens += isWord ? platform::WordEdge + QRegularExpression::escape(each) + platform::WordEdge : QRegularExpression::escape(each);
         }
         pattern = tokens.join("\\s*");
     } else {

@@ -41,6 +41,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"a regular expression", "a.b", 0, "axb", "X"},
         {"a line end is any", "a\nb", 0, "a\r\nb a\nb", "X X"},
         {"Unicode", "жук", ExactMatch, "€ЖУК жуки 😀жук", "€X жуки 😀X"},
+        {"words without blanks between", "绿茶", ExactMatch, "买绿茶，选茗香", "买X，选茗香"},
         {"replacements are literal", "(a)", 0, "a", "X"},
         {"nothing empty", "z*", 0, "az", "aX"},
     };

@@ -48,7 +48,8 @@ QString section(const QString &text, QStringView start, QStringView end)
 bool promisesAddresses(const zqScanUtils::TPageLink &link)
 {
     static const QRegularExpression words(
-        u"[ck]onta[ckt]|about|impr(int|essum)|legal|mentions|team|support|yhteysti|kapcsolat|ileti[sş]im|επικοινων|контакт|問い合わせ|联系"_s,
+        u"[ck]onta[ckt]|about|impr(int|essum)|legal|mentions|team|support|yhteysti|kapcsolat|ileti[sş]im|επικοινων|контакт|問い合わせ|联系"
+        u"|(צור|צרו|יצירת).קשר|אודות|اتصل|تواصل|من نحن|تماس|درباره"_s,
         anyCase | QRegularExpression::UseUnicodePropertiesOption);
     return link.Text.contains(words) || QUrl(link.Url).path().contains(words);
 }

@@ -245,10 +245,17 @@ TEST_F(Rankings, CsvFollowsItsOptions)
 TEST_F(Rankings, ExportsHaveTheDelimitersOfTheCountry)
 {
     const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
-    for (const auto &[language, delimiter] : {std::pair("ar_EG", "/"), {"de_DE", "."}, {"sv_SE", "-"}}) { // Arabic dates begin it with an invisible mark
-        QLocale::setDefault(QLocale(language));
-        EXPECT_EQ(GetCsvParam().DateDelimiter, delimiter) << language;
-        EXPECT_EQ(GetCsvParam().Delimiter, zqUtils::CsvDelimiter()) << language;
+    shop.store.StoreResults(repMySite, {2010, 3, 25}, {{TeaShop::Alpha, TeaShop::Green}});
+    const TExportData data = LoadExportData(shop.store, shop.store.Select(repMySite));
+    const QTemporaryDir folder;
+    // Arabic dates have other digits, and begin the delimiter with an invisible mark.
+    const struct { const char *language, *delimiter, *date; } cases[] = {{"ar_EG", "/", "25/3/2010"}, {"de_DE", ".", "25.03.10"}, {"sv_SE", "-", "2010-03-25"}};
+    for (const auto &c : cases) {
+        QLocale::setDefault(QLocale(c.language));
+        EXPECT_EQ(GetCsvParam().DateDelimiter, c.delimiter) << c.language;
+        EXPECT_EQ(GetCsvParam().Delimiter, zqUtils::CsvDelimiter()) << c.language;
+        SaveCSV(folder.filePath("all.csv"), data, {0}, {.Qualifier = "'"});
+        EXPECT_THAT(platform::readFile(folder.filePath("all.csv")).toStdString(), testing::HasSubstr(std::string("'") + c.date + "'")) << c.language;
     }
 }
 

@@ -2,6 +2,7 @@
 #include "JXSEBaseDlg/ReportView.h"
 #include "JXSECmn/Comparison.h"
 #include "core/Fields.h"
+#include "platform/objects/Digits.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -84,7 +85,7 @@ std::array<QHash<int, int>, 10> placesOfTexts(const TExportData &data)
 QString dateText(QDate day, const TCsvParam &param)
 {
     if (param.DateOrder.isEmpty())
-        return FormatDateShort(day);
+        return platform::latinDigits(FormatDateShort(day)).remove(QChar(0x200F)); // an Arabic one as spreadsheets take it for a date
     QStringList parts;
     for (const QChar part : param.DateOrder)
         parts += QString::number(part == u'd' ? day.day() : part == u'm' ? day.month() : day.year());
