@@ -16,6 +16,7 @@
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
@@ -287,6 +288,15 @@ TEST_F(Host, QuickLaunchGivesWayToTheMainWindow)
     settle();
     EXPECT_FALSE(closed);
     EXPECT_FALSE(core::PluginFormManager()->Helpers()[0]->GetForm()->GetWindow()->isVisible());
+
+    ASSERT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), ""); // it has Enter press buttons
+    m_form->RunCommand("acQuickLaunch");
+    auto *cross = quickLaunch()->findChild<QToolButton *>("btClose");
+    int clicks = 0;
+    QObject::connect(cross, &QToolButton::clicked, [&] { ++clicks; });
+    QTest::keyClick(cross, Qt::Key_Return);
+    EXPECT_EQ(clicks, 1);
+    zqStSkins::SkinManager().Clear();
     m_form->hide();
 }
 

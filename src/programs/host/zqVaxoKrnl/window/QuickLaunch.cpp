@@ -229,8 +229,6 @@ void TfrmQuickLaunch::follow(QWidget *button, QEvent *event)
         showHint(button->property("title").toString(), button->property("hint").toString());
     else if (event->type() == QEvent::Leave)
         showHint({}, {});
-    else if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Return)
-        static_cast<QToolButton *>(button)->click();
 }
 
 void TfrmQuickLaunch::showHint(const QString &title, const QString &text)
