@@ -1,4 +1,5 @@
 #include "monitoring/ServiceControls.h"
+#include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
@@ -38,9 +39,11 @@ QString pageBelow(const QString &siteUrl, const QString &typed)
         const QString address = zqUtils::StripScheme(url);
         return address.sliced(address.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0);
     };
-    const QString page = typed.trimmed(), site = plain(siteUrl);
-    if ((plain(page) + u'/').startsWith(site, Qt::CaseInsensitive))
-        return plain(page).mid(site.size());
+    const QString page = typed.trimmed();
+    for (const QString &site : {plain(siteUrl), plain(platform::readableUrl(siteUrl))}) {
+        if ((plain(page) + u'/').startsWith(site, Qt::CaseInsensitive))
+            return plain(page).mid(site.size());
+    }
     return page.sliced(page.startsWith(u'/'));
 }
 
@@ -120,7 +123,7 @@ QWidget *TServiceControls::contentCheck(const QString &siteUrl)
     m_content[0]->setPlaceholderText(tr("e.g. index.html"));
     m_content[2]->setPlaceholderText(tr("e.g. Not found, database"));
     connect(m_content[0], &QLineEdit::editingFinished, this, [this, siteUrl] { m_content[0]->setText(pageBelow(siteUrl, m_content[0]->text())); });
-    const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 180).replace(u'&', "&&");
+    const QString shown = fontMetrics().elidedText(platform::readableUrl(siteUrl), Qt::ElideMiddle, 180).replace(u'&', "&&");
     QWidget *site = named("lbProjectURL", link(shown, [this, siteUrl] { zqHtmlPreview::OpenLink(siteUrl + m_content[0]->text()); }));
     const auto caption = [this](int edit, const QString &words) {
         m_content[edit]->setAccessibleName(words);

@@ -13,10 +13,9 @@ void TSpeedRecord::Begin()
 
 void TSpeedRecord::Add(int speed, const QString &whose)
 {
-    if (whose != Whose) // as after a hotel's log-in page
-        *this = {.Whose = whose};
-    Minimum = Minimum ? std::min(Minimum, speed) : speed;
-    Peak = std::max(Peak, speed);
+    auto &[minimum, peak] = Extremes[whose];
+    Minimum = minimum = minimum ? std::min(minimum, speed) : speed;
+    Peak = peak = std::max(peak, speed);
     Current = speed;
 }
 

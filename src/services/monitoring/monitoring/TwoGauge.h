@@ -1,4 +1,5 @@
 #pragma once
+#include <QMap>
 #include <QWidget>
 
 namespace monitoring {
@@ -10,10 +11,10 @@ struct TSpeedRecord
     void Add(int speed, const QString &whose = {}); // empty: the site's own
     bool IsMeasured() const { return Peak > 0; }
 
-    int Minimum = 0, Peak = 0;
+    int Minimum = 0, Peak = 0; // of the site that was measured last
     int Current = 0; // of the last test; 0: it gave none
     QString Error{}; // of that test, or whose speed it is
-    QString Whose{}; // all of them are
+    QMap<QString, std::pair<int, int>> Extremes{}; // of each, as in a hotel's network the log-in page is measured
 };
 
 int ScaleFor(int peak); // the next of 1000, 2000, 5000, 10000 …

@@ -95,10 +95,11 @@ TEST(Speed, TellsWhyThereIsNone)
 TEST(Speed, OfAnotherSiteLeavesNoPeak)
 {
     TSpeedRecord record;
+    record.Add(60);
     record.Add(900, "The address leads to a hotel, whose speed this is.");
     record.Add(50);
     record.Add(40);
-    EXPECT_EQ(record.Peak, 50);
+    EXPECT_EQ(record.Peak, 60);
     EXPECT_EQ(record.Minimum, 40);
 }
 

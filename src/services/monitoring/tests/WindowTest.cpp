@@ -8,6 +8,7 @@
 #include "modal.h"
 #include "monitoring/Contacts.h"
 #include "monitoring/ReportPages.h"
+#include "monitoring/ServiceControls.h"
 #include "monitoring/fmMonitoring.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
@@ -182,6 +183,19 @@ TEST_F(MonitoringWindow, LoadsAgainAfterAFailure)
     settle();
     EXPECT_EQ(contacts(), "Ann Miller;Owner");
     EXPECT_EQ(table("pgStatus", 2), "HTTP;OK|Host ping;OK|DNS lookup;OK|Download time;OK");
+}
+
+TEST(ServiceControls, KnowAnUmlautDomainAsPeopleWriteIt)
+{
+    TServiceControls controls("http://xn--mller-kva.test/");
+    controls.OnEdited = [] {};
+    EXPECT_EQ(controls.findChild<QAbstractButton *>("lbProjectURL")->text(), "http://müller.test/");
+    auto *page = controls.findChild<QLineEdit *>("edPage");
+    for (const QString address : {"http://müller.test/Tee.html", "http://xn--mller-kva.test/Tee.html"}) {
+        page->setText(address);
+        Q_EMIT page->editingFinished();
+        EXPECT_EQ(page->text(), "Tee.html");
+    }
 }
 
 TEST_F(MonitoringWindow, AppliesServices)
