@@ -775,6 +775,26 @@ TEST_F(Skins, EnterPressesTheButtonThatHasTheKeyboard)
     EXPECT_EQ(pressed, QStringList({"Add file", "", "Send", "Send", "Send"}));
 }
 
+TEST_F(Skins, AButtonThatGoesWhileItIsPressedIsNotClicked)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QWidget window;
+    QWidget work(&window); // shown as long as it lasts
+    QPushButton cancel(&work);
+    cancel.setFixedSize(80, 30);
+    int clicks = 0;
+    QObject::connect(&cancel, &QPushButton::clicked, [&] { ++clicks; });
+    window.show();
+    for (const bool isOver : {false, true}) {
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, {10, 10});
+        work.setVisible(!isOver);
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {11, 11});
+        EXPECT_EQ(clicks, 1);
+    }
+    work.show();
+    EXPECT_FALSE(cancel.isDown());
+}
+
 TEST_F(Skins, OneClickOpensNothingOnAnyDesktop)
 {
     struct Kde : QProxyStyle

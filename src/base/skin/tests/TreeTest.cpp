@@ -630,6 +630,10 @@ TEST_F(Tree, AnAddressStandsFromLeftToRight)
     for (const QString page : {"/תמר.html", "תמר.html"})
         EXPECT_EQ(picture(page), picture(QChar(0x200E) + page)) << "as after a mark that says so";
     EXPECT_NE(picture("5.90ש"), picture(QChar(0x200E) + QString("5.90ש"))) << "a price doesn't";
+
+    const std::clock_t start = std::clock(); // other programs may be busy
+    picture(QString("a.").repeated(50'000) + " b");
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << "a hostile page's title";
 }
 
 TEST_F(Tree, ATipOfALongTextFitsOnTheScreen)

@@ -366,6 +366,16 @@ void TSkinStyle::applyProperties(QWidget *widget)
     widget->setPalette(palette);
 }
 
+// While a button was down its panel went, with the work that it would cancel, say. Qt would click it all the same.
+static bool isGone(QObject *watched)
+{
+    auto *button = qobject_cast<QAbstractButton *>(watched);
+    if (!button || button->isVisible())
+        return false;
+    button->setDown(false);
+    return true;
+}
+
 // Enter presses the button that has the keyboard, also where Qt would pass it over for the dialog's main one. Held down it presses none:
 // it would answer the question that has just come up. In a check box or the chosen one of a group it is the dialog's: there a click would
 // change nothing, or on GNOME the box.
@@ -450,6 +460,8 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
         return true;
     if (event->type() == QEvent::ContextMenu)
         return showActions(static_cast<QWidget *>(watched), static_cast<QContextMenuEvent *>(event)->globalPos());
+    if (event->type() == QEvent::MouseButtonRelease && isGone(watched))
+        return true;
     if (event->type() == QEvent::KeyPress && takeEnter(watched, *static_cast<QKeyEvent *>(event)))
         return true;
     if (event->type() == QEvent::Wheel) {

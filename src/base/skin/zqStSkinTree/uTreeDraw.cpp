@@ -171,7 +171,7 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         cell.text.clear();
         cell.pictures.clear();
     }
-    static const QRegularExpression address("^(/|\\S+\\.[A-Za-z]\\S*$)");
+    static const QRegularExpression address("^(/|(?=\\S++$)\\S+\\.[A-Za-z])");
     if (cell.text.contains(address)) { // it stands from left to right, also that of a page with an Arabic name
         QTextOption option;
         option.setTextDirection(Qt::LeftToRight);

@@ -15,6 +15,7 @@ QString LowerCase(const QString &text); // as Greeks and Turks write it, too
 QStringList GetWordList(const QString &text); // as written, in their order
 QString JoinWords(const QStringList &words); // with blanks, but not in Chinese, Japanese and Thai
 QString WithPartedPhrase(QString text, const QString &phrase); // so that its words are split as those of the phrase
+inline const QString Prefixes = QStringLiteral("[והבכלמשوفبكلا]{0,4}"); // Hebrew and Arabic write "the" and "with" in one with the next word
 int GetWordCnt(const QString &text);
 // A text's room on a result page, in Latin letters: Chinese and Japanese ones take that of two, the signs above and below Thai and Hindi ones none.
 int GetWidth(const QString &text);

@@ -74,7 +74,7 @@ void SEShowErrorsDetail(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
     for (const auto &job : jobs) {
         const TSEWorkProgressRecord progress = job ? job->ReadProgress() : TSEWorkProgressRecord();
         for (const TSEWorkProgressDetailRecord &task : progress.Details) {
-            if (task.State == tsFailed) {
+            if (task.State != tsDone && !task.ErrorMessage.isEmpty()) { // also those whose repetition was stopped
                 const QString phrase = progress.Phrases.value(task.PhraseIndex); // or, for links, a site
                 window.add({progress.SeNames.value(task.SeIndex), phrase.contains(u"xn--") ? platform::readableUrl(phrase) : phrase}, task.ErrorCode,
                            task.ErrorMessage, task.ErrorDetail);

@@ -366,9 +366,8 @@ void Run::setState(const QList<int> &tasks, TSETaskState state, const Failure &f
         for (const int task : tasks) {
             TSEWorkProgressDetailRecord &detail = record.Details[task];
             detail.State = state;
-            if (state == tsDone || state == tsFailed)
+            if (state == tsDone || state == tsFailed) { // until then a former error holds
                 detail.FinishTime = QDateTime::currentDateTime();
-            if (state == tsFailed) {
                 detail.ErrorCode = failure.code;
                 detail.ErrorMessage = failure.message;
                 detail.ErrorDetail = failure.detail;

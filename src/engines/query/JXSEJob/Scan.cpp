@@ -62,8 +62,6 @@ QList<int> Scan::plan(const TSEWorkStartData &wanted)
                 detail.Steps = 0;
             }
             detail.State = tsWaiting;
-            detail.ErrorCode = 0;
-            detail.ErrorMessage = detail.ErrorDetail = {};
         }
     });
     count();

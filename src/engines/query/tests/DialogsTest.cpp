@@ -31,7 +31,8 @@ public:
                 .Details = {{.SeId = -2, .State = tsDone},
                             {.SeId = -1, .SeIndex = 1, .State = tsFailed, .ErrorCode = 429, .ErrorMessage = "The search engine refuses to answer for now.",
                              .ErrorDetail = "Address: https://search.test/?q=green%20tea\nProxy: none"},
-                            {.SeId = -2, .PhraseIndex = 1, .State = tsFailed, .ErrorCode = 200, .ErrorMessage = "The page wasn't understood."}}};
+                            {.SeId = -1, .SeIndex = 1, .PhraseIndex = 1},
+                            {.SeId = -2, .PhraseIndex = 1, .State = tsWaiting, .ErrorCode = 200, .ErrorMessage = "The page wasn't understood."}}};
     }
 };
 

@@ -257,7 +257,11 @@ TEST(Job, AsksAgainLastWhatWasRefused)
     start.Retry = tool.open(tsFailed);
     EXPECT_EQ(start.Retry.size(), 3);
     tool.run(start);
-    EXPECT_EQ(tool.open(tsFailed).size(), 1);
+    start.Retry = tool.open(tsFailed);
+    EXPECT_EQ(start.Retry.size(), 1);
+    tool.begin(start);
+    tool.job.Stop(true);
+    EXPECT_NE(tool.job.GetJXSEJobInterface()->ReadProgress().Details[0].ErrorMessage, "") << "it is as missing as before";
 }
 
 TEST(Job, GoesOnAfterStopsAndPauses)

@@ -152,8 +152,7 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
             pattern = u"(?:\\p{L}{3,})?"_s + pattern + u"\\p{L}*"_s;
         else if (plain.size() > 3)
             pattern += u"(?:\\p{L}{0,2}|[\\x{1100}-\\x{11ff}]{0,6})"_s;
-        // Arabic and Hebrew write "the" and "with" in one with the next word. Other letters make it another word.
-        pattern.prepend(u"\\b[והבכלמשوفبكلا]{0,4}"_s);
+        pattern.prepend(u"\\b"_s + Prefixes);
         return KeyWordPresence(word, text)
             || plainText.contains(QRegularExpression(pattern + u"\\b"_s, QRegularExpression::UseUnicodePropertiesOption));
     });

@@ -101,9 +101,11 @@ QString CleanText(const QString &html)
 
 bool KeywordsExistsInStr(const QString &text, const QString &phrase)
 {
-    const auto wordsOf = [](const QString &each) { return zqwtool::GetWordList(zqwtool::Folded(zqwtool::PrepareText(each))); };
-    const QStringList words = wordsOf(text);
-    return std::ranges::all_of(wordsOf(phrase), [&](const QString &word) { return words.contains(word); });
+    const QString wanted = zqwtool::Folded(zqwtool::PrepareText(phrase));
+    const QStringList words = zqwtool::GetWordList(zqwtool::WithPartedPhrase(zqwtool::Folded(zqwtool::PrepareText(text)), wanted));
+    return std::ranges::all_of(zqwtool::GetWordList(wanted), [&](const QString &word) {
+        return words.indexOf(QRegularExpression(zqwtool::Prefixes + QRegularExpression::escape(word))) >= 0;
+    });
 }
 
 QString SiteStatusToText(int status)

@@ -24,13 +24,6 @@ namespace {
 
 enum { hcProfile = 17002, hcFilter = 17003 };
 
-QPlainTextEdit *masksEdit(const char *name, const QString &masks)
-{
-    auto edit = named(name, new QPlainTextEdit(masks));
-    edit->setTabChangesFocus(true);
-    return edit;
-}
-
 QString masksProblem(const QPlainTextEdit &edit)
 {
     try {
@@ -68,7 +61,8 @@ private:
     const Ref<zqDataStore::IIdStore> m_offered = JXSECmn::getSesPlug(tiSearch);
     Pickframe::IPickframe *m_engines = nullptr;
     TPhraseFrame *m_keywords, *m_competitors;
-    QPlainTextEdit *const m_masks = masksEdit("edExclude", m_profile.Masks);
+    QStringList m_excluded = m_profile.Masks.split(u'\n');
+    QPlainTextEdit *const m_masks = named("edExclude", editor(m_excluded));
     QLabel *const m_summary = named("lblConfig", new QLabel);
     QTabWidget *m_tabs;
 };
@@ -292,7 +286,8 @@ public:
 
 private:
     const int m_project;
-    QPlainTextEdit *const m_include = masksEdit("edInclude", Filter.MaskInclude), *const m_exclude = masksEdit("edExclude", Filter.MaskExclude);
+    QStringList m_shown = Filter.MaskInclude.split(u'\n'), m_hidden = Filter.MaskExclude.split(u'\n');
+    QPlainTextEdit *const m_include = named("edInclude", editor(m_shown)), *const m_exclude = named("edExclude", editor(m_hidden));
 };
 
 } // namespace

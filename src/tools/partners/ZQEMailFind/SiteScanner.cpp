@@ -83,7 +83,9 @@ QSet<QString> ExcludedAddresses()
     const bool isThere = QFileInfo::exists(file);
     if (!isThere)
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
-    const QStringList addresses = zqVaxoUtils::SplitEMails(QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower());
+    QString text = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower();
+    text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }); // copied from a Hebrew or Arabic letter
+    const QStringList addresses = zqVaxoUtils::SplitEMails(text);
     return {addresses.begin(), addresses.end()};
 }
 

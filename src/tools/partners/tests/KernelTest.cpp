@@ -67,7 +67,10 @@ TEST(Texts, AreCleanedAndSearched)
 {
     EXPECT_EQ(CleanText(" <b>Tea</b>\t&amp;\n more "), "Tea & more");
     EXPECT_TRUE(KeywordsExistsInStr("Tea, GREEN and fresh", "green tea"));
-    EXPECT_FALSE(KeywordsExistsInStr("Green teapots", "green tea"));
+    EXPECT_TRUE(KeywordsExistsInStr("الشاي الأخضر", "شاي أخضر")) << "with its articles";
+    EXPECT_TRUE(KeywordsExistsInStr("東京のウェブデザイン会社", "ウェブ デザイン"));
+    for (const auto &[text, phrase] : {std::pair("Green teapots", "green tea"), {"אתה ירוק", "תה ירוק"}})
+        EXPECT_FALSE(KeywordsExistsInStr(text, phrase)) << text;
 }
 
 TEST(Layouts, AreReadAsWritten)

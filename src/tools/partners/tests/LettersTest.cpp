@@ -145,7 +145,7 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, NeverUsesExcludedAddresses)
 {
     const QString list = platform::programFile("DB/exclude_emails.lst");
-    platform::writeFile(list, "Ann Lee <Ann@a.test>, info@b.localhost\n");
+    platform::writeFile(list, "Ann Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n");
     WebServer web;
     web.set("/", {.body = "Welcome"});
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});

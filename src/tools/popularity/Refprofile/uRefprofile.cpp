@@ -92,6 +92,7 @@ private:
 
     TSEFrame *m_engines;
     TStoredPhrases m_phrases{m_options, m_store};
+    QStringList m_domains = GetProfileParam(m_loaded, "DBDomainFilter").split(u'\n');
     QPlainTextEdit *m_excluded = nullptr;
     QTabWidget *m_tabs;
     QLabel *m_summary = named("lblConfig", new QLabel), *m_incomplete = named("lblConfigRed", styled("red", new QLabel));
@@ -143,8 +144,7 @@ QLayout *TRefprofileForm::rulesPage()
     }
     if (!m_analysis.exclude)
         return column(items << stretch);
-    m_excluded = named("ScanEdit", new QPlainTextEdit(GetProfileParam(m_loaded, "DBDomainFilter")));
-    m_excluded->setTabChangesFocus(true);
+    m_excluded = named("ScanEdit", editor(m_domains));
     m_excluded->setProperty("helpContext", 10050);
     items += grow(field(tr("&Domains to exclude from the analysis, each on a new line:"), m_excluded, tr("(e.g. forum.example.com or *.example.com)")));
     return column(items << row({JXSEPhrases::HelpLink(tr("More examples"), 10050), stretch}));

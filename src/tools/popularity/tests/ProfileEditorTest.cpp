@@ -182,7 +182,10 @@ TEST(ProfileEditor, StoresOnlyValidMasks)
             ASSERT_TRUE(editor.isVisible()) << wrong;
         }
         shoot(editor, "links-rules");
-        control<QPlainTextEdit>(editor, "ScanEdit").setPlainText("*.spam.test\n\nforum.*");
+        auto &domains = control<QPlainTextEdit>(editor, "ScanEdit");
+        domains.selectAll();
+        QGuiApplication::clipboard()->setText(u"*.spam.test\n\n\u200Fforum.*\u200F"_qs); // as copied among Hebrew words
+        domains.paste();
         press(editor, Ok);
     });
     EXPECT_THAT(ReadScanRecord(scanLinkingPages, shop.id, shop.url, shop.profiles(scanLinkingPages)[0].Lines).DomainFilter, ElementsAre("*.spam.test", "forum.*"));
