@@ -1,5 +1,6 @@
 #include "Allyscout/SearchTab.h"
 #include "Allycore/Database.h"
+#include "Allycore/KernelPartners.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allycore/PartnerValidateURL.h"
 #include "Allycore/ReportBuilder.h"
@@ -44,6 +45,8 @@ public:
         if (before > ssNotReviewed && before != ssTrash)
             return tellWrong(m_edit, tr("The project has %1 already, under \"%2\".").arg(plain(domain), SiteStatusToText(before)));
         SiteId = AddSite(m_project, m_url, m_status, true, true);
+        if (m_status == ssPartner) // as when it is moved there
+            PartnerSetActive(m_project, domain, true);
         TdlgSimple3::accept();
     }
 

@@ -258,6 +258,18 @@ TEST_F(SearchTab, AddsASiteAndShowsItsDetails)
     EXPECT_TRUE(rows()[0].contains("The New Cup"));
 }
 
+TEST_F(SearchTab, AddsAPartnerToTheTrackedOnes)
+{
+    tool.emplace(project);
+    inDialog("Add site", [&](QDialog &dialog) {
+        control<QLineEdit>(dialog, "edUrl").setText(site("own", "Mine"));
+        control<QComboBox>(dialog, "cbStatus").setCurrentText("Partner");
+        dialog.accept();
+    });
+    tool->click("btnAddSite");
+    EXPECT_TRUE(PartnerIs(project.Id));
+}
+
 TEST_F(SearchTab, GoesOnBehindOtherTabsAndStopsWithTheWindow)
 {
     profile(project.Id, "Teas", {"green tea", "black tea"});
