@@ -247,6 +247,7 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
         {"pl_PL", 1255, u"מלון בטבריה\nחדרים\nhotel Tiberias"_s},
         {"de_DE", 874, u"คีย์เวิร์ด\nชาเขียว\nโรงแรม กรุงเทพ\niPhone ราคา"_s},
         {"pl_PL", 1253, u"ξενοδοχείο αθήνα"_s},
+        {"pl_PL", 1253, u"φωτογράφος γάμου θεσσαλονίκη\nδιακόσμηση"_s},
         {"cs_CZ", 1250, u"příští šaty\nžluťoučký kůň"_s},
         {"fr_FR", 1252, u"l’hôtel d’été\nœuvre – créée\nélève"_s},
         {"en_US", 1252, u"Zürich\ncafé"_s},

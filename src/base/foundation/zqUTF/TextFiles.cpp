@@ -28,7 +28,8 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
             return false;
         letters += isOwn(c) && (!isAbroad || (isOwn(before) && c != before)); // an "à" or "€€€" that stands alone would be one there
         odd += before.isLetter() && c.isLetter()
-            && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
+            && (isOwn(before) != isOwn(c) || wordEnds.contains(before));
+        odd += isOwn(c) && before.isLower() && c.isUpper() ? 4 : 0; // as the accent of every second Greek word is in Russian
     }
     return letters > (isAbroad ? 10 : 1) * odd;
 }

@@ -321,11 +321,18 @@ TEST_F(Skins, ACopiedLineIsPastedWithoutWhatNobodySees)
     }
     QComboBox recipients;
     recipients.setEditable(true);
+    recipients.setEditText("c@tea.test");
+    recipients.lineEdit()->selectAll();
     recipients.show();
     QApplication::clipboard()->setText("\u200Ea@tea.test, \u200Eb@tea.test\u200F");
     recipients.lineEdit()->paste();
     QApplication::processEvents();
     EXPECT_EQ(recipients.currentText(), "a@tea.test, b@tea.test");
+    for (int i = 0; i < 2; ++i) {
+        recipients.lineEdit()->undo();
+        QApplication::processEvents();
+    }
+    EXPECT_EQ(recipients.currentText(), "c@tea.test");
 }
 
 TEST_F(Skins, OlderDescriptionsAreUnderstood)

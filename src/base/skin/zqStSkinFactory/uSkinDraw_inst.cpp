@@ -328,7 +328,7 @@ void TSkinStyle::unpolish(QWidget *widget)
 void TSkinStyle::dropInvisible()
 {
     auto *edit = qobject_cast<QLineEdit *>(sender());
-    if (!edit || edit->cursorPosition() != edit->text().size())
+    if (!edit || edit->cursorPosition() != edit->text().size() || edit->isRedoAvailable()) // else nobody could undo the paste
         return;
     QString text = edit->text();
     if (!isField(edit->parent())) // what is looked for may end a line
