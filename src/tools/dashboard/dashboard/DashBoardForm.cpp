@@ -173,6 +173,7 @@ void TDashBoardForm::showProfile(const std::optional<TDashboardProfile> &profile
     }
     m_locks.clear();
     m_profile = profile;
+    fillMenu(); // first: a page that can't be shown leaves no commands for the former profile
     if (profile && !profile->Sites().isEmpty() && !profile->Reports().isEmpty()) {
         const auto forms = core::PluginFormManager();
         for (const auto &project : profile->Sites()) {
@@ -185,7 +186,6 @@ void TDashBoardForm::showProfile(const std::optional<TDashboardProfile> &profile
         m_page->Queue().OnBusyChanged = [this] { showState(); };
     }
     m_place->addWidget(m_page ? m_page : emptyPage());
-    fillMenu();
     showState();
 }
 
