@@ -114,6 +114,8 @@ TEST(TypedText, EnterLosesNothing)
 TEST(TypedText, AHugeWordIsBrokenAnywhere)
 {
     QPlainTextEdit memo;
+    // Also when another text follows a huge one, which would be laid out by words first.
+    QObject::connect(&memo, &QPlainTextEdit::textChanged, [&] { EXPECT_EQ(memo.wordWrapMode(), QTextOption::WrapAnywhere); });
     for (const auto &[text, mode] : {std::pair(QString(20'000, u'x'), QTextOption::WrapAnywhere), {QString("Tea ").repeated(20'000), QTextOption::WrapAtWordBoundaryOrAnywhere}}) {
         zqdlgs::ShowStored(&memo, text);
         EXPECT_EQ(memo.wordWrapMode(), mode);

@@ -56,8 +56,9 @@ QTextOption::WrapMode WrapModeFor(const QString &text)
 
 void ShowStored(QPlainTextEdit *memo, const QString &text)
 {
-    memo->setWordWrapMode(WrapModeFor(text));
+    memo->setWordWrapMode(QTextOption::WrapAnywhere); // each change of the mode lays out the text that is there, maybe a huge one
     memo->setPlainText(text);
+    memo->setWordWrapMode(WrapModeFor(text));
 }
 
 } // namespace zqdlgs

@@ -6,6 +6,7 @@
 #include "zqUtils/CommaText.h"
 #include "zqUtils/Csv.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include "zqie/PageViewer.h"
 #include <QFileDialog>
 
@@ -67,7 +68,7 @@ void SetupTab::load()
 {
     const TPageRow page = m_pages.page() ? *m_pages.page() : TPageRow();
     m_fields->setKeywords(page.Keywords);
-    m_list->setPlainText(page.KeywordList);
+    zqdlgs::ShowStored(m_list, page.KeywordList);
     setEnabled(m_pages.page());
     const QString address = m_pages.page() ? m_pages.address() : QString();
     if (m_pages.isLocal() && !platform::responds(address)) {
@@ -121,7 +122,7 @@ void SetupTab::loadKeywords()
     constexpr auto wanted = zqUtils::Texts::Phrases;
     const QString keywords = zqUtils::TextColumn(zqUtils::CsvAsCopied(zqUTF::TextOfFile(platform::readFile(file)), wanted), wanted);
     m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, keywords); });
-    m_list->setPlainText(m_pages.page()->KeywordList);
+    zqdlgs::ShowStored(m_list, m_pages.page()->KeywordList);
 }
 
 void SetupTab::takeKeywords(const QString &content)

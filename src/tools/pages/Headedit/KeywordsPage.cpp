@@ -2,6 +2,7 @@
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUtils/CommaText.h"
+#include "zqdlgs/TypedText.h"
 
 namespace Headedit {
 
@@ -38,7 +39,7 @@ void KeywordsPage::takeMeta(const QString &keywords)
         if (!own.isEmpty() && !found.contains(own, Qt::CaseInsensitive))
             offered += own; // it can be dragged back
     }
-    m_meta->setPlainText(offered.join(", "));
+    zqdlgs::ShowStored(m_meta, offered.join(", "));
     m_fields->enter(entered);
 }
 

@@ -8,6 +8,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/ClickedSection.h"
 #include "zqStSkins/Pictures.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QKeyEvent>
@@ -74,7 +75,7 @@ void setText(QWidget *control, const QString &text)
     } else if (const auto memo = qobject_cast<QPlainTextEdit *>(control)) {
         QTextCursor cursor = memo->textCursor();
         const int place = memo->hasFocus() ? cursor.position() : 0;
-        memo->setPlainText(text);
+        zqdlgs::ShowStored(memo, text);
         cursor.setPosition(std::min(place, int(text.size())));
         memo->setTextCursor(cursor);
     } else if (const auto box = static_cast<QComboBox *>(control); box->isEditable()) {

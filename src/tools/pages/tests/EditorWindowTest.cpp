@@ -157,6 +157,20 @@ TEST_F(EditorWindow, OffersTypedKeywordsWhoseRoomThePagesOwnTake)
     EXPECT_EQ(control<QPlainTextEdit>("memKeywords").toPlainText(), "pots, tea");
 }
 
+TEST_F(EditorWindow, ShowsEndlessWordsOfABrokenIntoSiteAtOnce)
+{
+    const QByteArray endless(20'000, 'x');
+    platform::writeFile(m_folder.filePath("a.html"), "<meta name=keywords content=" + endless + "><meta name=description content=" + endless + '>');
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return control<QPlainTextEdit>("SynEdit1").toPlainText().contains(endless); }));
+    control<QAbstractButton>("btnGetKeywords").click();
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return control<QPlainTextEdit>("edDescription").toPlainText() == endless; }));
+    for (const char *name : {"edDescription", "edKeywords", "memKeywords"})
+        EXPECT_EQ(control<QPlainTextEdit>(name).wordWrapMode(), QTextOption::WrapAnywhere) << name; // else Qt takes minutes for longer ones
+}
+
 TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
 {
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
