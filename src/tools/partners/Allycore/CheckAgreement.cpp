@@ -209,7 +209,9 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const std::lock_guard lock(m_results);
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
-    if (found == Unknown && m_failed.insert(page.Url).second)
+    // Only a guess: another site that may lead to mine.
+    const bool isOthers = row.IsDetour && row.Page.isEmpty() && GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(agreement.Terms.PartnerFrom));
+    if (found == Unknown && !isOthers && m_failed.insert(page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
@@ -220,7 +222,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isElsewhere) && !leadsToMe(agreement.Terms, page.FinalUrl)
+        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isElsewhere || isOthers) && !leadsToMe(agreement.Terms, page.FinalUrl)
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
@@ -304,7 +306,8 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
 }
 
 // Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages
-// move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that.
+// move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that. My whole site may have moved, too, and
+// its former address lead to the new one.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
     constexpr int most = 5;
@@ -312,12 +315,13 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
                                                 R"(|[?&](do=go|task=weblink\.go)&)", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
-    for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
+    int own = 0, others = 0;
+    for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(ref.Url) == GetSiteDomain(WithScheme(target));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
-        const bool mayLeadToMe = !like.MyLink && ref.IsInbound && (path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive)
-            || (path.contains(usualDetour) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
-        if ((!isSameSite && !mayLeadToMe) || ++count > most)
+        const bool mayLeadToMe = !like.MyLink && ((ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
+            || ((!ref.IsInbound || path.contains(usualDetour)) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
+        if ((!isSameSite && !mayLeadToMe) || ++(isSameSite || ref.IsInbound ? own : others) > most)
             continue;
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
         const QString sentBy = isSameSite ? "file:///" : WithScheme(m_agreements[place].Terms.PartnerFrom);

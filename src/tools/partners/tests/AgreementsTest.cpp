@@ -109,6 +109,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one by its query", agree("dle", pageWith("<a href='/index.php?do=go&amp;url=aHR0cA=='>Good tea</a>")), "000011000111111"},
         {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
+        {"my former site, which leads to the new one", agree("former", pageWith("<a href='" + url("teahouse", "/old-home") + "'>Good tea</a><a href='/own'>Own</a>")), "000011000111111"},
+        {"another site that doesn't answer", agree("another", pageWith("<a href='http://127.0.0.1:1/'>Good tea</a><a href='/own'>Own</a>")), "044411400111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
         {"my start page, which leads to the agreed one", agree("z", pageWith("<a href='SHOP/start'>Good tea</a>"), to("/en/")), "000011000111111"},
@@ -130,6 +132,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/index.php?do=go&url=aHR0cA==", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
+    server.set("/old-home", {.status = 301, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/about-shop", {});
     server.set("/new/links", goodPage());
     server.set("/new/mine", {.body = "<a href='" + url("newhost").toUtf8() + "'>A</a>"});
