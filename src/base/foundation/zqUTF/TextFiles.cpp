@@ -21,6 +21,7 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
 {
     const auto isOwn = [&](QChar c) { return c.isLetter() && scripts.contains(c.script()); };
     const QStringView wordEnds = u"םןץףך"; // of Hebrew
+    const QStringView greekAccents = u"ЬЭЮЯ"; // "ά" to "ί" in Russian
     int letters = 0, odd = 0;
     for (qsizetype i = 0; i < text.size(); ++i) {
         const QChar c = text[i], before = i ? text[i - 1] : QChar(u' ');
@@ -28,8 +29,8 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
             return false;
         letters += isOwn(c) && (!isAbroad || (isOwn(before) && c != before)); // an "à" or "€€€" that stands alone would be one there
         odd += before.isLetter() && c.isLetter()
-            && (isOwn(before) != isOwn(c) || wordEnds.contains(before));
-        odd += isOwn(c) && before.isLower() && c.isUpper() ? 4 : 0; // as the accent of every second Greek word is in Russian
+            && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
+        odd += before.isLower() && greekAccents.contains(c) ? 3 : 0; // other capitals stand in Russian brands, too
     }
     return letters > (isAbroad ? 10 : 1) * odd;
 }
