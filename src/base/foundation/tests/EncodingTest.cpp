@@ -243,10 +243,13 @@ TEST_F(Encodings, TextFilesOfWindowsInAnyLanguage)
     const struct { const char *locale; quint16 codePage; QString text; } cases[] = {
         {"pl_PL", 1250, u"buty męskie\nżółte buty\nświeże kwiaty\nkąpiel"_s},
         {"pl_PL", 1251, u"Фраза;Keyword\nремонт iPhone 15;120\nстоматология;http://shop.test/"_s},
+        {"pl_PL", 1251, u"белый чай\nпуэр\nбилеты спб"_s},
+        {"pl_PL", 1251, u"купить ЧайМаркет\nЧайМаркет цены"_s},
         {"pl_PL", 932, u"日本茶\n煎茶　通販\nほうじ茶\nＡＢＣ コーヒー"_s},
         {"pl_PL", 1255, u"מלון בטבריה\nחדרים\nhotel Tiberias"_s},
         {"de_DE", 874, u"คีย์เวิร์ด\nชาเขียว\nโรงแรม กรุงเทพ\niPhone ราคา"_s},
         {"pl_PL", 1253, u"ξενοδοχείο αθήνα"_s},
+        {"pl_PL", 1253, u"ξενοδοχεια αθηνα\nφθηνα εισιτηρια\nΠΡΑΣΙΝΟ ΤΣΑΙ"_s},
         {"pl_PL", 1253, u"φωτογράφος γάμου θεσσαλονίκη\nδιακόσμηση"_s},
         {"cs_CZ", 1250, u"příští šaty\nžluťoučký kůň"_s},
         {"fr_FR", 1252, u"l’hôtel d’été\nœuvre – créée\nélève"_s},

@@ -21,17 +21,19 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
 {
     const auto isOwn = [&](QChar c) { return c.isLetter() && scripts.contains(c.script()); };
     const QStringView wordEnds = u"םןץףך"; // of Hebrew
-    int letters = 0, odd = 0;
+    // What the commonest letters of Greek and their accents become in Russian, and what is common there.
+    const QStringView ofGreek = u"бзйпфхщБЗЙПФХЩЬЭЮЯ", ofRussian = u"аиоыАИОЫ";
+    int letters = 0, odd = 0, greek = 0;
     for (qsizetype i = 0; i < text.size(); ++i) {
         const QChar c = text[i], before = i ? text[i - 1] : QChar(u' ');
         if (c == QChar::ReplacementCharacter || c.category() == QChar::Other_PrivateUse)
             return false;
         letters += isOwn(c) && (!isAbroad || (isOwn(before) && c != before)); // an "à" or "€€€" that stands alone would be one there
         odd += before.isLetter() && c.isLetter()
-            && (isOwn(before) != isOwn(c) || wordEnds.contains(before));
-        odd += isOwn(c) && before.isLower() && c.isUpper() ? 4 : 0; // as the accent of every second Greek word is in Russian
+            && (isOwn(before) != isOwn(c) || (isOwn(c) && before.isLower() && c.isUpper()) || wordEnds.contains(before));
+        greek += int(ofGreek.contains(c)) - int(ofRussian.contains(c));
     }
-    return letters > (isAbroad ? 10 : 1) * odd;
+    return isAbroad ? letters > 10 * odd && letters >= 3 * greek : letters > odd;
 }
 
 // Of Windows in this computer's language, if that has Latin letters.

@@ -112,7 +112,7 @@ public:
             return;
         }
         auto &copy = static_cast<QTemporaryFile &>(*m_copy);
-        if (fsync(copy.handle()) != 0)
+        if (fsync(copy.handle()) != 0 || copy.fileName().isEmpty()) // it gets its name only now, and its folder may have gone
             throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(errno)));
         copy.setPermissions(QFile::permissions(m_fileName));
         auto lock = locked(copy.fileName());

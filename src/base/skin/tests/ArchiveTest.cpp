@@ -6,6 +6,7 @@
 #include "print.h"
 #include "zqxml/Xml.h"
 #include <QBuffer>
+#include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
 #include <QtEndian>
@@ -120,6 +121,17 @@ TEST_F(Archive, PartsHaveTheirOwnFiles)
     EXPECT_EQ(contents(*archive->GetPartById("p")), "x=2;");
     EXPECT_EQ(archive->GetPartId(0) + archive->GetPartId(1), "p");
     EXPECT_EQ(errorOf([&] { archive->GetPartById("q"); }), "The part with \"q\" identifier not found in the archive header!");
+}
+
+TEST_F(Archive, TellsThatItsFolderHasGone)
+{
+    QDir folder(path("gone"));
+    ASSERT_TRUE(folder.mkpath("."));
+    const auto archive = NewArchive(path("gone/a.dat"), ReadWrite);
+    archive->BeginUpdate();
+    put(archive->AddObject("a"), "text");
+    ASSERT_TRUE(folder.removeRecursively());
+    EXPECT_THAT(errorOf([&] { archive->EndUpdate(); }).toStdString(), testing::StartsWith("Cannot write " + path("gone/a.dat").toStdString() + ": No such file"));
 }
 
 TEST_F(Archive, MayBeLargerThan4GB)

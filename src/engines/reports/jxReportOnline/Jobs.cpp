@@ -59,7 +59,7 @@ private:
         const int back = std::max(params.GetValue("period::origin").toInt(), 0);
         const auto start = [&](int later) { return PeriodStart(PeriodByName(period), firstWeekday, QDate::currentDate(), later); };
         params.SetValue("date::from", start(-back).startOfDay());
-        params.SetValue("date::to", start(1 - back).endOfDay()); // so long the service may still have to count the last hours
+        params.SetValue("date::to", WholeSince(start(1 - back)));
     }
 };
 

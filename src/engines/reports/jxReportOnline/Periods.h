@@ -1,5 +1,6 @@
 #pragma once
 // The periods that the online service reports on.
+#include <QDateTime>
 #include <QLocale>
 #include <QStringList>
 
@@ -23,6 +24,12 @@ inline QDate PeriodStart(TPeriod period, int firstWeekday, QDate date, int later
     case Year: return QDate(date.year() + later, 1, 1);
     default: return date.addDays(later);
     }
+}
+
+// From when on the figures are whole of a period that ended before that day: the service may still have to count its last hours.
+inline QDateTime WholeSince(QDate dayAfter)
+{
+    return dayAfter.endOfDay();
 }
 
 inline QString PeriodText(TPeriod period, QDate first) // "March 2026"

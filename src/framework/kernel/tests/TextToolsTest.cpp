@@ -157,6 +157,8 @@ TEST(CsvLines, AreDividedAsSpreadsheetsOfTheCountryDo)
     const std::pair<const char *, const char *> cases[] = {{"en_US", "\"a\",\"b\"\r\n"}, {"de_DE", "\"a\";\"b\"\r\n"}, {"de_CH", "\"a\";\"b\"\r\n"}};
     for (const auto &[locale, line] : cases)
         EXPECT_EQ(zqUtils::CsvLine({"a", "b"}, QLocale(locale)), line) << locale;
+    const QLocale arabic("ar_EG");
+    EXPECT_EQ(zqUtils::CsvLine({arabic.toString(QDate(2026, 12, 31), QLocale::ShortFormat)}, arabic), "\"31/12/2026\"\r\n") << "no spreadsheet knows its marks";
 }
 
 TEST(CopiedRows, BecomeTheirTexts)

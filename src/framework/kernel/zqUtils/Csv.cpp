@@ -1,4 +1,5 @@
 #include "zqUtils/Csv.h"
+#include "platform/objects/Digits.h"
 #include "platform/system/Files.h"
 #include <QXmlStreamReader>
 
@@ -31,9 +32,12 @@ static bool mayBeFormula(const QString &text, const QLocale &locale)
 
 QByteArray CsvLine(QStringList fields, const QLocale &locale)
 {
+    static const QRegularExpression date(QStringLiteral("^\\d+\\x{200F}?/\\d+\\x{200F}?/\\d+$"), QRegularExpression::UseUnicodePropertiesOption);
     for (QString &text : fields) {
         if (text.isEmpty())
             continue;
+        if (text.contains(date)) // an Arabic or Persian one as spreadsheets take it for a date
+            text = platform::latinDigits(text);
         if (mayBeFormula(text, locale))
             text.prepend(u'\'');
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');

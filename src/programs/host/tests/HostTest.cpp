@@ -37,6 +37,7 @@
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMenuBar>
@@ -404,10 +405,15 @@ TEST_F(Host, ShowsNoTipAfterItsQuestionAboutTheLastSession)
     SaveLastSession();
     m_form.reset();
     m_form = std::make_unique<THostForm>();
+    const auto kept = core::Storage()->Section("KERNEL");
+    kept->Write("Last Session", kept->Read("Last Session").toString() + "\r\nTesttool=99999"); // its project has been deleted
     Coreforms::DSAIdentsSetState("confirmation_last_session", true);
     QAction *tips = m_form->Command("miShowTips");
     tips->setChecked(true);
-    inDialog("Confirmation", [](QDialog &question) { question.reject(); });
+    inDialog("Confirmation", [](QDialog &question) {
+        EXPECT_EQ(control<QListWidget>(question, "clBox").count(), 1);
+        question.reject();
+    });
     inDialog("Did you know", [](QDialog &tip) { ADD_FAILURE(), tip.reject(); });
     m_form->RunCommand("acResumeLastSession");
     tips->setChecked(false);

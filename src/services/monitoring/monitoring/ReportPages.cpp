@@ -313,7 +313,7 @@ bool TReportsPage::showCached()
 // What was fetched while its period lasted lacks the rest, however long ago that was.
 bool TReportsPage::isWhole(const QDateTime &fetched) const
 {
-    return fetched.date() >= m_calendar->DateEnd();
+    return fetched >= jxReportOnline::WholeSince(m_calendar->DateEnd());
 }
 
 void TReportsPage::startSoon()

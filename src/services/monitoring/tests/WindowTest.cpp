@@ -136,7 +136,7 @@ struct MonitoringWindow : Monitored, Window
         settle();
     }
 
-    const QDate today = QDate::currentDate(), lastMonth = today.addDays(1 - today.day()).addMonths(-1);
+    const QDate today = QDate::currentDate(), lastMonth = today.addDays(-today.addDays(-1).day()).addMonths(-1); // whole since a day at least
 };
 
 } // namespace
@@ -420,6 +420,9 @@ TEST_F(MonitoringWindow, ShowsEveryReport)
     follow("pgStatus", 1);
     EXPECT_EQ(the<QGroupBox>("gbReports").title(), "Host Ping");
     EXPECT_THAT(the<QLabel>("lbStatusText").text().toStdString(), HasSubstr("press F5"));
+    showPeriod(zqSTDateFrame::tdDay, today.addDays(-1));
+    settle();
+    EXPECT_THAT(the<QLabel>("lbStatusText").text().toStdString(), HasSubstr("press F5")) << "the service may still count yesterday's last hours";
 }
 
 TEST_F(MonitoringWindow, TheStatusIsOfNow)

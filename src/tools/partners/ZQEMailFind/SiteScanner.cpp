@@ -49,7 +49,7 @@ bool promisesAddresses(const zqScanUtils::TPageLink &link)
 {
     static const QRegularExpression words(
         u"[ck]onta[ckt]|about|impr(int|essum)|legal|mentions|team|support|yhteysti|kapcsolat|ileti[sş]im|επικοινων|контакт|問い合わせ|联系"
-        u"|特定商取引|聯[絡繫]|ติดต่อ|स(ं|म्)पर्क"
+        u"|特定商取引|聯[絡繫]|문의|연락|ติดต่อ|li[êe]n.h[ệe]\\b|hubungi|स(ं|म्)पर्क"
         u"|(צור|צרו|יצירת).קשר|אודות|اتصل|تواصل|من نحن|تماس|درباره"_s,
         anyCase | QRegularExpression::UseUnicodePropertiesOption);
     return link.Text.contains(words) || QUrl(link.Url).path().contains(words);

@@ -106,11 +106,12 @@ TEST_F(Finder, TakesOnlyTheOwnersAddressAtAnotherDomain)
 TEST_F(Finder, ReadsFewPagesAndThePromisingOnesFirst)
 {
     web.set("/", {.body = "<a href=/a>A</a><a href=/a#b>A</a><a href=/x.png>X</a><a href=file:///etc/passwd>F</a><a href=/b>B</a><a href=/c>C</a>"
-                          "<a href=http://" + host("other").toUtf8() + "/contact>O</a><a href=/z>Contact us</a><a href=/y>צור קשר</a><a href=/w>聯絡我們</a>"});
+                          "<a href=http://" + host("other").toUtf8() + "/contact>O</a><a href=/z>Contact us</a><a href=/y>צור קשר</a><a href=/w>聯絡我們</a>"
+                          "<a href=/v>Liên hệ</a><a href=/u>문의하기</a>"});
     web.set("/z", {.body = "<a href=/>Home</a> ann@shop.localhost"});
-    const TZQEMailFindSiteRecord site = find({.MaxPages = 4});
+    const TZQEMailFindSiteRecord site = find({.MaxPages = 6});
     EXPECT_EQ(site.EMails, "ann@shop.localhost");
-    EXPECT_EQ(paths(), (QByteArrayList{"/", "/z", "/y", "/w"}));
+    EXPECT_EQ(paths(), (QByteArrayList{"/", "/z", "/y", "/w", "/v", "/u"}));
 }
 
 TEST_F(Finder, TellsWhyASiteHasNoAddress)

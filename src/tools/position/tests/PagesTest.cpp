@@ -10,6 +10,7 @@
 #include "Posicore/reports/RankReports.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
+#include "core/Fields.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
@@ -266,6 +267,19 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
     EXPECT_EQ(tool.rows().size(), 6) << "another project has its own";
 }
 
+TEST(Pages, AskOnceForTheScanThatNewRulesNeed)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    const ToolWindow tool(shop.url, pages);
+    for (const bool hasNewRules : {false, true}) {
+        core::writeValues(QString("Zarazi\\Reports\\Test\\%1\\rescan").arg(tool.project), {{QString::number(tool.page().ProfileId()), hasNewRules}});
+        tool.page().BuildReportPartial();
+        tool.waitUntilIdle();
+        EXPECT_NE(tool.control("pnAbsent").isVisible(), hasNewRules);
+    }
+}
+
 TEST(Pages, AreWalkedByTabAsTheyAreSeen)
 {
     const TeaShop shop;
@@ -507,6 +521,13 @@ TEST(Pages, HandTheirViewToTheReportEngine)
     const auto uncompared = JXSECmn::NewJXReport("RK12");
     FillReport(*uncompared, shop.store, shop.store.Select(repMySite), {.Mode = JXSECmn::rcNone}, 0);
     EXPECT_THAT(page(*uncompared), testing::AllOf(HasSubstr("<br>Found"), testing::Not(HasSubstr("<b>0</b><br>"))));
+
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Beta, TeaShop::Green}}); // stopped before anything was found
+    const ToolWindow stopped(shop.url, pages);
+    const auto mailed = JXSECmn::NewJXReport("RK12");
+    FillReport(*mailed, shop.store, shop.store.Select(repMySite), {}, 0);
+    for (const auto &made : {stopped.page().CreateJXReport(), mailed})
+        EXPECT_THAT(page(*made), testing::AllOf(HasSubstr("green tea"), testing::Not(HasSubstr("<b>0</b><br>"))));
 }
 
 TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)

@@ -76,8 +76,11 @@ static QList<Tool> lastTools()
     for (const QString &entry : storage()->Read("Last Session", QString()).toString().split(between, Qt::SkipEmptyParts)) {
         const auto plugin = core::PluginManager()->ByName(entry.section(u'=', 0, 0));
         const bool isHidden = plugin == core::PluginManager()->ByName("journal") && !HostForm()->Command("acOpenJournal"); // it is damaged
-        if (plugin && !isHidden && plugin->HasExtension(core::IPluginForm::iid))
-            tools.append({plugin, core::SiteManager()->ById(entry.section(u'=', 1).toInt()), entry == front});
+        if (!plugin || isHidden || !plugin->HasExtension(core::IPluginForm::iid))
+            continue;
+        const auto project = core::SiteManager()->ById(entry.section(u'=', 1).toInt());
+        if (const auto &site = plugin->Info().site; project || !site || !site->siteDepended) // else it has been deleted since
+            tools.append({plugin, project, entry == front});
     }
     return tools;
 }

@@ -4,10 +4,13 @@
 #include "JXSECmn/ReportStore.h"
 #include "JXSEDialogs/CachedPage.h"
 #include "JXSEDialogs/ShowErrors.h"
+#include "Posicore/reports/RankReports.h"
 #include "Posicore/scan/Online.h"
 #include "Posicore/scan/Scan.h"
 #include "core/Fields.h"
 #include "core/Log.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include <QMessageBox>
 
 using namespace JXSEBaseDlg;
@@ -95,8 +98,17 @@ bool TRankDocframe::HasScanErrors() const
 
 void TRankDocframe::ReportShown()
 {
-    m_absent->setVisible(!IsScanning() && !Selection().IsWithdrawn && !m_data->Days().isEmpty() && !m_data->AbsentQueries().isEmpty() && ProfileFlag("absent", true));
+    m_absent->setVisible(!IsScanning() && !Selection().IsWithdrawn && !m_data->Days().isEmpty() && !m_data->AbsentQueries().isEmpty() && ProfileFlag("absent", true)
+                         && !ProfileFlag("rescan", false)); // other rules, which their own notice tells, may be all that is lacking
     TBaseZaraziDocframe::ReportShown();
+}
+
+Ref<jxReport::IjxReport> TRankDocframe::CreateJXReport()
+{
+    const auto report = TBaseZaraziDocframe::CreateJXReport();
+    if (report)
+        HideZeros(*report->GetData()->Params(), *m_data, Summary().Found);
+    return report;
 }
 
 void TRankDocframe::SetSummary(TReportThread &view, const TRankSummary &summary)

@@ -27,6 +27,7 @@ public:
     void StopScan() override;
     void ErrorScan() override;
     bool HasScanErrors() const override;
+    Ref<jxReport::IjxReport> CreateJXReport() override;
 
 protected:
     virtual std::shared_ptr<TComparedScans> NewData() const = 0; // still empty

@@ -50,6 +50,7 @@ void addView(const Values &report, const QString &name, const TComparedScans &da
     summary->SetValue("id", name);
     for (const auto &[figure, count] : built.Summary.ReportValues())
         summary->SetValue(figure, count);
+    HideZeros(*report->Params(), data, built.Summary.Found);
 }
 
 // What the reader chooses among.
@@ -82,6 +83,12 @@ QString withoutWord(const QString &name, const QString &word)
 QString ComparisonId(TReportCmp mode)
 {
     return mode == rcNone ? "none" : mode == rcBest ? "best" : "comp";
+}
+
+void HideZeros(core::InamedValues &params, const TComparedScans &data, int found)
+{
+    if (!found && !data.AbsentQueries().isEmpty())
+        params.SetValue("report::summary_nonzero", true);
 }
 
 QString ReportIdOf(int report)

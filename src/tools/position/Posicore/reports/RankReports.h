@@ -14,6 +14,8 @@ namespace Posicore {
 
 QString ComparisonId(JXSECmn::TReportCmp mode); // how a report's table names begin: "none", "comp", "best"
 QString ReportIdOf(int report);                 // "RK12"; snippets have none
+// Where queries are missing and the others have found nothing, "0 Found" would claim too much: the summary is left out, as on the page.
+void HideZeros(core::InamedValues &params, const TComparedScans &data, int found);
 
 class TPublicData
 {
