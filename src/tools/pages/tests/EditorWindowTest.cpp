@@ -169,6 +169,7 @@ TEST_F(EditorWindow, ShowsEndlessWordsOfABrokenIntoSiteAtOnce)
     EXPECT_TRUE(QTest::qWaitFor([&] { return control<QPlainTextEdit>("edDescription").toPlainText() == endless; }));
     for (const char *name : {"edDescription", "edKeywords", "memKeywords"})
         EXPECT_EQ(control<QPlainTextEdit>(name).wordWrapMode(), QTextOption::WrapAnywhere) << name; // else Qt takes minutes for longer ones
+    control<QTabBar>("pgcXMain").setCurrentIndex(0); // where the next test begins
 }
 
 TEST_F(EditorWindow, OpensOnRobotsTxtAndSavesItByKey)
