@@ -9,4 +9,7 @@ inline constexpr char LongMatches[] = "(*NO_JIT)(*LIMIT_HEAP=262144)";
 // Where a word begins or ends. Chinese, Japanese and Thai have no blanks between words.
 inline constexpr char WordEdge[] = R"((?:\b|(?<=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}])|(?=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}])))";
 
+// Signs that nobody sees, such as marks of direction; but for those that join or part letters, which belong to the words.
+inline constexpr char Invisible[] = R"((?![\x{200C}\x{200D}])\p{Cf})";
+
 } // namespace platform

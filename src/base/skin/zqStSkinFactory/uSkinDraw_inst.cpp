@@ -1,4 +1,5 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
+#include "platform/objects/Patterns.h"
 #include "zqStSkinFactory/SkinPainting.h"
 #include "zqStSkinFactory/uStToolTips_inst.h"
 #include "zqStSkins/Pictures.h"
@@ -333,7 +334,7 @@ void TSkinStyle::dropInvisible()
     QString text = edit->text();
     if (!isField(edit->parent())) // what is looked for may end a line
         text.erase(std::find_if(text.crbegin(), text.crend(), [](QChar c) { return !QStringView(u"\n\r\u200B\uFEFF").contains(c); }).base(), text.cend());
-    static const QRegularExpression invisible("(?![\\x{200C}\\x{200D}])\\p{Cf}");
+    static const QRegularExpression invisible(platform::Invisible);
     const QString seen = QString(text).remove(invisible);
     const QStringList words = seen.split(u' ', Qt::SkipEmptyParts);
     if (!words.isEmpty() && std::ranges::all_of(words, [](const QString &word) { return word.contains(u'.'); }))

@@ -1,5 +1,6 @@
 #include "zqUtils/Csv.h"
 #include "platform/objects/Digits.h"
+#include "platform/objects/Patterns.h"
 #include "platform/system/Files.h"
 #include <QXmlStreamReader>
 
@@ -184,8 +185,7 @@ QString TextColumn(const QString &copied, Texts wanted)
 {
     if (copied.contains(u"/schemas/sitemap/"))
         return pagesOfSitemap(copied);
-    // Of chats, letters, web pages and right-to-left texts. What joins or parts letters belongs to the words.
-    static const QRegularExpression invisible(QStringLiteral("(?![\\x{200C}\\x{200D}])\\p{Cf}"));
+    static const QRegularExpression invisible{QLatin1StringView(platform::Invisible)}; // of chats, letters, web pages and right-to-left texts
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
     static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
     static const QRegularExpression prose(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*[:.!?][^\\pL\\pN]*+$")); // "## Teas", "Here are your keywords:", "Shall I group them?"

@@ -71,10 +71,12 @@ QStringList TSEViewThread::wordsOf(const QString &text) const
 
 QString TSEViewThread::seText(const QString &text) const
 {
+    if (IsStopped())
+        return {};
     QString parted = text;
-    for (qsizetype i = 0; i < m_marked.size(); ++i)
-        parted = zqwtool::WithPartedPhrase(parted, zqwtool::PrepareText(KeywordList[i]));
-    return IsStopped() ? QString() : SuperColorKW(wordsOf(parted), m_marked, ExactMatch);
+    for (const QString &phrase : m_phrases)
+        parted = zqwtool::WithPartedPhrase(parted, phrase);
+    return SuperColorKW(wordsOf(parted), m_marked, ExactMatch);
 }
 
 static QString addressText(const QString &address)
@@ -87,8 +89,10 @@ void TSEViewThread::Analyse()
 {
     LogJobStep(u"SE View analyzing"_s);
     m_stopWords = TStopWords(StopWordsFile);
-    for (const QString &keyword : HighlightKeywords ? KeywordList : QStringList())
-        m_marked += wordsOf(zqwtool::PrepareText(keyword)); // the texts have no stop words either
+    for (const QString &keyword : HighlightKeywords ? KeywordList : QStringList()) {
+        m_phrases += zqwtool::PrepareText(keyword);
+        m_marked += wordsOf(m_phrases.last()); // the texts have no stop words either
+    }
     const THTMLAnaliser page(UserPage());
     m_texts[ViewTitle] = seText(page.GetTitle());
     m_texts[ViewMetaKeywords] = seText(page.GetKeywords());

@@ -28,7 +28,8 @@ private:
     QString seText(const QString &text) const;
 
     TStopWords m_stopWords;
-    QList<QStringList> m_marked;
+    QStringList m_phrases; // the marked keywords
+    QList<QStringList> m_marked; // their words
     std::array<QString, PartCount> m_texts; // markup, as the pairs' texts
     TSEViewResults m_links, m_images;
 };
