@@ -1,4 +1,5 @@
 #include "Announcer/SetupPages.h"
+#include "Pagelists/KeywordFields.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
@@ -140,7 +141,7 @@ QWidget *TPageDetailsPage::makeEditor()
     m_auto->setProperty("helpContext", 6100);
     QList<LayoutItem> items;
     for (const auto &[name, label, limit] : fields) {
-        const Memo memo{named(name, new QPlainTextEdit), styled("hint_text", new QLabel)};
+        const Memo memo{named(name, name == fields[2].name ? Pagelists::keywordList() : new QPlainTextEdit), styled("hint_text", new QLabel)};
         memo.edit->setTabChangesFocus(true);
         memo.edit->setMinimumHeight(44);
         memo.edit->installEventFilter(this);
