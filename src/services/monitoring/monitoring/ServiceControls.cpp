@@ -183,10 +183,12 @@ bool TServiceControls::WriteTo(TClientServices &services)
             service.SetValue("cs_port", QString::number(port));
         }
         if (type == ContentCheck) {
-            static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)"); // as pasted, for instance from a column of error texts
+            static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
             QStringList texts;
             for (const QLineEdit *edit : std::as_const(m_content))
-                texts += edit->text().trimmed().replace(lineEnd, edit == m_content.last() ? ", " : " ");
+                texts += edit->text().trimmed();
+            texts.last().replace(lineEnd, ", "); // as pasted from a column
+            texts.replaceInStrings("\n", " ");
             service.SetValue("cs_param", texts.join(u'\n').toUtf8().toBase64());
         }
     }
