@@ -11,6 +11,7 @@
 #include <QDeadlineTimer>
 #include <QMenu>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QStackedWidget>
 
 using namespace zqStSkinCtrls;
@@ -284,10 +285,15 @@ bool TPageDetailsPage::savePageDetails(bool asks)
 {
     if (!IsDirty())
         return true;
+    static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
     const auto take = [this](TPageDetails &details) {
         for (size_t i = 0; i < m_memos.size(); ++i) {
-            if (!m_memos[i].isUntouched())
-                details.*PageDetailTexts[i] = m_memos[i].edit->toPlainText().simplified();
+            if (m_memos[i].isUntouched())
+                continue;
+            QString text = m_memos[i].edit->toPlainText().trimmed();
+            if (PageDetailTexts[i] == &TPageDetails::KeyWords)
+                text.replace(lineEnd, ", "); // as pasted from a column
+            details.*PageDetailTexts[i] = text.simplified();
         }
         if (m_auto->checkState() != Qt::PartiallyChecked)
             details.AutoPopulate = m_auto->isChecked();
