@@ -227,6 +227,26 @@ TEST_F(Encodings, PagesFromTheWeb)
     EXPECT_EQ(PageToUnicode("<a>", "iso-2022-kr"), u"<a>"_s) << "unknown";
 }
 
+TEST_F(Encodings, PagesThatNameNoCharacterSetAreReadInTheComputersLanguage)
+{
+    const struct { const char *locale; quint16 codePage; QString text; } cases[] = {
+        {"pl_PL", 1250, u"<p>Świeże kwiaty, kąpiel, buty męskie</p>"_s},
+        {"pl_PL", 28592, u"<p>Świeże kwiaty, kąpiel, buty męskie</p>"_s},
+        {"cs_CZ", 1250, u"<p>Příští šaty, žluťoučký kůň, košile</p>"_s},
+        {"cs_CZ", 28592, u"<p>Příští šaty, žluťoučký kůň, košile</p>"_s},
+        {"cs_CZ", 1252, u"<p>L’été à Nîmes: thé, crêpes, 20 m³, où ça ?</p>"_s},
+        {"pl_PL", 1252, u"<p>¿Mañana? 1ª y 2º piso, más café</p>"_s},
+        {"tr_TR", 1254, u"<p>Ağaç, şapka ve ışık</p>"_s},
+        {"tr_TR", 1252, u"<p>Crème brûlée – Straße, señor</p>"_s},
+        {"de_DE", 1252, u"<p>Grüße aus Köln</p>"_s},
+    };
+    for (const auto &c : cases) {
+        QLocale::setDefault(QLocale(QLatin1StringView(c.locale)));
+        EXPECT_EQ(PageToUnicode(UnicodeToString(c.text, c.codePage)), c.text) << c.locale << ' ' << c.codePage;
+    }
+    QLocale::setDefault(QLocale::c());
+}
+
 TEST_F(Encodings, DefaultAndStatistics)
 {
     const QByteArray undeclared = page("<meta name=utf-8>", "Gr\xC3\xBC\xC3\x9F" "e");

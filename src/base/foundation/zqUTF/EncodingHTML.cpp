@@ -7,6 +7,7 @@
 #include "zqUTF/TextFiles.h"
 #include "zqUTF/WindowsUTF.h"
 #include <QIODevice>
+#include <QRegularExpression>
 #include <QStringDecoder>
 
 namespace zqUTF {
@@ -232,8 +233,15 @@ quint16 THtmlEncoding::StatisticCharset(QByteArrayView page) const
         return guess == scUtf16LE ? 1200 : 1201;
     if (isUtf8(page))
         return 65001;
-    const quint16 codePage = CodePageOfAlphabet(page.toByteArray());
-    return codePage ? codePage : m_defaultCodePage;
+    if (const quint16 codePage = CodePageOfAlphabet(page.toByteArray()))
+        return codePage;
+    // Turkey's set differs from Western Europe's in the Icelandic letters alone. Central Europe's has letters where that has signs; below A0
+    // only that of Windows has any.
+    static const QRegularExpression centralEuropean(QStringLiteral(R"([A-Za-z][\x9A\x9E\xB3\xB9\xBA\xBF][A-Za-z])"));
+    const quint16 own = LatinCodePage();
+    if (own == 1250 && QString::fromLatin1(page).contains(centralEuropean))
+        return std::ranges::any_of(page, [](char c) { return quint8(c) >= 0x80 && quint8(c) < 0xA0; }) ? own : 28592;
+    return own == 1254 ? own : m_defaultCodePage;
 }
 
 quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)

@@ -36,8 +36,7 @@ static bool areWords(const QString &text, const QList<QChar::Script> &scripts, b
     return isAbroad ? letters > 10 * odd && letters >= 3 * greek : letters > odd;
 }
 
-// Of Windows in this computer's language, if that has Latin letters.
-static quint16 latinCodePage()
+quint16 LatinCodePage()
 {
     static const std::pair<quint16, QList<QLocale::Language>> others[] = {
         {1250, {QLocale::Polish, QLocale::Czech, QLocale::Slovak, QLocale::Hungarian, QLocale::Slovenian, QLocale::Croatian, QLocale::Bosnian,
@@ -87,7 +86,7 @@ static quint16 guessCodePage(const QByteArray &content)
     static const QRegularExpression ofMac(QStringLiteral(R"([a-z][\x8A\x8E\x9F]|[\x8D\x8F\x90\x9D])")), ofWindows(QStringLiteral(R"([\xDF-\xFF])"));
     static const QRegularExpression ofDos(QStringLiteral(R"([A-Za-z][\x81\x84][a-z]|[a-z]\x82)")); // "CSV (MS-DOS)" of Excel: its ü, ä and é
     const QString bytes = QString::fromLatin1(content);
-    const quint16 latin = latinCodePage();
+    const quint16 latin = LatinCodePage();
     if (latin == 1252 && bytes.contains(ofDos))
         return 850;
     return latin == 1252 && bytes.contains(ofMac) && !bytes.contains(ofWindows) ? 10000 : latin;

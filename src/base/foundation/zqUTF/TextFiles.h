@@ -12,4 +12,6 @@ QString TextOfFile(const QByteArray &content);
 // By the letters of a text that is no UTF-8, and names no character set. 0: they are Latin.
 quint16 CodePageOfAlphabet(const QByteArray &content);
 
+quint16 LatinCodePage(); // of Windows in this computer's language, if that has Latin letters; else Western Europe's
+
 } // namespace zqUTF

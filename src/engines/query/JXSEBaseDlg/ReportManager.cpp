@@ -305,7 +305,7 @@ void TReportManagerFrame::endScan()
     m_stopping.reset();
     m_retriesLeft = 0;
     m_window.SetReqProgress(false, {}, 0, 0, {});
-    if (m_failed || m_failedEarlier)
+    if (m_failed || m_failedEarlier || (m_page && m_page->HasScanErrors())) // also those whose repetition was stopped
         m_errors->ShowButton();
     setState(Idle);
     if (const auto next = std::exchange(m_afterStop, {}))

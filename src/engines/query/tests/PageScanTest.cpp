@@ -196,11 +196,13 @@ TEST(PageScanTime, LeavesOutPauses)
 TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
 {
     server.set("/links", {.body = "<a href='https://WWW.shop.localhost/green/x?y'>In</a><a href='http://shop.localhost/greens'>Beside</a>"
-                                  "<a href='http://blog.shop.localhost/'>Below</a><a href='http://a.test/?u=shop.localhost'>Named</a>"});
+                                  "<a href='http://blog.shop.localhost/'>Below</a><a href='http://a.test/?u=shop.localhost'>Named</a>"
+                                  "<a href='http://shop.localhost/?t=%D1%87%D0%B0%D0%B9'>Tea</a>"});
     server.set("/away", {.status = 301, .lines = {"Location: " + url("shop", "/links").toUtf8()}});
     const auto request = zqDataStore::IdStore_Create();
     request->GetChild(ukTargets)->SetValue(1, QString("http://shop.localhost/"));
     request->GetChild(ukTargets)->SetValue(2, QString("http://www.shop.localhost/green"));
+    request->GetChild(ukTargets)->SetValue(3, QString("http://shop.localhost/?t=чай"));
     request->GetChild(ukWork)->SetValue(5, url("a", "/links"));
     request->GetChild(ukWork)->SetValue(6, url("a", "/away"));
     server.set("/app", {.body = "<div id=app></div><script src=app.js></script>"});
@@ -233,7 +235,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     QStringList links;
     for (const auto &[id, link] : pages->GetChild(5)->GetChild(ukTargets)->slots())
         links += link.child->GetValue(ukTexts).toString() + link.child->GetValue(ukId).toString();
-    EXPECT_THAT(links, ElementsAre("In1", "In2", "Beside1"));
+    EXPECT_THAT(links, ElementsAre("In1", "In2", "Beside1", "Tea1", "Tea3"));
     EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageUrl), url("a", "/away"));
     EXPECT_FALSE(pages->GetChild(6)->IsChild(ukTargets)) << "they are the site's own";
     EXPECT_EQ(pages->GetChild(7)->GetValue(ukPageError), "");

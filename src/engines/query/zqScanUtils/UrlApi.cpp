@@ -16,7 +16,7 @@ using Targets = QMap<int, TUrlParse>;
 TUrlParse parsed(const QString &url)
 {
     TUrlParse record;
-    UrlParse(record, url, uoResult);
+    UrlParse(record, url, uoResult | uoQuery); // other sites write non-Latin letters either way
     return record;
 }
 

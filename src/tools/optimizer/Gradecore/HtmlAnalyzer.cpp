@@ -568,6 +568,20 @@ static QStringList spelledInAddresses(const QString &phrase)
     return {folded, withoutAccents(folded), withoutAccents(QString(folded).replace(u'ä', u"ae"_s).replace(u'ö', u"oe"_s).replace(u'ü', u"ue"_s))};
 }
 
+// Russian and Ukrainian addresses mostly have Latin letters, by one of many tables: "chaj", "chay" and "chai" become one.
+static QString inLatinLetters(const QString &text)
+{
+    static constexpr QStringView letters = u"абвгґдежзиійїклмнопрстуфхцчшщъыьэєюя";
+    static const QStringList latin = u"a b v g g d e zh z i i i i k l m n o p r s t u f h c ch sh sh  i  e e iu ia"_s.split(Blank);
+    static const QRegularExpression shch(u"sh?ch|shh"_s), ts(u"t[sc]|cz"_s), kh(u"kh|x"_s), i(u"[jy]"_s);
+    QString written;
+    for (const QChar c : Folded(text)) {
+        const qsizetype letter = letters.indexOf(c);
+        written += letter < 0 ? QString(c) : latin[letter];
+    }
+    return written.replace(shch, u"sh"_s).replace(ts, u"c"_s).replace(kh, u"h"_s).replace(i, u"i"_s);
+}
+
 void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseValues &values) const
 {
     static const QRegularExpression signs(uR"([^\w]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
@@ -576,12 +590,15 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
     if (m_options.UnderscoreSeparates)
         words.replace(u'_', Blank);
     const auto letters = [](QString text) { return text.remove(signs).remove(u'_'); };
-    const QString allLetters = letters(Folded(words));
     bool isSeparate = false, isPart = false;
-    for (const QString &spelled : spelledInAddresses(phrase)) {
-        isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), words);
-        isPart |= !letters(spelled).isEmpty() && (allLetters.contains(letters(spelled)) || missingWords(spelled, words, m_stopWords, m_language).isEmpty());
-    }
+    const auto look = [&](const QString &spelled, const QString &address) {
+        isSeparate |= KeyWordPresence(QString(spelled).replace(signs, u" "_s), address);
+        isPart |= !letters(spelled).isEmpty() && (letters(Folded(address)).contains(letters(spelled)) || missingWords(spelled, address, m_stopWords, m_language).isEmpty());
+    };
+    for (const QString &spelled : spelledInAddresses(phrase))
+        look(spelled, words);
+    if (std::ranges::any_of(phrase, [](QChar c) { return c.script() == QChar::Script_Cyrillic; }))
+        look(inLatinLetters(phrase), inLatinLetters(words));
     values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
     values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || isPart);
 }

@@ -175,7 +175,7 @@ void TDezariScan::ShowPageErrors() const
 {
     const auto pages = zqDataStore::IdStore_Create();
     for (const TScanItem &item : Items(TScanItem::Page)) {
-        if (item.State != tsFailed)
+        if (!item.HasFailed())
             continue;
         const auto page = pages->AddChild();
         for (int id = 0; const QVariant &value : QVariantList{item.Text, item.ErrorCode, item.ErrorMessage, item.ErrorDetail})
@@ -228,7 +228,7 @@ QList<TScanItem> TDezariScan::Errors() const
 {
     QList<TScanItem> errors;
     for (const TScanItem::TKind kind : {TScanItem::Query, TScanItem::Rank, TScanItem::Page})
-        std::ranges::copy_if(Items(kind), std::back_inserter(errors), [](const TScanItem &item) { return item.State == tsFailed; });
+        std::ranges::copy_if(Items(kind), std::back_inserter(errors), &TScanItem::HasFailed);
     return errors;
 }
 

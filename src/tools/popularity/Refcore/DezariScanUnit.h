@@ -26,6 +26,9 @@ struct TScanItem // a query or a linking page
     JXSEJobCmn::TSETaskState State = JXSEJobCmn::tsWaiting;
     int ErrorCode = 0; // the HTTP status; from 1000 up a connection failure
     QString ErrorMessage{}, ErrorDetail{};
+
+    // Also while it is tried again, and when that was stopped.
+    bool HasFailed() const { return State == JXSEJobCmn::tsFailed || (State != JXSEJobCmn::tsDone && !ErrorMessage.isEmpty()); }
 };
 
 struct TDezariProgress : JXSEJobCmn::TJXSEJobCmpProgressEventData // its Progress has this item as its only task

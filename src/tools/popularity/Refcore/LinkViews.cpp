@@ -1,6 +1,7 @@
 #include "Refcore/LinkViews.h"
 #include "JXSEBaseDlg/Tables.h"
 #include "JXSEPars/PlainText.h"
+#include "zqwtool/Uwordtool.h"
 
 using namespace JXSEDlg;
 using JXSEBaseDlg::Count;
@@ -202,6 +203,15 @@ void TLinkView::makeSites(std::vector<TEntry> entries, int least)
     });
 }
 
+// Thai has no blanks between words. Nor have Chinese and Japanese, whose single characters would tell nobody anything.
+static QStringList partedWords(const QString &text)
+{
+    QStringList words;
+    for (const QString &word : JXSEPars::GetWordsForPhrase(text))
+        words += std::ranges::any_of(word, [](QChar c) { return c.script() == QChar::Script_Thai; }) ? zqwtool::GetWordList(word) : QStringList(word);
+    return words;
+}
+
 // An entry for each word of each link, with the word in place of the text.
 auto TLinkView::wordsOf(const std::vector<TEntry> &links) -> std::vector<TEntry>
 {
@@ -213,7 +223,7 @@ auto TLinkView::wordsOf(const std::vector<TEntry> &links) -> std::vector<TEntry>
             continue;
         QList<int> &words = ofText[size_t(entry.Text)];
         if (words.isEmpty()) {
-            for (const QString &word : JXSEPars::GetWordsForPhrase(Links->Texts[entry.Text])) {
+            for (const QString &word : partedWords(Links->Texts[entry.Text])) {
                 if (!numbers.contains(word))
                     numbers.insert(word, int(numbers.size()));
                 words += numbers[word];

@@ -96,7 +96,7 @@ QList<int> TScanProgress::Reopen()
     QList<int> places;
     for (int place = 0; place < items.size(); ++place) {
         if (TScanItem &item = items[place]; item.State != tsDone) {
-            item = {.Kind = item.Kind, .Key = item.Key, .Text = item.Text};
+            item.State = tsWaiting;
             places += place;
         }
     }
@@ -108,7 +108,11 @@ QList<int> TScanProgress::Reopen()
 
 void TScanProgress::SetState(TKind kind, int place, TSETaskState state, const QString &remark)
 {
-    change(kind, place, [&](TScanItem &item) { item = {.Kind = kind, .Key = item.Key, .Text = item.Text, .State = state, .ErrorMessage = remark}; });
+    change(kind, place, [&](TScanItem &item) {
+        if (state == tsDone) // until then a former error holds
+            item = {.Kind = kind, .Key = item.Key, .Text = item.Text, .ErrorMessage = remark};
+        item.State = state;
+    });
 }
 
 void TScanProgress::Fail(TKind kind, int place, int code, const QString &message, const QString &detail)

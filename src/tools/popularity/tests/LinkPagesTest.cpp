@@ -174,6 +174,16 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     }
 }
 
+TEST_F(LinkPages, PartTheWordsOfThaiLinkTexts)
+{
+    TLinkStore(LinkShop::Day2).StoreLinks({Alpha, shop.home}, {{"http://a.test/1", ltText, "ชาเขียว ดี"}, {"http://a.test/2", ltText, "緑茶 tea-shop, 12"}});
+    const LinksWindow tool(shop.url, scanLinkTexts);
+    QStringList words;
+    for (const QString &row : view(tool, rtSummaryByKeyword))
+        words += row.section('|', 0, 0);
+    EXPECT_THAT(words, testing::UnorderedElementsAre("12", "tea-shop,", "ชา", "ดี", "เขียว", "緑茶"));
+}
+
 TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
 {
     const TLinkStore before(LinkShop::Day1), last(LinkShop::Day2);
@@ -351,6 +361,17 @@ TEST_F(LinkPages, TellThatAFirstScanBroughtNoAnswer)
     tool.click("StartStopTBXButton");
     tool.waitUntilIdle();
     EXPECT_THAT(tool.message().toStdString(), HasSubstr("No answers"));
+
+    web.refuse(Alpha, 1, 1);
+    web.refuse(Beta, 0, 0);
+    web.list(Alpha, "leaf.test", QStringList(25, "http://blog.test/"));
+    web.hold("leaf.test 2"); // which is only reached when the query is repeated
+    tool.click("StartStopTBXButton");
+    ASSERT_TRUE(LinksWindow::waitFor([&] { return web.isHolding(); }));
+    tool.click("StartStopTBXButton");
+    web.release();
+    tool.waitUntilIdle();
+    EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible()) << "stopped, the query has still failed";
 }
 
 TEST_F(LinkPages, ShowRanksOfLinkingSites)

@@ -1,5 +1,6 @@
 #include "Announcer/Validation.h"
 #include "platform/objects/Text.h"
+#include "zqwtool/Uwordtool.h"
 #include <QRegularExpression>
 
 namespace Announcer {
@@ -27,7 +28,7 @@ TFindings ValidateGeneralInfo(const QHash<QString, QString> &info, const QString
             findings += notFilled(field, caption);
         else if (field == u"Email" && !info[field].contains(u'@'))
             findings += {field, tr("-- incorrect E-mail address;")};
-        else if (field == u"Contact" && countWords(info[field]) < 2)
+        else if (field == u"Contact" && zqwtool::GetWordCnt(info[field]) < 2) // in Chinese each character counts
             findings += {field, tr("-- incorrect First and/or Last name;")};
     }
     return findings;

@@ -91,6 +91,8 @@ TEST(Details, AreQuestioned)
     EXPECT_EQ(fields(Announcer::ValidateGeneralInfo({}, KeyWords)), "Category Subcategory Email Contact Organization Phone City");
     QHash<QString, QString> info{{"Email", "ann"}, {"Contact", "Ann"}, {"Category", "a"}, {"Subcategory", "a"}, {"Organization", "a"}, {"Phone", "1"}, {"City", "a"}};
     EXPECT_EQ(fields(Announcer::ValidateGeneralInfo(info, {})), "Email Contact");
+    info["Contact"] = "王小明"; // without a blank
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo(info, {})), "Email");
     EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(20), QString(150, u'a'), "a b c"}, KeyWords)), "");
     EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(21), QString(151, u'!'), "a b c d"}, KeyWords)), "Title Description Description KeyWords");
     EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({.AutoPopulate = true}, KeyWords)), "");
