@@ -331,7 +331,6 @@ static Column kindOf(const QList<QStringList> &rows, qsizetype column)
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
     static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"([^"]*)")$)re"));
-    static const QRegularExpression required(QStringLiteral("(?<!\\S)\\+(?=[\\pL\\d])")); // "+green +tea", in older campaigns
     static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     if (const QStringList rows = rowsOfMarkdown(file); !rows.isEmpty())
@@ -422,7 +421,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
                 if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
                     copied += row.join(u'\t');
                 else if (!row[phrases].isEmpty() && std::ranges::none_of(row, [](const QString &cell) { return cell.contains(excluded); })) // its editor also writes campaigns and ads into rows
-                    copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")).remove(required) : row[phrases]) + u'\t';
+                    copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
             }
             return copied.join(u'\n');
         }
