@@ -327,7 +327,7 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
     EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Added meanwhile");
     ApplySitesOffline({{"http://typed.test/", "Typed at once"}}, 1);
     {
-        Person person({[](QWidget &window) { QTest::keyClicks(window.focusWidget(), "typed at"); }, press(Qt::Key_Return)});
+        Person person({[](QWidget &window) { QTest::keyClicks(&window, "typed"); }, press(Qt::Key_Return)});
         StartToolWithProject(plugin);
     }
     EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Typed at once");
