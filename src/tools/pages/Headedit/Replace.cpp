@@ -1,6 +1,7 @@
 #include "Headedit/Replace.h"
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
+#include "platform/objects/Typed.h"
 #include <mutex>
 
 namespace Headedit {
@@ -14,7 +15,8 @@ QRegularExpression FindPattern(const QString &text, int options)
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
-            tokens += isWord ? platform::WordEdge + QRegularExpression::escape(each) + platform::WordEdge : QRegularExpression::escape(each);
+            const QString escaped = QRegularExpression::escape(each);
+            tokens += isWord ? platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge : escaped;
         }
         pattern = tokens.join("\\s*");
     } else {
