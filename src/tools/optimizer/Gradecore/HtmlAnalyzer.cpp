@@ -149,7 +149,7 @@ QString missingWords(const QString &keyword, const QString &text, const TStopWor
         words.removeIf(isStopWord);
     const QString plainText = withoutAccents(Folded(text));
     words.removeIf([&](const QString &word) {
-        const QString plain = withoutAccents(Folded(word)).remove(ending);                                                             // of a Korean syllable, each letter: its particles have up to six
+        const QString plain = withoutAccents(Folded(word)).remove(ending); // of a Korean syllable, each letter: its particles have up to six
         QString pattern = QRegularExpression::escape(plain).remove(u"\\-"_s).replace(between, word.size() > 4 ? u"[ -]?"_s : u"-?"_s); // "us a" is no "usa"
         if (joins && plain.size() > 2)
             pattern = u"(?:\\p{L}{3,})?"_s + pattern + u"\\p{L}*"_s;
@@ -182,8 +182,7 @@ QString Finding(const QString &value)
 
 THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
 {
-    m_url = page.Local ? QUrl::fromLocalFile(page.URL).toString(QUrl::FullyEncoded) : page.LoadedURL.isEmpty() ? page.URL
-                                                                                                               : page.LoadedURL;
+    m_url = page.Local ? QUrl::fromLocalFile(page.URL).toString(QUrl::FullyEncoded) : page.LoadedURL.isEmpty() ? page.URL : page.LoadedURL;
     m_base = m_url;
     m_parser.Parse(page.Source);
     Node &root = m_parser.Root;

@@ -34,90 +34,24 @@ TEST(Figures, EqualACountByHand)
 <p><font color=green>Cheap green teas</font></p><script type="application/ld+json">{"name": "green tea"}</script></body></html>)",
                                      "\"Green tea\"", "https://shop.test/green_tea.html");
     const QMap<QString, QString> expected{
-        {"GEN_ROBOTS_ALLOW", TI2_NO},
-        {"MROB_ROBOTS_@TTL@", TAG_PRESENT},
-        {"MROB_NOINDEX", TI2_NO},
-        {"MROB_NONE", TI2_NO},
-        {"MROB_NOFOLLOW", TI2_NO},
-        {"MROB_NOARCHIVE", TI2_YES},
-        {"MRF_REFRESH_@TTL@", TAG_PRESENT},
-        {"MRF_SPEED", "30"},
-        {"MRF_REDIRECT", TI2_NO},
-        {"GEN_PAGESIZE", "0.0"},
-        {"GEN_LASTMDATE", TIT_NOTFND},
-        {"GEN_BGCOLTEXT", TI2_NO},
-        {"GEN_TINYPRES", TI2_NO},
-        {"GEN_KWREPETIT", TI2_NO},
-        {"GEN_USESFRM", TI2_NO},
-        {"GEN_USESCONTR", TI2_YES},
-        {"GEN_EXT_JAVA", TI2_YES},
-        {"GEN_INT_JAVA", TI2_NO},
-        {"GEN_EXT_VB", TI2_NO},
-        {"GEN_INT_VB", TI2_NO},
-        {"PAGE_URL_KWASPART", TI2_YES},
-        {"PAGE_URL_KEASSEPPART", TI2_NO},
-        {"TTL_TITLE_@TTL@", "<small>The green tea shop</small>"},
-        {"TTL_PRESENTS", TI2_YES},
-        {"TTL_NUMBER", "1"},
-        {"TTL_FIRST", TI2_YES},
-        {"TTL_NUMCHAR", "18"},
-        {"TTL_NWORDS", "4"},
-        {"TTL_STOPWORDS", TI2_YES},
-        {"TTL_KWFRQ", "1"},
-        {"TTL_KWLACKS", TI2_NO},
-        {"TTL_KWDENS", "50.0%"},
-        {"TTL_KWPROM", "75.0%"},
-        {"MDS_DESCRIP_@TTL@", "<small>Fresh green tea &amp; pots</small>"},
-        {"MDS_NUMBEROF", "1"},
-        {"MDS_NUMCHAR", "22"},
-        {"MDS_NUMWORDS", "4"},
-        {"MDS_STOPWORDS", TI2_NO},
-        {"MDS_KWFRQ", "1"},
-        {"MDS_KWLACKS", TI2_NO},
-        {"MDS_KWDENS", "50.0%"},
-        {"MDS_KWPROM", "75.0%"},
-        {"MKW_KEYWORDS_@TTL@", "<small>matcha, green tea</small>"},
-        {"MKW_NUMBEROF", "1"},
-        {"MKW_NUMCHAR", "17"},
-        {"MKW_NUMWORDS", "3"},
-        {"MKW_STOPWORDS", TI2_NO},
-        {"MKW_KWFRQ", "1"},
-        {"MKW_KWDENS", "66.7%"},
-        {"MKW_KWPROM", "66.7%"},
-        {"BOD_NUMWORDS", "17"},
-        {"BOD_KWFRQ", "4"},
-        {"BOD_KWLACKS", TI2_NO},
-        {"BOD_KWDENS", "47.1%"},
-        {"BOD_KWPROM", "60.3%"},
-        {"BOD_KWBEGIN", TI2_YES},
-        {"BOD_KWEND", TI2_YES},
-        {"BOD_NUMBOLD", "1"},
-        {"BOD_NUMUNDER", "0"},
-        {"BOD_NUMCOLOR", "1"},
-        {"HE2_HEADER2_@TTL@", "<small>Green tea</small>"},
-        {"HE2_TAGNUM", "1"},
-        {"HE2_KWFRQ", "1"},
-        {"HE2_KWLACKS", TI2_NO},
-        {"HE2_KWDENS", "100.0%"},
-        {"HE2_KWPROM", "100.0%"},
-        {"HEA_NUMHEADINGS", "2"},
-        {"HEA_NUMKWHEAD", "50.0%"},
-        {"HEA_KWFRQ", "1"},
-        {"HEA_KWDENS", "66.7%"},
-        {"LNK_COUNT", "2"},
-        {"LNK_EXTCOUNT", "1"},
-        {"LNTT_WITHKW", "1"},
-        {"LNTT_KWFRQ", "1"},
-        {"LNTT_KWDENS", "40.0%"},
-        {"IMG_NUMALT", "2"},
-        {"IMG_WITHKW", "1"},
-        {"IMG_KWNUM3", "0"},
-        {"IMG_KWFRQ", "1"},
-        {"IMG_KWDENS", "50.0%"},
-        {"COM_COMMENTS_@TTL@", "<small>green tea list</small>"},
-        {"COM_NUMWORDS", "3"},
-        {"COM_KWFRQ", "1"},
-        {"COM_KWDENS", "66.7%"},
+        {"GEN_ROBOTS_ALLOW", TI2_NO}, {"MROB_ROBOTS_@TTL@", TAG_PRESENT}, {"MROB_NOINDEX", TI2_NO}, {"MROB_NONE", TI2_NO},
+        {"MROB_NOFOLLOW", TI2_NO}, {"MROB_NOARCHIVE", TI2_YES}, {"MRF_REFRESH_@TTL@", TAG_PRESENT}, {"MRF_SPEED", "30"},
+        {"MRF_REDIRECT", TI2_NO}, {"GEN_PAGESIZE", "0.0"}, {"GEN_LASTMDATE", TIT_NOTFND}, {"GEN_BGCOLTEXT", TI2_NO}, {"GEN_TINYPRES", TI2_NO},
+        {"GEN_KWREPETIT", TI2_NO}, {"GEN_USESFRM", TI2_NO}, {"GEN_USESCONTR", TI2_YES}, {"GEN_EXT_JAVA", TI2_YES}, {"GEN_INT_JAVA", TI2_NO},
+        {"GEN_EXT_VB", TI2_NO}, {"GEN_INT_VB", TI2_NO}, {"PAGE_URL_KWASPART", TI2_YES}, {"PAGE_URL_KEASSEPPART", TI2_NO},
+        {"TTL_TITLE_@TTL@", "<small>The green tea shop</small>"}, {"TTL_PRESENTS", TI2_YES}, {"TTL_NUMBER", "1"}, {"TTL_FIRST", TI2_YES},
+        {"TTL_NUMCHAR", "18"}, {"TTL_NWORDS", "4"}, {"TTL_STOPWORDS", TI2_YES}, {"TTL_KWFRQ", "1"}, {"TTL_KWLACKS", TI2_NO}, {"TTL_KWDENS", "50.0%"}, {"TTL_KWPROM", "75.0%"},
+        {"MDS_DESCRIP_@TTL@", "<small>Fresh green tea &amp; pots</small>"}, {"MDS_NUMBEROF", "1"}, {"MDS_NUMCHAR", "22"}, {"MDS_NUMWORDS", "4"},
+        {"MDS_STOPWORDS", TI2_NO}, {"MDS_KWFRQ", "1"}, {"MDS_KWLACKS", TI2_NO}, {"MDS_KWDENS", "50.0%"}, {"MDS_KWPROM", "75.0%"},
+        {"MKW_KEYWORDS_@TTL@", "<small>matcha, green tea</small>"}, {"MKW_NUMBEROF", "1"}, {"MKW_NUMCHAR", "17"}, {"MKW_NUMWORDS", "3"},
+        {"MKW_STOPWORDS", TI2_NO}, {"MKW_KWFRQ", "1"}, {"MKW_KWDENS", "66.7%"}, {"MKW_KWPROM", "66.7%"},
+        {"BOD_NUMWORDS", "17"}, {"BOD_KWFRQ", "4"}, {"BOD_KWLACKS", TI2_NO}, {"BOD_KWDENS", "47.1%"}, {"BOD_KWPROM", "60.3%"}, {"BOD_KWBEGIN", TI2_YES},
+        {"BOD_KWEND", TI2_YES}, {"BOD_NUMBOLD", "1"}, {"BOD_NUMUNDER", "0"}, {"BOD_NUMCOLOR", "1"},
+        {"HE2_HEADER2_@TTL@", "<small>Green tea</small>"}, {"HE2_TAGNUM", "1"}, {"HE2_KWFRQ", "1"}, {"HE2_KWLACKS", TI2_NO}, {"HE2_KWDENS", "100.0%"}, {"HE2_KWPROM", "100.0%"},
+        {"HEA_NUMHEADINGS", "2"}, {"HEA_NUMKWHEAD", "50.0%"}, {"HEA_KWFRQ", "1"}, {"HEA_KWDENS", "66.7%"},
+        {"LNK_COUNT", "2"}, {"LNK_EXTCOUNT", "1"}, {"LNTT_WITHKW", "1"}, {"LNTT_KWFRQ", "1"}, {"LNTT_KWDENS", "40.0%"},
+        {"IMG_NUMALT", "2"}, {"IMG_WITHKW", "1"}, {"IMG_KWNUM3", "0"}, {"IMG_KWFRQ", "1"}, {"IMG_KWDENS", "50.0%"},
+        {"COM_COMMENTS_@TTL@", "<small>green tea list</small>"}, {"COM_NUMWORDS", "3"}, {"COM_KWFRQ", "1"}, {"COM_KWDENS", "66.7%"},
     };
     TdmSeData rules({});
     rules.HideOffPageParameters();
@@ -147,10 +81,7 @@ TEST(Figures, TellInWhichZoneAPageWasChanged)
 
 TEST(Canonical, IsToldWhenItIsAnotherPage)
 {
-    const struct
-    {
-        const char *link, *told;
-    } cases[] = {
+    const struct { const char *link, *told; } cases[] = {
         {"<link rel=canonical href='/teas'>", "https://shop.test/teas"},
         {"<link rel='canonical nofollow' href=https://staging.test/sale/tea>", "https://staging.test/sale/tea"},
         {"<link rel=canonical href='http://www.shop.test/sale/tea/'>", ""},
@@ -164,10 +95,7 @@ TEST(Canonical, IsToldWhenItIsAnotherPage)
 
 TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
 {
-    const struct
-    {
-        const char *keyword, *title, *missing, *language = "";
-    } cases[] = {
+    const struct { const char *keyword, *title, *missing, *language = ""; } cases[] = {
         {"bike repair bristol", "Bike Repairs in Bristol", ""},
         {"the best bristol bike repair", "Repair of bikes | Bristol", "best"},
         {"\"bike repair bristol\"", "Bike repair in Bristol", "bike repair bristol"},
@@ -208,11 +136,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
 
 TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
 {
-    const struct
-    {
-        const char *keyword, *address;
-        bool asWords, anywhere;
-    } cases[] = {
+    const struct { const char *keyword, *address; bool asWords, anywhere; } cases[] = {
         {"Küchen München", "https://shop.test/kuechen-muenchen/", true, true},
         {"hôtel", "https://shop.test/hotels/hotel.html", true, true},
         {"İstanbul ışık", "https://shop.test/istanbul-isik", true, true},
@@ -236,10 +160,7 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
 
 TEST(Figures, TakeElementsSideBySideForBoxes)
 {
-    const struct
-    {
-        const char *heading, *found, *repeats;
-    } cases[] = {
+    const struct { const char *heading, *found, *repeats; } cases[] = {
         {"<span>Green tea</span><span>from Uji</span>", "1", "TI2_NO"},
         {"<span>Green tea</span> <span>Green tea from Uji</span>", "2", "TI2_NO"},
         {"<em>Green tea</em> <b>Green tea from Uji</b>", "2", "TI2_NO"},
@@ -264,11 +185,7 @@ TEST(Figures, CountPicturesOnceThatLoadLate)
 
 TEST(HiddenText, IsReportedOnlyWhereItIsSure)
 {
-    const struct
-    {
-        const char *what, *css, *body;
-        bool hidden, tiny = false;
-    } cases[] = {
+    const struct { const char *what, *css, *body; bool hidden, tiny = false; } cases[] = {
         {"white on the default", "", "<p style='color:#FFF'>x</p>", true},
         {"by attributes", "", "<table bgcolor=ff0000><tr><td><font color=red>x</font></table>", true},
         {"inherited, in three spellings", "div { background: rgb(100%,0%,0%) } p { color: rgb(300 0 0); background: transparent }", "<div><p><b>x</b></div>", true},
