@@ -1,4 +1,5 @@
 #include "platform/objects/Interface.h"
+#include "platform/objects/Typed.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -50,4 +51,12 @@ TEST(Interface, ReadsAndWritesGuids)
     EXPECT_EQ(Guid::parse(u"31a11616-0fc2-447f-88ed-ff407a3b15c1"), IPage::iid);
     EXPECT_TRUE(Guid::parse(u"{31A11616-0FC2-447F-88ED-FF407A3B15C}").isNull());
     EXPECT_NE(Guid::create(), Guid::create());
+}
+
+TEST(Typed, FindsTurkishCapitalsAndAccentsThatStandApart)
+{
+    EXPECT_TRUE(platform::hasTyped("Otel İzmir", "izmir"));
+    EXPECT_TRUE(platform::hasTyped("Işıl", "IŞIL"));
+    EXPECT_TRUE(platform::hasTyped("pho\u031B\u0309", "PHỞ"));
+    EXPECT_FALSE(platform::hasTyped("Ağaç", "agac"));
 }

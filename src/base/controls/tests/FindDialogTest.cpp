@@ -61,6 +61,19 @@ TEST_F(FindInSource, GoesFromMatchToMatch)
     }
 }
 
+TEST_F(FindInSource, KnowsTurkishCapitals)
+{
+    m_source.setPlainText("KIŞ İNDİRİMİ, kış indirimi, kil");
+    lookFor("kış indirimi");
+    click("btnReplaceAll");
+    EXPECT_EQ(text(), "store, store, kil");
+    m_source.undo();
+    lookFor("kıl"); // another word than "kil"
+    answer({QMessageBox::Ok});
+    click("btnFind");
+    EXPECT_EQ(m_questions, QStringList("Text not found"));
+}
+
 TEST_F(FindInSource, ReplacesWhatIsConfirmed)
 {
     lookFor("shop");

@@ -123,6 +123,10 @@ TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
     view.selectAll();
     EXPECT_EQ(view.selectedText(), "1\t" + sentence + ' ' + sentence + "\nx\n2\t" + address + "\na\nb") << "lines that break for want of room stay one";
 
+    view.setHtml("<style>br { break-after: avoid }</style><table><tr><td><b>0</b><br>Important<td><b>15</b><br>In order</table>");
+    view.selectAll();
+    EXPECT_EQ(view.selectedText(), "0 Important\t15 In order") << "each figure with its own caption";
+
     view.resize(2000, 400);
     view.setHtml("<p>" + QString("green ").repeated(60) + "<p>Tea for two, and for each of the others, too");
     QTest::mouseDClick(view.viewport(), Qt::LeftButton, {}, at(view, "Tea"));

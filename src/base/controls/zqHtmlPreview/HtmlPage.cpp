@@ -789,13 +789,14 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_links.push_back(QString::fromUtf8(address));
     }
     const size_t first = result.m_words.size(), firstRow = result.m_rows.size(), firstCaptions = result.m_captions.size();
-    const bool isParagraph = element.is_break() || (element.get_display() != litehtml::display_inline
-        && element.get_display() != litehtml::display_inline_text && !element.is_replaced());
+    const std::string_view tag = element.get_tagName();
+    const bool staysTogether = (tag == "br" || tag == "tr") && !strcmp(element.get_style_property("break-after", false, ""), "avoid");
+    const bool isParagraph = element.is_break() ? !staysTogether : element.get_display() != litehtml::display_inline
+        && element.get_display() != litehtml::display_inline_text && !element.is_replaced();
     paragraph += isParagraph;
     for (size_t i = 0; i < element.get_children_count(); ++i)
         collect(*element.get_child(int(i)), link, result);
     paragraph += isParagraph;
-    const std::string_view tag = element.get_tagName();
     const auto rows = std::span(result.m_rows).subspan(firstRow);
     if (element.get_display() == litehtml::display_table_cell)
         result.m_columns.insert(element.get_placement().x - element.get_paddings().left);
@@ -805,14 +806,14 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_captions.push_back({rows.front().rect | rows.back().rect});
     else if (tag == "table" && result.m_captions.size() > firstCaptions && !result.m_captions[firstCaptions].tableEnd)
         result.m_captions[firstCaptions].end(rows);
-    const bool isGroup = tag == "tr" && !strcmp(element.get_style_property("break-after", false, ""), "avoid");
+    const bool isGroup = tag == "tr" && staysTogether;
     if (isGroup)
         result.m_rows.back().isHeading = true;
     if (isGroup || tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
         for (size_t i = first; i < result.m_words.size(); ++i)
             result.m_words[i].isHeading = true;
     }
-    isAfterBlank |= element.is_white_space();
+    isAfterBlank |= element.is_white_space() || (element.is_break() && staysTogether);
     if (element.get_children_count() || element.skip() || element.is_break() || element.is_comment())
         return;
     std::string text;

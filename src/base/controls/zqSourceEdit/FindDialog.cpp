@@ -35,6 +35,8 @@ QRegularExpression pattern()
 {
     const Search &wanted = search();
     QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
+    if (!wanted.matchCase && !wanted.regularExpression) // an expression doesn't know the capitals of Turkish, "İ" for "i" and "I" for "ı"
+        text.replace(u'i', "[iİ]").replace(u'I', "[Iı]").replace("\\İ", "(?-i:[İi])").replace("\\ı", "(?-i:[ıI])");
     if (wanted.wholeWords)
         text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;

@@ -5,6 +5,7 @@
 #include "framework/contracts/HostMessages.h"
 #include "platform/database/Database.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Typed.h"
 #include "zqBase/uHandlesList.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
@@ -75,7 +76,7 @@ void TProjectTree::Reload()
         const int id = project->GetId();
         const QString name = project->GetDescription(), url = platform::readableUrl(project->GetUrl());
         const bool isActive = filter.serviceActive.isEmpty() || active.contains(id);
-        if ((filter.hideUnactive && !isActive) || (!name.contains(wanted, Qt::CaseInsensitive) && !url.contains(wanted, Qt::CaseInsensitive))
+        if ((filter.hideUnactive && !isActive) || (!platform::hasTyped(name, wanted) && !platform::hasTyped(url, wanted))
             || IsSiteLockedByExtention(id, filter.notHeldBy, core::IPluginForm::iid))
             continue;
         if (const int its = project->Value("ID_FOLDER").toInt(); its != folder) {

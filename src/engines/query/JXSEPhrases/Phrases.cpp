@@ -1,5 +1,6 @@
 #include "JXSEPhrases/Phrases.h"
 #include "zqScanUtils/UrlParse.h"
+#include "zqTreeTable/uTreeDraws.h"
 #include <QHash>
 
 namespace JXSEPhrases {
@@ -22,7 +23,8 @@ static void complete(TPhrase &phrase, const TPhrase &incoming)
 QString KeyOf(const QString &phrase, bool isAddress)
 {
     using namespace zqScanUtils;
-    return isAddress ? UrlNormW(phrase, uoAddress | uoDropWww, upPage | upPort | upNoLastSlash) : phrase.toCaseFolded();
+    return isAddress ? UrlNormW(phrase, uoAddress | uoDropWww, upPage | upPort | upNoLastSlash)
+                     : phrase.normalized(QString::NormalizationForm_C).replace(u'İ', u'i').toCaseFolded();
 }
 
 bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, bool areAddresses)
@@ -61,7 +63,7 @@ int CheckedCount(const TPhrases &phrases)
 int ComparePhrases(const TPhrase &a, const TPhrase &b)
 {
     const auto rank = [](int mark) { return mark < 0 ? 2 * FirstPictureMark : mark < FirstPictureMark ? mark + FirstPictureMark : mark - FirstPictureMark; };
-    return a.Mark != b.Mark ? rank(a.Mark) - rank(b.Mark) : a.Text.toCaseFolded().localeAwareCompare(b.Text.toCaseFolded());
+    return a.Mark != b.Mark ? rank(a.Mark) - rank(b.Mark) : zqTreeTable::CompareText(a.Text, b.Text);
 }
 
 } // namespace JXSEPhrases

@@ -26,6 +26,7 @@ TEST(Phrases, NewOnesMergeWithThoseThatAreThere)
         {"deleted: back under its id", {changed([](TPhrase &p) { p.State = TPhrase::Deleted; })}, {{.Text = "Shop.test"}},
          {{.Text = "Shop.test", .Id = 7, .State = TPhrase::Changed}}},
         {"twice in one go", {}, {{.Text = "a"}, {.Text = "A", .Mark = 1}}, {{.Text = "a", .Mark = 1, .State = TPhrase::Added}}},
+        {"written otherwise", {}, {{.Text = "İzmir phở"}, {.Text = "izmir pho\u031B\u0309"}}, {{.Text = "İzmir phở", .State = TPhrase::Added}}},
     };
     for (auto c : cases) {
         EXPECT_TRUE(MergePhrases(c.list, c.incoming)) << c.what;

@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
 #include "platform/database/Database.h"
+#include <QCollator>
 
 namespace core {
 
@@ -162,8 +163,7 @@ ProjectChanges Manager::read()
     const std::lock_guard reading(m_reading);
     const auto database = projectsDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT * FROM VIEWPROJECTS_WIDE" // the demo project comes after the user's own
-                                       " ORDER BY UP_FOLDERDESC, IIF(STAT_ACTIVATED = 4, 1, 0), UP_DESCRIPTION, ID_SITE");
+    platform::Query query(transaction, "SELECT * FROM VIEWPROJECTS_WIDE ORDER BY ID_SITE");
     QHash<int, Ref<Site>> old;
     for (const auto &site : m_sites)
         old.insert(site->GetId(), site);
@@ -183,6 +183,14 @@ ProjectChanges Manager::read()
         }
         sites.append(site);
     }
+    QCollator alphabet; // the database has "Ç" behind "Z"
+    alphabet.setCaseSensitivity(Qt::CaseInsensitive);
+    std::ranges::stable_sort(sites, [&](const Ref<Site> &a, const Ref<Site> &b) {
+        const auto isDemo = [](const Ref<Site> &site) { return site->Value("STAT_ACTIVATED").toInt() == 4; }; // it comes after the user's own
+        return std::tuple(alphabet.compare(a->GetFolderDescription(), b->GetFolderDescription()), a->GetFolderId(), isDemo(a),
+                          alphabet.compare(a->GetDescription(), b->GetDescription()))
+            < std::tuple(0, b->GetFolderId(), isDemo(b), 0);
+    });
     for (auto gone = old.keyBegin(); gone != old.keyEnd(); ++gone)
         changes.append({*gone, ProjectChange::Deleted});
     const std::lock_guard lock(m_mutex);

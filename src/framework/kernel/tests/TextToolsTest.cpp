@@ -200,7 +200,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"pages of Google Analytics", "# ----------\n# Pages and screens\n# Account: Tea\n# ----------\n# \n# All Users\n# Start date: 20260101\n"
                                       "Page path,Views,Time\n/,12,1.5\n(not set),4,0\n/tea,3,0.5\n", "/\n\n/tea", Texts::Addresses},
         {"with marks of their match type", "Search keyword report\nAll time\nKeyword status,Keyword,Match type,Clicks\nEnabled,\"\"\"green tea\"\"\",Phrase,12\n"
-                                          "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3", "green tea\noolong\nred [rooibos]"},
+                                          "Enabled,[oolong],Exact,3\nEnabled,red [rooibos],Broad,3\nEnabled,+black +tea c++,Broad,3", "green tea\noolong\nred [rooibos]\nblack tea c++"},
         {"behind their addresses", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,2027,3", "green tea\n2027"},
         {"addresses before their keywords", "Page,Keyword,Clicks\nhttp://a.test/1,green tea,12\nhttp://a.test/2,oolong,3", "http://a.test/1\nhttp://a.test/2", Texts::Addresses},
         {"below a wider caption, as in our workbooks", "Ranking Analysis,,,\nKeyword,,,Google\n,green tea,,4\n,oolong,,12\n", "green tea\noolong"},

@@ -330,7 +330,7 @@ static Column kindOf(const QList<QStringList> &rows, qsizetype column)
 
 QString CsvAsCopied(const QString &file, Texts wanted)
 {
-    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"([^"]*)")$)re"));
+    static const QRegularExpression matchType(QStringLiteral(R"re(^(?:\[(.*)\]|"([^"]*)")$|(?<!\S)\+(?=[^\s\d+]))re"));
     static const QRegularExpression excluded(QStringLiteral("^(?:Campaign )?Negative (?:Broad|Phrase|Exact)(?: match)?$"), QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression parameter(QStringLiteral(";\\w+=")), decimal(QStringLiteral("\\d,\\d\\d?(?!\\d)"));
     if (const QStringList rows = rowsOfMarkdown(file); !rows.isEmpty())
@@ -416,7 +416,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             const bool isWide = phrases >= 0 && phrases + 1 < first.size() && first[phrases + 1].isEmpty(); // the caption stands above several columns
             if (phrases < 0)
                 phrases = kinds.indexOf(Column::OfTexts);
-            QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases
+            QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases and words that count
             for (const QStringList &row : rows) {
                 if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
                     copied += row.join(u'\t');

@@ -1,5 +1,6 @@
 #include "Pagelists/KeywordFields.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqUtils/Csv.h"
 #include <QDropEvent>
 #include <QMimeData>
 #include <QScopeGuard>
@@ -17,6 +18,17 @@ class KeywordEdit : public QLineEdit
         event->setDropAction(Qt::CopyAction);
         event->accept();
         Q_EMIT editingFinished();
+    }
+};
+
+class KeywordList : public QPlainTextEdit
+{
+    void insertFromMimeData(const QMimeData *source) override
+    {
+        const QString text = source->text().remove(u'\r');
+        const bool isList = text.contains(u'\n') && !text.contains(u',');
+        insertPlainText(isList ? zqUtils::PastedTexts(text, zqUtils::Texts::Phrases).split(u'\n', Qt::SkipEmptyParts).join(u", ") : text);
+        ensureCursorVisible();
     }
 };
 
@@ -63,6 +75,11 @@ void KeywordFields::tell()
     if (now != before)
         Q_EMIT edited(now);
     again.dismiss();
+}
+
+QPlainTextEdit *keywordList()
+{
+    return new KeywordList;
 }
 
 } // namespace Pagelists

@@ -4,6 +4,7 @@
 #include <array>
 
 class QLineEdit;
+class QPlainTextEdit;
 
 namespace Pagelists {
 
@@ -28,5 +29,8 @@ private:
     std::array<QLineEdit *, 3> m_fields;
     Keywords m_told;
 };
+
+// For keywords with commas between them, also when they are pasted from a list or a table, where each has a line.
+QPlainTextEdit *keywordList();
 
 } // namespace Pagelists

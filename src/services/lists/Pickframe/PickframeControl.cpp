@@ -1,6 +1,7 @@
 #include "Pickframe/PickframeControl.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Typed.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
@@ -328,9 +329,9 @@ void TPickframeControl::SetShowOnlyChecked(bool only)
 bool TPickframeControl::isFound(const IFrameItem &item) const
 {
     const QString text = m_filter->text();
-    bool found = item.Values.value("group").contains(text, Qt::CaseInsensitive);
+    bool found = platform::hasTyped(item.Values.value("group"), text);
     for (int i = 0; !found && i < int(m_tree->Items().columns().size()); ++i)
-        found = columnData(item, i).contains(text, Qt::CaseInsensitive);
+        found = platform::hasTyped(columnData(item, i), text);
     return found;
 }
 

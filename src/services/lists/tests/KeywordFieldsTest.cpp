@@ -2,9 +2,11 @@
 #include "platform/objects/Exception.h"
 #include "print.h"
 #include <QApplication>
+#include <QClipboard>
 #include <QDropEvent>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QPlainTextEdit>
 
 TEST(KeywordFields, TellAgainWhatCouldNotBeSaved)
 {
@@ -36,4 +38,15 @@ TEST(KeywordFields, TakeADroppedPhraseThatGoesOverTwoLines)
     QDropEvent drop({5, 5}, Qt::CopyAction, &copied, Qt::LeftButton, {});
     QApplication::sendEvent(field, &drop);
     EXPECT_EQ(field->text(), "green tea");
+}
+
+TEST(KeywordList, TakesACopiedColumn)
+{
+    const std::unique_ptr<QPlainTextEdit> list(Pagelists::keywordList());
+    for (const auto &[copied, taken] : {std::pair{"green tea\r\n\r\nblack tea\r\n", "green tea, black tea"}, {"Keyword\tVolume\ngreen tea\t500\nmugs\t90\n", "green tea, mugs"}, {"tea,\n cups", "tea,\n cups"}, {" cups", " cups"}}) {
+        QGuiApplication::clipboard()->setText(copied);
+        list->clear();
+        list->paste();
+        EXPECT_EQ(list->toPlainText(), taken);
+    }
 }

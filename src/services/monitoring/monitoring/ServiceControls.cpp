@@ -5,6 +5,7 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqUtils/uTools.h"
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 
 using namespace zqStSkinCtrls;
@@ -182,9 +183,12 @@ bool TServiceControls::WriteTo(TClientServices &services)
             service.SetValue("cs_port", QString::number(port));
         }
         if (type == ContentCheck) {
+            static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
             QStringList texts;
             for (const QLineEdit *edit : std::as_const(m_content))
-                texts += edit->text().replace(u'\n', u' ').trimmed(); // as pasted
+                texts += edit->text().trimmed();
+            texts.last().replace(lineEnd, ", "); // as pasted from a column
+            texts.replaceInStrings("\n", " ");
             service.SetValue("cs_param", texts.join(u'\n').toUtf8().toBase64());
         }
     }

@@ -214,6 +214,7 @@ TEST_F(MonitoringWindow, AppliesServices)
         EXPECT_EQ(page.text(), "shop.html") << typed.toStdString();
     }
     the<QLineEdit>("edKeyOn").setText("Grüner Tee "); // as copied
+    the<QLineEdit>("edKeyOff").setText("Not found\nDatabase error,\nClosed\n");
     shoot(*window, "setup");
     for (const char *port : {"0", "65536", "x"}) {
         the<QLineEdit>("edUSERPORT2").setText(port);
@@ -227,7 +228,7 @@ TEST_F(MonitoringWindow, AppliesServices)
     EXPECT_EQ(window->focusWidget(), &the<QWidget>("pgSettings")) << "in a low window it scrolled to the contacts";
     EXPECT_EQ(atService().services.keys(), (QList{0, 1, 3, 4, 8, 16}));
     EXPECT_EQ(atService().services[16]["cs_port"], "65535");
-    EXPECT_EQ(QByteArray::fromBase64(atService().services[4]["cs_param"].toLatin1()), "shop.html\nGrüner Tee\n");
+    EXPECT_EQ(QByteArray::fromBase64(atService().services[4]["cs_param"].toLatin1()), "shop.html\nGrüner Tee\nNot found, Database error, Closed");
     EXPECT_FALSE(the("acApplyServices").isEnabled());
     EXPECT_EQ(menu().size(), 8) << "none for the DNS";
     turnTo(Status);

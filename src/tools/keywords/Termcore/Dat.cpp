@@ -120,7 +120,7 @@ QString basketName(const QString &typed)
 QString NormalizeSpaces(const QString &text)
 {
     QString normal;
-    for (const QChar c : QStringView(text).trimmed()) { // simplified() would take the wide blank of Japanese, too
+    for (const QChar c : text.normalized(QString::NormalizationForm_C).trimmed()) { // simplified() would take the wide blank of Japanese, too
         if (c > u' ' && c != QChar::Nbsp) // which web pages and letters have between words
             normal += c == u'İ' ? u'i' : c; // whose lower case in Turkish is a plain "i", and to Qt one with two dots
         else if (!normal.isEmpty() && normal.back() != u' ')
@@ -538,7 +538,7 @@ void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
     change([&](Change &change) {
         QHash<QString, TKeyword> old; // what comes again keeps its figures until there are new ones: they may be refused
         for (const TKeyword &keyword : readSuggestions(change.transaction, key))
-            old[keyword.Phrase.toCaseFolded()] = keyword;
+            old[NormalizeSpaces(keyword.Phrase).toCaseFolded()] = keyword;
         change.transaction.execute("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
         QSet<QString> present;
         for (const TNewKeyword &added : keywords) {

@@ -108,6 +108,7 @@ TEST_F(Baskets, KeepAKeywordThatComesAgain)
     EXPECT_EQ(figures(), (QStringList{"Green Tea|950|5000000000", "<b>=1+1 \"茶\"||"}));
     EXPECT_EQ(id("Green Tea"), green);
     EXPECT_EQ(dat.AddPhrases({"İSTANBUL", "istanbul"}), 1) << "Turkish capitals";
+    EXPECT_EQ(dat.AddPhrases({"phở", "pho\u031B\u0309"}), 1) << "accents apart";
 
     dat.AddPhrases({"ΑΝΔΡΙΚΟΣ ΣΑΚΟΣ", "Işık IKEA IĞDIR"});
     EXPECT_TRUE(id("ανδρικος σακος")) << "Greek capitals";

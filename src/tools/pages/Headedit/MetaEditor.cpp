@@ -2,6 +2,7 @@
 #include "Headedit/PageTags.h"
 #include "Coreforms/DSAMsg.h"
 #include "JXHtmlLib/JXGetRefs.h"
+#include "Pagelists/KeywordFields.h"
 #include "platform/objects/Digits.h"
 #include "zqUtils/PatternFormat.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -247,7 +248,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     if (tag == Title) {
         field = add(tag, "edTitle", new QLineEdit);
     } else {
-        auto memo = add(tag, tag == Keywords ? "edKeywords" : "edDescription", new QPlainTextEdit);
+        auto memo = add(tag, tag == Keywords ? "edKeywords" : "edDescription", tag == Keywords ? Pagelists::keywordList() : new QPlainTextEdit);
         memo->setFixedHeight(68);
         field = memo;
     }

@@ -31,6 +31,20 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 namespace {
 
+// Some letters out of the name of a tag or an attribute, as "TL" in <title>: without it the page is broken.
+bool isInName(QStringView text, qsizetype from, qsizetype to)
+{
+    const auto isLetter = [](QChar c) { return c.unicode() < 128 && c.isLetterOrNumber(); };
+    const auto isOfName = [&](QChar c) { return isLetter(c) || c == u'-'; };
+    const auto start = std::find_if_not(text.rend() - from, text.rend(), isOfName).base(), end = std::find_if_not(text.begin() + to, text.end(), isOfName);
+    if ((start == text.begin() + from && end == text.begin() + to) || !std::all_of(text.begin() + from, text.begin() + to, isLetter))
+        return false;
+    constexpr qsizetype longestTag = 2000;
+    const QStringView before = text.first(start - text.begin()).last(std::min<qsizetype>(start - text.begin(), longestTag));
+    return before.endsWith(u'<') || before.endsWith(u"</")
+        || (text.last(text.end() - end).trimmed().startsWith(u'=') && before.lastIndexOf(u'<') > before.lastIndexOf(u'>'));
+}
+
 // Matches are those of the text as it was; `m_result` holds the new text up to m_done in the old one.
 class Replacer
 {
@@ -75,6 +89,8 @@ bool Replacer::run()
             continue;
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
+            continue;
+        if (!m_question && isInName(m_text, from, to)) // step by step the user sees it
             continue;
         if (!m_question)
             replace(from, to, with);

@@ -460,11 +460,14 @@ TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
         callsNoneGone("/");
         m_server.set("/robots.txt", {.body = "User-agent: *"});
     }
-    const WebAnswer closed{.status = 302, .lines = {"Location: /password"}}; // while its pages are read
-    std::atomic<bool> isClosed = false;
-    m_server.serve("/", [&](const WebRequest &) { return isClosed.exchange(true) ? closed : WebAnswer{.body = "Tea"}; });
-    m_server.set("/gone", closed);
-    callsNoneGone("/gone");
+    std::atomic<bool> isClosed;
+    for (const char *notice : {"/password", "/maintenance.html"}) { // while its pages are read
+        const WebAnswer closed{.status = 302, .lines = {QByteArray("Location: ") + notice}};
+        isClosed = false;
+        m_server.serve("/", [closed, &isClosed](const WebRequest &) { return isClosed.exchange(true) ? closed : WebAnswer{.body = "Tea"}; });
+        m_server.set("/gone", closed);
+        callsNoneGone("/gone");
+    }
 }
 
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)

@@ -83,11 +83,15 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const QString first = answer(ids.value(0));
     const bool leadsToOne = ids.size() > 1 && first.contains(forNow) && std::ranges::all_of(ids, [&](int id) { return answer(id) == first; });
     // If it was closed while its pages were read, only the later ones do, and its home page by now.
-    const auto asksFirst = [&] {
+    const auto hasClosed = [&] {
         const auto home = Fetchmgr::LoadManager()->Load({.url = siteUrl, .thread = &thread, .sentBy = siteUrl});
-        return !zqScanUtils::WhatIsAskedFirst({.Url = siteUrl, .FinalUrl = home.location}).isEmpty();
+        const auto listed = std::ranges::find(pages, siteUrl, &TPage::url);
+        const auto before = listed == pages.end() ? std::nullopt : store->Page(ids.value(listed - pages.begin()));
+        const bool wasOpen = before && before->RespCode / 100 == 2;
+        return (wasOpen && platform::canonicalUrl(home.location) != siteUrl)
+            || !zqScanUtils::WhatIsAskedFirst({.Url = siteUrl, .FinalUrl = home.location}).isEmpty();
     };
-    const bool isShut = leadsToOne || (std::ranges::any_of(ids, [&](int id) { return answer(id).startsWith(u'3'); }) && asksFirst());
+    const bool isShut = leadsToOne || (std::ranges::any_of(ids, [&](int id) { return answer(id).startsWith(u'3'); }) && hasClosed());
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));

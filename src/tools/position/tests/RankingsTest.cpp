@@ -113,6 +113,7 @@ TEST_F(Rankings, WhatIsNotRankedSortsLast)
             built.Table->Sort(column, descending);
             const QStringList rows = rowsOf(tree);
             EXPECT_THAT(rows.value(rows.indexOf("white tea") + 1).toStdString(), testing::StartsWith("Alpha")) << column << descending;
+            EXPECT_LT(rows.indexOf("black tea"), rows.indexOf("green tea")) << "groups go by name";
         }
     }
 }

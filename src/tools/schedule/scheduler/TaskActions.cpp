@@ -199,6 +199,8 @@ void TaskActions::resume()
 void TaskActions::remove()
 {
     const QList<Definition> selected = m_tree.selectedTasks();
+    if (selected.isEmpty()) // a filter has just hidden them
+        return;
     QStringList names;
     for (const Definition &task : selected)
         names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;

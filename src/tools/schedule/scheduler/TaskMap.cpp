@@ -1,5 +1,6 @@
 #include "scheduler/TaskMap.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Typed.h"
 #include "Timetabstub/SchedulerDb.h"
 #include "core/Coreinst.h"
 #include "zqVaxoCtrls/uProjectTree.h"
@@ -53,7 +54,7 @@ bool TaskMap::judge()
 
 bool TaskMap::shows(const Project &project) const
 {
-    const auto has = [this](const QString &text) { return text.contains(search, Qt::CaseInsensitive); };
+    const auto has = [this](const QString &text) { return platform::hasTyped(text, search); };
     return (!onlyWithTasks || std::ranges::any_of(project.cells, [](const Cell &cell) { return !cell.passing.empty(); }))
         && (search.isEmpty() || has(project.name) || has(project.folderName) || has(project.url));
 }

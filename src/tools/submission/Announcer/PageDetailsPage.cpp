@@ -1,4 +1,5 @@
 #include "Announcer/SetupPages.h"
+#include "Pagelists/KeywordFields.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
@@ -10,6 +11,7 @@
 #include <QDeadlineTimer>
 #include <QMenu>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QStackedWidget>
 
 using namespace zqStSkinCtrls;
@@ -140,7 +142,7 @@ QWidget *TPageDetailsPage::makeEditor()
     m_auto->setProperty("helpContext", 6100);
     QList<LayoutItem> items;
     for (const auto &[name, label, limit] : fields) {
-        const Memo memo{named(name, new QPlainTextEdit), styled("hint_text", new QLabel)};
+        const Memo memo{named(name, name == fields[2].name ? Pagelists::keywordList() : new QPlainTextEdit), styled("hint_text", new QLabel)};
         memo.edit->setTabChangesFocus(true);
         memo.edit->setMinimumHeight(44);
         memo.edit->installEventFilter(this);
@@ -283,10 +285,15 @@ bool TPageDetailsPage::savePageDetails(bool asks)
 {
     if (!IsDirty())
         return true;
+    static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
     const auto take = [this](TPageDetails &details) {
         for (size_t i = 0; i < m_memos.size(); ++i) {
-            if (!m_memos[i].isUntouched())
-                details.*PageDetailTexts[i] = m_memos[i].edit->toPlainText().simplified();
+            if (m_memos[i].isUntouched())
+                continue;
+            QString text = m_memos[i].edit->toPlainText().trimmed();
+            if (PageDetailTexts[i] == &TPageDetails::KeyWords)
+                text.replace(lineEnd, ", "); // as pasted from a column
+            details.*PageDetailTexts[i] = text.simplified();
         }
         if (m_auto->checkState() != Qt::PartiallyChecked)
             details.AutoPopulate = m_auto->isChecked();

@@ -123,6 +123,9 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
     EXPECT_EQ(shop.data().Pages().first().Details.Title, "Black tea");
+    the<QPlainTextEdit>("edKeywords").setPlainText("green tea\nteapots,\ntea from China\n"); // a column
+    the("btnSavePageDetails").click();
+    EXPECT_EQ(shop.data().Pages().first().Details.KeyWords, "green tea, teapots, tea from China");
     look("details");
 
     showTab(1);

@@ -2,6 +2,7 @@
 #include "framework/contracts/HostMessages.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/objects/Typed.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
@@ -294,8 +295,7 @@ void TfrmProjectsMgr::reload()
     for (platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC");
          query.next();) {
         Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
-        if (site.columns[SiteDescription].toString().contains(m_filter, Qt::CaseInsensitive)
-            || site.columns[SiteUrl].toString().contains(m_filter, Qt::CaseInsensitive))
+        if (platform::hasTyped(site.columns[SiteDescription].toString(), m_filter) || platform::hasTyped(site.columns[SiteUrl].toString(), m_filter))
             m_all[query.integer(0)].append(site);
     }
     showFolders();

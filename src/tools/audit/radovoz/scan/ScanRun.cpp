@@ -738,7 +738,7 @@ void TScanRun::keep()
     } else {
         m_site.SaveSession();
     }
-    m_site.ShowMessage(told, core::LogWarning | (elsewhere.isEmpty() ? core::HidesByItself : 0));
+    m_site.ShowMessage(told, elsewhere.isEmpty() ? core::LogWarning | core::HidesByItself : core::LogError);
 }
 
 void TScanRun::attempt(const std::function<void()> &work)

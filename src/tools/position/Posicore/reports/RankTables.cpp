@@ -40,7 +40,7 @@ public:
         TRankSummary summary;
         const bool isScanning = std::ranges::any_of(m_rows, &TCmpData::IsPending);
         if (m_view == rvByUrl ? !isScanning : isScanning || !m_data.Days().isEmpty()) {
-            for (int index = 0; index < m_rows.size(); ++index) {
+            for (const int index : byGroup()) {
                 const TCmpData &row = m_rows[index];
                 if ((m_view == rvByUrl && !row.Url) || !(row.IsPending() || filter.Passes(row)))
                     continue;
@@ -58,6 +58,24 @@ private:
     bool isSummary() const { return m_view == rvSumSe || m_view == rvSumKey; }
     int ownColumn(const TCmpData &row) const { return isSummary() ? row.*keysOf(m_view).second : row.Site; }
     int level() const { return isSummary() ? 0 : 1; } // of the rows with figures
+
+    // Groups have no figures: while their rows are sorted by one, they stay as they were added, so that is by name.
+    QList<int> byGroup() const
+    {
+        const bool hasGroups = m_view == rvBySe || m_view == rvByKey;
+        QHash<int, QList<int>> groups;
+        for (int row = 0; row < m_rows.size(); ++row)
+            groups[hasGroups ? m_rows[row].*keysOf(m_view).first : 0] += row;
+        QList<int> ids = groups.keys(), rows;
+        const auto names = query<ITreeCompare>(m_view == rvBySe ? SeDraw(m_selection) : KeywordDraw(m_selection));
+        std::ranges::sort(ids, [&](int a, int b) {
+            const int order = names->Compare(a, b, stASC);
+            return order ? order < 0 : a < b;
+        });
+        for (const int id : std::as_const(ids))
+            rows += groups[id];
+        return rows;
+    }
 
     void addColumn(int id, const QString &caption, int width, const TDraw &painter, Qt::Alignment align = Qt::AlignLeft)
     {
