@@ -1,6 +1,7 @@
 #include "Headedit/Replace.h"
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
+#include "platform/objects/Typed.h"
 #include <mutex>
 
 namespace Headedit {
@@ -14,7 +15,9 @@ QRegularExpression FindPattern(const QString &text, int options)
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
-            tokens += isWord ? platform::WordEdge + QRegularExpression::escape(each) + platform::WordEdge : QRegularExpression::escape(each);
+            const QString escaped = QRegularExpression::escape(each);
+            tokens += !isWord ? escaped
+                : platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge;
         }
         pattern = tokens.join("\\s*");
     } else {
@@ -34,15 +37,20 @@ namespace {
 // Some letters out of the name of a tag or an attribute, as "TL" in <title>: without it the page is broken.
 bool isInName(QStringView text, qsizetype from, qsizetype to)
 {
+    constexpr qsizetype longestTag = 2000; // some pages are a single endless word
+    const qsizetype left = std::max<qsizetype>(from - longestTag, 0);
+    text = text.sliced(left, std::min(to + longestTag, text.size()) - left);
+    const auto begin = text.begin() + (from - left), end = text.begin() + (to - left);
+
     const auto isLetter = [](QChar c) { return c.unicode() < 128 && c.isLetterOrNumber(); };
     const auto isOfName = [&](QChar c) { return isLetter(c) || c == u'-'; };
-    const auto start = std::find_if_not(text.rend() - from, text.rend(), isOfName).base(), end = std::find_if_not(text.begin() + to, text.end(), isOfName);
-    if ((start == text.begin() + from && end == text.begin() + to) || !std::all_of(text.begin() + from, text.begin() + to, isLetter))
+    const auto nameBegin = std::find_if_not(std::reverse_iterator(begin), text.rend(), isOfName).base();
+    const auto nameEnd = std::find_if_not(end, text.end(), isOfName);
+    if ((nameBegin == begin && nameEnd == end) || !std::all_of(begin, end, isLetter))
         return false;
-    constexpr qsizetype longestTag = 2000;
-    const QStringView before = text.first(start - text.begin()).last(std::min<qsizetype>(start - text.begin(), longestTag));
+    const QStringView before(text.begin(), nameBegin), behind(nameEnd, text.end());
     return before.endsWith(u'<') || before.endsWith(u"</")
-        || (text.last(text.end() - end).trimmed().startsWith(u'=') && before.lastIndexOf(u'<') > before.lastIndexOf(u'>'));
+        || (behind.trimmed().startsWith(u'=') && before.lastIndexOf(u'<') > before.lastIndexOf(u'>'));
 }
 
 // Matches are those of the text as it was; `m_result` holds the new text up to m_done in the old one.
