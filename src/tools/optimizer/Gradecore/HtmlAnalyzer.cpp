@@ -97,7 +97,7 @@ QString shown(const QString &text)
 
 QString withoutAccents(const QString &text)
 {
-    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
+    QString plain = Normalized(text, QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
     plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
     return plain;
 }
@@ -431,6 +431,7 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
     for (const Node *heading : html.tags(u"h1")) { // often, on a home page, only the logo
+        endIfStopped();
         QString &text = m_firstHeadings.emplaceBack(RawText(*heading, isHeading));
         for (const Node *logo : PrepareText(text).isEmpty() ? heading->GetTags(u"img") : TjxWideTagNodeList())
             text += Blank + logo->GetParam(u"alt").toString();
