@@ -13,4 +13,12 @@ inline bool hasTyped(const QString &text, const QString &typed)
     return plain(text).contains(plain(typed));
 }
 
+// For an expression that doesn't tell capitals: a text as QRegularExpression::escape() gives it, with the capitals that Turkish has, "İ" for
+// "i" and "I" for "ı".
+inline QString withTurkishCapitals(QString escaped)
+{
+    return escaped.replace(u'i', QStringLiteral("[iİ]")).replace(u'I', QStringLiteral("[Iı]"))
+        .replace(QStringLiteral("\\İ"), QStringLiteral("(?-i:[İi])")).replace(QStringLiteral("\\ı"), QStringLiteral("(?-i:[ıI])"));
+}
+
 } // namespace platform

@@ -2,6 +2,7 @@
 #include "zqSourceEdit/PlainText.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Patterns.h"
+#include "platform/objects/Typed.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -35,8 +36,8 @@ QRegularExpression pattern()
 {
     const Search &wanted = search();
     QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
-    if (!wanted.matchCase && !wanted.regularExpression) // an expression doesn't know the capitals of Turkish, "İ" for "i" and "I" for "ı"
-        text.replace(u'i', "[iİ]").replace(u'I', "[Iı]").replace("\\İ", "(?-i:[İi])").replace("\\ı", "(?-i:[ıI])");
+    if (!wanted.matchCase && !wanted.regularExpression)
+        text = platform::withTurkishCapitals(text);
     if (wanted.wholeWords)
         text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;

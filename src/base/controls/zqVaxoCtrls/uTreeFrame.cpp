@@ -111,6 +111,12 @@ void TTreeFrame::SetProject(int project)
     m_tree->setCurrentIndex(m_projects.IndexOf(project));
 }
 
+void TTreeFrame::Search(const QString &typed)
+{
+    m_search->setFocus();
+    m_search->insert(typed);
+}
+
 void TTreeFrame::showEvent(QShowEvent *event)
 {
     QWidget::showEvent(event);

@@ -22,6 +22,7 @@ public:
 
     int Project() const; // the current one, 0 while there is none
     void SetProject(int project);
+    void Search(const QString &typed); // goes on in the search line
     bool Lists(int project) const { return m_projects.IndexOf(project).isValid(); }
 
 Q_SIGNALS:

@@ -222,9 +222,9 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     server.set("/soon", {.body = "<h1>Coming soon</h1><a href='https://social.test/shop'>Follow us</a>"});
     request->GetChild(ukWork)->SetValue(12, url("a", "/soon"));
     server.set("/friends", {.body = QByteArray("<a href='https://friend.test/'>Green cups</a><br>").repeated(12)});
-    request->GetChild(ukWork)->SetValue(17, url("a", "/friends"));
+    request->GetChild(ukWork)->SetValue(18, url("a", "/friends"));
     for (int id = 13; const auto &[host, path] : {std::pair("consent", "/collect?session=7"), {"a", "/consent/tcf/news"}, {"a", "/password"},
-                                           {"hotel", "/login.html?redirect=www.a.localhost/page16"}}) {
+                                           {"hotel", "/login.html?redirect=www.a.localhost/page16"}, {"a", "/error?aspxerrorpath=/page17"}}) {
         const QString page = QString("/page%1").arg(id);
         server.set(path, {.body = "<a href=/enter>Enter</a>"});
         server.set(page.toUtf8(), {.status = 302, .lines = {"Location: " + url(host, path).toUtf8()}});
@@ -246,7 +246,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(10)->GetValue(ukPageDetail), "It leads to no other page of its site, as during maintenance.");
     EXPECT_EQ(pages->GetChild(11)->GetValue(ukPageDetail), "") << "its links are gone";
     EXPECT_EQ(pages->GetChild(12)->GetValue(ukPageDetail), pages->GetChild(10)->GetValue(ukPageDetail));
-    EXPECT_EQ(pages->GetChild(17)->GetValue(ukPageDetail), "") << "a list of others' links";
+    EXPECT_EQ(pages->GetChild(17)->GetValue(ukPageDetail), "") << "the page is gone";
+    EXPECT_EQ(pages->GetChild(18)->GetValue(ukPageDetail), "") << "a list of others' links";
     for (const int id : {13, 14, 15, 16})
         EXPECT_THAT(pages->GetChild(id)->GetValue(ukPageDetail).toString().toStdString(), testing::HasSubstr("asks its visitors for something first")) << id;
 }

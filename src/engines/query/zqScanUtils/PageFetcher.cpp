@@ -238,7 +238,7 @@ static bool isUsualGate(const QString &url)
 }
 
 // The address of other log-ins and questions about cookies tells where to go on: "/ask?next=https%3A%2F%2Fnews.test%2Fteas", or
-// "/login.html?redirect=news.test/teas". With "?ref=news.test" a site has moved.
+// "/login.html?redirect=news.test/teas". With "?ref=news.test" a site has moved, and with "?aspxerrorpath=/teas" a page of ASP.NET is gone.
 QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);
@@ -246,7 +246,7 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     const QString reason = tr("The site asks its visitors for something first: %1").arg(page.FinalUrl);
     if (isUsualGate(page.FinalUrl) && !isUsualGate(page.Url))
         return reason;
-    if (!asked || !arrived || page.Url.endsWith(arrived->extra))
+    if (!asked || !arrived || page.Url.endsWith(arrived->extra) || arrived->extra.contains(u"aspxerrorpath=", Qt::CaseInsensitive))
         return {};
     const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
     const bool isWithinSite = asked->path.size() > 1 && platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)

@@ -325,6 +325,12 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
         StartToolWithProject(plugin);
     }
     EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Added meanwhile");
+    ApplySitesOffline({{"http://typed.test/", "Typed at once"}}, 1);
+    {
+        Person person({[](QWidget &window) { QTest::keyClicks(&window, "typed"); }, press(Qt::Key_Return)});
+        StartToolWithProject(plugin);
+    }
+    EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Typed at once");
 }
 
 TEST_F(ProjectWindows, OpenToolsComeForwardWithTheKeyboard)

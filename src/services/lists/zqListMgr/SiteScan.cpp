@@ -81,7 +81,8 @@ public:
             m_redirected += isForNow(result.code);
             return;
         }
-        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page))
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page)
+            || page->URL.contains(u"aspxerrorpath="_s)) // where ASP.NET tells that a page is gone
             return;
         const auto from = onlyFrom(scanner, id);
         const auto asksFirst = [&](const Crawlopsintf::TPage &each) { return !zqScanUtils::WhatIsAskedFirst({.Url = each.URL, .FinalUrl = page->URL}).isEmpty(); };

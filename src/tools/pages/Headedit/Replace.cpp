@@ -1,6 +1,7 @@
 #include "Headedit/Replace.h"
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
+#include "platform/objects/Typed.h"
 #include <mutex>
 
 namespace Headedit {
@@ -14,7 +15,9 @@ QRegularExpression FindPattern(const QString &text, int options)
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
-            tokens += isWord ? platform::WordEdge + QRegularExpression::escape(each) + platform::WordEdge : QRegularExpression::escape(each);
+            const QString escaped = QRegularExpression::escape(each);
+            tokens += !isWord ? escaped
+                : platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge;
         }
         pattern = tokens.join("\\s*");
     } else {
@@ -30,6 +33,25 @@ QRegularExpression FindPattern(const QString &text, int options)
 }
 
 namespace {
+
+// Some letters out of the name of a tag or an attribute, as "TL" in <title>: without it the page is broken.
+bool isInName(QStringView text, qsizetype from, qsizetype to)
+{
+    constexpr qsizetype longestTag = 2000; // some pages are a single endless word
+    const qsizetype left = std::max<qsizetype>(from - longestTag, 0);
+    text = text.sliced(left, std::min(to + longestTag, text.size()) - left);
+    const auto begin = text.begin() + (from - left), end = text.begin() + (to - left);
+
+    const auto isLetter = [](QChar c) { return c.unicode() < 128 && c.isLetterOrNumber(); };
+    const auto isOfName = [&](QChar c) { return isLetter(c) || c == u'-'; };
+    const auto nameBegin = std::find_if_not(std::reverse_iterator(begin), text.rend(), isOfName).base();
+    const auto nameEnd = std::find_if_not(end, text.end(), isOfName);
+    if ((nameBegin == begin && nameEnd == end) || !std::all_of(begin, end, isLetter))
+        return false;
+    const QStringView before(text.begin(), nameBegin), behind(nameEnd, text.end());
+    return before.endsWith(u'<') || before.endsWith(u"</")
+        || (behind.trimmed().startsWith(u'=') && before.lastIndexOf(u'<') > before.lastIndexOf(u'>'));
+}
 
 // Matches are those of the text as it was; `m_result` holds the new text up to m_done in the old one.
 class Replacer
@@ -75,6 +97,8 @@ bool Replacer::run()
             continue;
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
+            continue;
+        if (!m_question && isInName(m_text, from, to)) // step by step the user sees it
             continue;
         if (!m_question)
             replace(from, to, with);

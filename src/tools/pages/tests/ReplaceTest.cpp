@@ -44,6 +44,9 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"words without blanks between", "绿茶", ExactMatch, "买绿茶，选茗香", "买X，选茗香"},
         {"replacements are literal", "(a)", 0, "a", "X"},
         {"nothing empty", "z*", 0, "az", "aX"},
+        {"Turkish capitals", "kış indirimi", ExactMatch, "KIŞ İNDİRİMİ, Kış indirimi, kiş indirimi", "X, X, kiş indirimi"},
+        {"tags stay whole", "TL", 0, "<title>5 TL</title><a class=b title = 'TL'>tl=</a>", "<title>5 X</title><a class=b title = 'X'>X=</a>"},
+        {"a tag's whole name", "h2", 0, "<h2>", "<X>"},
     };
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;

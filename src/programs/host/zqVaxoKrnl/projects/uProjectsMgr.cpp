@@ -295,7 +295,8 @@ void TfrmProjectsMgr::reload()
     for (platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC");
          query.next();) {
         Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
-        if (platform::hasTyped(site.columns[SiteDescription].toString(), m_filter) || platform::hasTyped(site.columns[SiteUrl].toString(), m_filter))
+        if (platform::hasTyped(site.columns[SiteDescription].toString(), m_filter)
+            || platform::hasTyped(site.columns[SiteUrl].toString(), m_filter))
             m_all[query.integer(0)].append(site);
     }
     showFolders();

@@ -13,6 +13,7 @@
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QPointer>
 
@@ -31,6 +32,9 @@ public:
     int Project() const;
     void Choose(int project);
     void done(int result) override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     QRadioButton *addChoice(const char *name, const QString &text, const Ref<ISiteGeneric> &project);
@@ -118,6 +122,15 @@ void TfrmSiteSelector::done(int result)
         HostForm()->Command("miShowSiteSel")->setChecked(false);
     }
     QDialog::done(result);
+}
+
+// Who types a project's name at once looks for it. Unheard, it would be followed by Enter, which opens another one.
+void TfrmSiteSelector::keyPressEvent(QKeyEvent *event)
+{
+    const QString typed = event->text();
+    if (typed.trimmed().isEmpty() || !typed[0].isPrint() || event->modifiers() & (Qt::ControlModifier | Qt::AltModifier))
+        return QDialog::keyPressEvent(event);
+    m_list->Search(typed);
 }
 
 // The tool's tasks work on every project.
