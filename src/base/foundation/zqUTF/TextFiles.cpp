@@ -68,7 +68,8 @@ quint16 CodePageOfAlphabet(const QByteArray &content)
         return own->codePage;
     const auto count = [&](quint8 from, quint8 to) { return std::ranges::count_if(content, [=](char c) { return quint8(c) >= from && quint8(c) <= to; }); };
     const bool maybeJapanese = count(0x81, 0x9F) * 4 > count(0x80, 0xFF); // elsewhere these are signs
-    const bool maybeThai = std::min(count(0xA1, 0xBF), count(0xD0, 0xEE)) * 6 > count(0x80, 0xFF); // elsewhere few signs beside letters
+    const bool maybeThai = std::min(count(0xA1, 0xBF), count(0xD0, 0xEE)) * 6 > count(0x80, 0xFF) // elsewhere few signs beside letters
+        && count(0xF0, 0xFF) * 20 < count(0x80, 0xFF); // its own digits; in Ukrainian half of the alphabet
     for (const Alphabet &each : alphabets) {
         if (each.isKnownAbroad && (each.codePage != 932 || maybeJapanese) && (each.codePage != 874 || maybeThai)
             && areWords(StringToUnicode(content, each.codePage), each.scripts, true))

@@ -22,6 +22,17 @@ TEST(Words, AreSplitInAnyScript)
         EXPECT_EQ(GetWordList(c.text), c.words) << c.what;
 }
 
+TEST(Words, LongTextsAreSpelledAsShortOnes)
+{
+    for (const QString piece : {"e\u0301", "\u1112\u1161\u11AB", "한국", "ｶﾞ", "\u0915\u093C\u094D", "ồ\u0323 ", "\U0001D15E\U0001D165"}) {
+        for (const QString before : {"", "a", "ab"}) { // so that a piece of the work may end at each of its letters
+            const QString text = before + piece.repeated(1500);
+            for (const auto form : {QString::NormalizationForm_C, QString::NormalizationForm_KD})
+                EXPECT_EQ(Normalized(text, form), text.normalized(form)) << piece.toStdString();
+        }
+    }
+}
+
 TEST(Words, PhrasesAreFoundAsWholeWords)
 {
     const struct { const char *what; QString phrase, text; int count, repeats; } cases[] = {

@@ -98,6 +98,19 @@ static QString withoutRightToLeftForms(QString text)
     return text;
 }
 
+QString Normalized(const QString &text, QString::NormalizationForm form)
+{
+    const auto beginsAnew = [](QChar c) { return (c.isLetterOrNumber() || c.isSpace()) && (c < u'\u1100' || c > u'\u11FF') && c < u'\uFF00'; };
+    QString result;
+    for (qsizetype from = 0, to; from < text.size(); from = to) {
+        to = std::min<qsizetype>(from + 1000, text.size());
+        while (to < text.size() && !beginsAnew(text[to])) // accents, parts of Korean syllables and the dots of narrow kana belong to what precedes
+            ++to;
+        result += text.sliced(from, to - from).normalized(form);
+    }
+    return result;
+}
+
 // Japanese has wide letters and narrow kana. Hindi writes nasals as letters or as a dot, and joiners and some dots few people type. In Thai two
 // signs often stand for one that looks the same, and Bangkok's name ends with a sign of its own.
 static QString withoutAsianForms(QString text)
@@ -110,7 +123,7 @@ static QString withoutAsianForms(QString text)
     for (QChar &c : text)
         if (c > u'\uFF00' && c < u'\uFFF0' && !c.decomposition().isEmpty())
             c = c.decomposition()[0];
-    return text.normalized(QString::NormalizationForm_C); // narrow kana have their dots apart
+    return Normalized(text, QString::NormalizationForm_C); // narrow kana have their dots apart
 }
 
 QString Folded(const QString &text)
@@ -181,7 +194,7 @@ QString PrepareText(const QString &text)
 {
     // Neither soft hyphens nor the marks that turn the direction belong to a word; Persian's half-space and Thai's breaks do.
     const auto isInvisible = [](QChar c) { return c.category() == QChar::Other_Format && (c < u'\u200B' || c > u'\u200D'); };
-    return zqUTF::DecodeAmpersand(text).normalized(QString::NormalizationForm_C).removeIf(isInvisible).simplified();
+    return Normalized(zqUTF::DecodeAmpersand(text), QString::NormalizationForm_C).removeIf(isInvisible).simplified();
 }
 
 QStringList GetWordList(const QString &text)

@@ -7,6 +7,9 @@
 
 namespace zqwtool {
 
+// Qt's own moves the rest of the text for each letter that it takes apart: hours for a page that somebody has made for that.
+QString Normalized(const QString &text, QString::NormalizationForm form);
+
 QString PrepareText(const QString &text); // references decoded, one spelling for each letter, single blanks
 
 QString Folded(const QString &text); // the same for texts that count as one, so in lower case

@@ -91,10 +91,7 @@ TEST_F(PageScan, GoesWhereAPageSendsItsVisitorsAtOnce)
 {
     server.set("/new", {.body = "here"});
     server.set("/ring", {.body = "<meta http-equiv=refresh content='0;url=/ring'>"});
-    const struct
-    {
-        const char *path, *tag, *end;
-    } cases[] = {
+    const struct { const char *path, *tag, *end; } cases[] = {
         {"/moved", "<meta http-equiv='Refresh' content='0; url=new'><a href=new>Click here</a>", "/new"},
         {"/twice", "<meta http-equiv=refresh content='1;URL=/moved'>", "/new"},
         {"/news", "<meta http-equiv=refresh content='300; url=/new'>", "/news"},
@@ -226,7 +223,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukWork)->SetValue(12, url("a", "/soon"));
     server.set("/friends", {.body = QByteArray("<a href='https://friend.test/'>Green cups</a><br>").repeated(12)});
     request->GetChild(ukWork)->SetValue(18, url("a", "/friends"));
-    for (int id = 13; const auto &[host, path] : {std::pair("consent", "/collect?session=7"), {"a", "/consent/tcf/news"}, {"a", "/password"}, {"hotel", "/login.html?redirect=www.a.localhost/page16"}, {"a", "/error?aspxerrorpath=/page17"}}) {
+    for (int id = 13; const auto &[host, path] : {std::pair("consent", "/collect?session=7"), {"a", "/consent/tcf/news"}, {"a", "/password"},
+                                           {"hotel", "/login.html?redirect=www.a.localhost/page16"}, {"a", "/error?aspxerrorpath=/page17"}}) {
         const QString page = QString("/page%1").arg(id);
         server.set(path, {.body = "<a href=/enter>Enter</a>"});
         server.set(page.toUtf8(), {.status = 302, .lines = {"Location: " + url(host, path).toUtf8()}});

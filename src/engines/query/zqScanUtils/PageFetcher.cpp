@@ -84,8 +84,7 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
     }
     page.FinalUrl = answer.url;
     page.Head = answer.head;
-    page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error
-                                                                                  : answer.status;
+    page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;
     const bool isCut = !wantsPage && answer.outcome == HttpOutcome::LimitReached && answer.status / 100 != 3;
     if (!otherType.isEmpty())
         page.Error = tr("This is no web page, but %1.").arg(QString::fromLatin1(otherType));
@@ -239,7 +238,7 @@ static bool isUsualGate(const QString &url)
 }
 
 // The address of other log-ins and questions about cookies tells where to go on: "/ask?next=https%3A%2F%2Fnews.test%2Fteas", or
-// "/login.html?redirect=news.test/teas". With "?ref=news.test" a site has moved, and with "?aspxerrorpath=/teas" ASP.NET tells of a page that is gone.
+// "/login.html?redirect=news.test/teas". With "?ref=news.test" a site has moved, and with "?aspxerrorpath=/teas" a page of ASP.NET is gone.
 QString WhatIsAskedFirst(const TFetchedPage &page)
 {
     const auto asked = platform::splitUrl(page.Url), arrived = platform::splitUrl(page.FinalUrl);

@@ -26,7 +26,7 @@ class KeywordList : public QPlainTextEdit
     void insertFromMimeData(const QMimeData *source) override
     {
         const QString text = source->text().remove(u'\r');
-        const bool isList = text.contains(u'\n') && !text.contains(u',');
+        const bool isList = text.contains(u'\n') && (text.contains(u'\t') || !text.contains(u',')); // beside them a table may have "1,200"
         insertPlainText(isList ? zqUtils::PastedTexts(text, zqUtils::Texts::Phrases).split(u'\n', Qt::SkipEmptyParts).join(u", ") : text);
         ensureCursorVisible();
     }

@@ -43,7 +43,7 @@ TEST(KeywordFields, TakeADroppedPhraseThatGoesOverTwoLines)
 TEST(KeywordList, TakesACopiedColumn)
 {
     const std::unique_ptr<QPlainTextEdit> list(Pagelists::keywordList());
-    for (const auto &[copied, taken] : {std::pair{"green tea\r\n\r\nblack tea\r\n", "green tea, black tea"}, {"Keyword\tVolume\ngreen tea\t500\nmugs\t90\n", "green tea, mugs"}, {"tea,\n cups", "tea,\n cups"}, {" cups", " cups"}}) {
+    for (const auto &[copied, taken] : {std::pair{"green tea\r\n\r\nblack tea\r\n", "green tea, black tea"}, {"Keyword\tVolume\ngreen tea\t1,500\nmugs\t90\n", "green tea, mugs"}, {"tea,\n cups", "tea,\n cups"}, {" cups", " cups"}}) {
         QGuiApplication::clipboard()->setText(copied);
         list->clear();
         list->paste();

@@ -532,11 +532,13 @@ TEST(SiteScans, TellWhyNoPageWasFound)
 TEST(SiteScans, CountPagesThatMayBeThere)
 {
     WebServer server;
-    server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=wall>w</a><a href=missing>m</a><a href=p.pdf>p</a>"
+    server.set("/", page("<a href=1>1</a><a href=busy>b</a><a href=wall>w</a><a href=missing>m</a><a href=p.pdf>p</a><a href=gone>g</a>"
                          "<a href=http://elsewhere.localhost:1/>e</a><a href=mailto:ann@tea.test>a</a>"));
     server.set("/1", page("x"));
     server.set("/busy", {.status = 500});
     server.set("/wall", {.status = 403});
+    server.set("/gone", {.status = 302, .lines = {"Location: /error?aspxerrorpath=/gone"}});
+    server.set("/error?aspxerrorpath=/gone", page("Sorry"));
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = QByteArray(200'000, 'x')});
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
     EXPECT_EQ(counts.found, 2);

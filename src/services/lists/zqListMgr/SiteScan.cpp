@@ -79,7 +79,8 @@ public:
             m_counts.unread += isUnread;
             return;
         }
-        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || isGate(scanner, *page))
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || isGate(scanner, *page)
+            || page->URL.contains(u"aspxerrorpath="_s)) // where ASP.NET tells that a page is gone
             return;
         const std::lock_guard lock(m_guard);
         if (!isAllowed(*page, result.head)) {

@@ -97,7 +97,7 @@ QString shown(const QString &text)
 
 QString withoutAccents(const QString &text)
 {
-    QString plain = text.normalized(QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
+    QString plain = Normalized(text, QString::NormalizationForm_KD).replace(u'ł', u'l').replace(u'ø', u'o');
     plain.removeIf([](QChar c) { return c >= u'\u0300' && c < u'\u0370'; });
     return plain;
 }
@@ -133,13 +133,16 @@ TStopWords stopWordsFor(const QString &language, TStopWords words)
 // "fahrrad" in "Fahrradwerkstatt" where a language joins its words. In quotes the keyword is one phrase.
 QString missingWords(const QString &keyword, const QString &text, const TStopWords &stopWords, const QString &language)
 {
-    static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank);
+    static const QStringList joining = u"da de fi is ko nb nl nn no sv"_s.split(Blank), eliding = u"ca fr it"_s.split(Blank);
+    static const QRegularExpression elided(u"^(?:[cdjlmnst]|qu|un|(?:a|da|de|ne|su)ll)['’](?=\\pL)"_s, QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression anyEnding(u"(?<=.{4})(?:e[nrs]|[ns]|[aeiouyаеиоуыьэюя]{1,2})$"_s),
         english(u"(?<=.{4})(?:er|(?<=[osx]|[cs]h)es|(?<!s)s)$"_s), // "store" isn't in "story", nor "studio" in "study"
         between(uR"((?<=[\pL\pN])(?=\\?[\pL\pN]))"_s);
     const bool joins = joining.contains(language);
     const QRegularExpression &ending = language == u"en" ? english : anyEnding;
     QStringList words = keyword.startsWith(u'"') ? QStringList(keyword) : keyword.split(Blank);
+    if (eliding.contains(language))
+        words.replaceInStrings(elided, {}); // a stop word: "chambre d'hôtel"
     words.removeIf([](const QString &word) { return GetWordCnt(word) == 0; });
     const auto isStopWord = [&](const QString &word) { return stopWords.IsStopWord(word); };
     if (!std::ranges::all_of(words, isStopWord))
@@ -428,6 +431,7 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
     endIfStopped();
     m_headings = unnestedTexts(m_root, isHeading);
     for (const Node *heading : html.tags(u"h1")) { // often, on a home page, only the logo
+        endIfStopped();
         QString &text = m_firstHeadings.emplaceBack(RawText(*heading, isHeading));
         for (const Node *logo : PrepareText(text).isEmpty() ? heading->GetTags(u"img") : TjxWideTagNodeList())
             text += Blank + logo->GetParam(u"alt").toString();

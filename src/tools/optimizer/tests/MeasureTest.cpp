@@ -110,6 +110,7 @@ TEST(Figures, TellWhichWordsOfTheKeywordAreMissing)
         {"schuhe für kinder", "Kinder und ihre Schuhe", "", "de-AT"},
         {"location de voiture à nice", "Location voitures Nice", "", "fr"},
         {"location de voiture à nice", "Location voitures Nice", "de, à", "en"},
+        {"l'école d'anglais", "École : anglais intensif", "", "fr"},
         {"webdesign ebike", "Web Design for your E-Bike", ""},
         {"fahrräder für damen", "Das Fahrrad der Dame", "", "de"},
         {"fahrrad bad miete", "Fahrradwerkstatt, Badsanierung und Wohnungsmiete", "", "de"},

@@ -145,7 +145,7 @@ TZQEMailFindSiteRecord TMyScanner::Start()
     }
     if (!m_result.Error.Code) {
         if (!m_elsewhere.isEmpty())
-            m_result.Error.ErrorMessage += u' ' + tr("Its pages show some at other domains: %1.").arg(m_elsewhere.mid(0, 5).join(u", "_s));
+            m_result.Error.ErrorMessage += u' ' + tr("Its pages show some at other domains: %1.").arg(m_elsewhere.join(u", "_s));
         m_result.Error.ErrorMessage = (tr("No e-mail address was found for %1.").arg(platform::readableUrl(m_url)) + u' ' + m_result.Error.ErrorMessage.trimmed()).trimmed();
     }
     m_result.Error.ConnectionSettings = connectionSettings()
@@ -297,7 +297,8 @@ void TMyScanner::search(const QString &text, Place place)
             && (text.contains(u"//"_s + domain, Qt::CaseInsensitive) || text.contains(u"www."_s + domain, Qt::CaseInsensitive));
     };
     const QString shown = QString(text).remove(unseen);
-    const QStringList mayBeOwners = m_config.Options.OwnDomainOnly ? QStringList() : FindEMails(QString(shown).remove(ofAuthors));
+    const QStringList ofOwners = m_config.Options.OwnDomainOnly ? QStringList() : FindEMails(QString(shown).remove(ofAuthors));
+    const QSet<QString> mayBeOwners(ofOwners.begin(), ofOwners.end());
     for (const QString &address : FindEMails(shown)) {
         const QString domain = address.section(u'@', 1);
         // The blog "blog.shop.test" names "ann@shop.test".
@@ -310,7 +311,7 @@ void TMyScanner::search(const QString &text, Place place)
             addEMail(address, address.contains(forAll) ? 3 : 2);
             continue;
         }
-        if (!m_elsewhere.contains(address, Qt::CaseInsensitive))
+        if (m_elsewhere.size() < 5 && !m_elsewhere.contains(address, Qt::CaseInsensitive))
             m_elsewhere += address;
         if (place > m_ownersPlace && mayBeOwners.contains(address) && !isOtherFirm(domain)) {
             m_owner = address;
@@ -322,7 +323,8 @@ void TMyScanner::search(const QString &text, Place place)
 void TMyScanner::addEMail(const QString &address, int rating)
 {
     const auto isIt = [&](const Address &known) { return !known.text.compare(address, Qt::CaseInsensitive); };
-    if (!m_excluded.contains(address.toLower()) && std::ranges::none_of(m_addresses, isIt))
+    const bool isTrap = rating < 3 && m_addresses.size() >= 1000; // some pages invent endless addresses for those who collect them
+    if (!isTrap && !m_excluded.contains(address.toLower()) && std::ranges::none_of(m_addresses, isIt))
         m_addresses += Address{address, rating};
 }
 

@@ -7,6 +7,7 @@
 #include "zqScanUtils/UrlParse.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqdlgs/TypedText.h"
 #include "zqwtool/Uwordtool.h"
 #include <QDeadlineTimer>
 #include <QMenu>
@@ -264,7 +265,7 @@ void TPageDetailsPage::loadPageDetails()
         Memo &memo = m_memos[i];
         memo.isMixed = differs(PageDetailTexts[i]);
         memo.edit->setPlaceholderText(memo.isMixed ? tr("<This tag is not same in selected pages>") : QString());
-        memo.edit->setPlainText(memo.isMixed ? QString() : first.*PageDetailTexts[i]);
+        zqdlgs::ShowStored(memo.edit, memo.isMixed ? QString() : first.*PageDetailTexts[i]);
         count(i);
     }
     m_auto->setCheckState(differs(&TPageDetails::AutoPopulate) ? Qt::PartiallyChecked : first.AutoPopulate ? Qt::Checked : Qt::Unchecked);
@@ -292,7 +293,7 @@ bool TPageDetailsPage::savePageDetails(bool asks)
                 continue;
             QString text = m_memos[i].edit->toPlainText().trimmed();
             if (PageDetailTexts[i] == &TPageDetails::KeyWords)
-                text.replace(lineEnd, ", "); // as pasted from a column
+                text.replace(lineEnd, ", "); // as typed, or pasted with commas in some lines
             details.*PageDetailTexts[i] = text.simplified();
         }
         if (m_auto->checkState() != Qt::PartiallyChecked)
