@@ -1,5 +1,5 @@
 #pragma once
-#include <QCollator>
+#include <QString>
 
 namespace platform {
 
@@ -19,17 +19,6 @@ inline QString withTurkishCapitals(QString escaped)
 {
     return escaped.replace(u'i', QStringLiteral("[iİ]")).replace(u'I', QStringLiteral("[Iı]"))
         .replace(QStringLiteral("\\İ"), QStringLiteral("(?-i:[İi])")).replace(QStringLiteral("\\ı"), QStringLiteral("(?-i:[ıI])"));
-}
-
-// By the user's alphabet, whatever the capitals. A database has "Ç" behind "Z".
-inline int compareNames(QStringView a, QStringView b)
-{
-    thread_local const QCollator alphabet = [] {
-        QCollator made;
-        made.setCaseSensitivity(Qt::CaseInsensitive);
-        return made;
-    }();
-    return alphabet.compare(a, b);
 }
 
 } // namespace platform

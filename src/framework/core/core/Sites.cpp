@@ -2,7 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
 #include "platform/database/Database.h"
-#include "platform/objects/Typed.h"
+#include <QCollator>
 
 namespace core {
 
@@ -183,10 +183,12 @@ ProjectChanges Manager::read()
         }
         sites.append(site);
     }
-    std::ranges::stable_sort(sites, [](const Ref<Site> &a, const Ref<Site> &b) {
+    QCollator alphabet; // the database has "Ç" behind "Z"
+    alphabet.setCaseSensitivity(Qt::CaseInsensitive);
+    std::ranges::stable_sort(sites, [&](const Ref<Site> &a, const Ref<Site> &b) {
         const auto isDemo = [](const Ref<Site> &site) { return site->Value("STAT_ACTIVATED").toInt() == 4; }; // it comes after the user's own
-        return std::tuple(platform::compareNames(a->GetFolderDescription(), b->GetFolderDescription()), a->GetFolderId(), isDemo(a),
-                          platform::compareNames(a->GetDescription(), b->GetDescription()))
+        return std::tuple(alphabet.compare(a->GetFolderDescription(), b->GetFolderDescription()), a->GetFolderId(), isDemo(a),
+                          alphabet.compare(a->GetDescription(), b->GetDescription()))
             < std::tuple(0, b->GetFolderId(), isDemo(b), 0);
     });
     for (auto gone = old.keyBegin(); gone != old.keyEnd(); ++gone)

@@ -4,7 +4,6 @@
 #include "core/StoredSettings.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
-#include "platform/objects/Typed.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/uTools.h"
@@ -39,12 +38,8 @@ QList<TFolder> ReadFolders()
 {
     Transaction transaction(ProjectsDatabase(), Transaction::Read);
     QList<TFolder> folders;
-    int main = 0;
-    for (Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION, FOLDERTYPE FROM FOLDERS ORDER BY FOLDERTYPE DESC, ID_FOLDER"); query.next();) {
+    for (Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION FROM FOLDERS ORDER BY FOLDERTYPE DESC, UPPER(DESCRIPTION), ID_FOLDER"); query.next();)
         folders.append({query.integer(0), query.text(1)});
-        main += query.integer(2);
-    }
-    std::ranges::stable_sort(folders.begin() + main, folders.end(), [](const TFolder &a, const TFolder &b) { return platform::compareNames(a.name, b.name) < 0; });
     return folders;
 }
 
