@@ -248,7 +248,7 @@ TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
 TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 {
     const struct { const char *text; bool exact; const char *warning; } cases[] = {{"[old]", false, "regular expression"}, {"[old]", true, ""},
-        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}};
+        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}, {"old", false, "within longer words"}};
     for (const auto &c : cases) {
         find<QPlainTextEdit>("edFindText")->setPlainText(c.text);
         find<QCheckBox>("cbMatchWord")->setChecked(c.exact);
@@ -268,6 +268,7 @@ TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 TEST_F(ReplacePanel, StopsWhenTold)
 {
     find<QPlainTextEdit>("edFindText")->setPlainText("(");
+    click("cbMatchWord");
     click("btnStepByStepReplace");
     EXPECT_FALSE(m_panel.running());
     find<QPlainTextEdit>("edFindText")->setPlainText("old");
