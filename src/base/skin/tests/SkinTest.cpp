@@ -488,6 +488,22 @@ TEST_F(Skins, NumberFieldsUnderstandBothDecimalSigns)
         QTest::keyClicks(&box, "1,250\b\b60");
         EXPECT_EQ(box.value(), 1260);
     }
+    for (const char *territory : {"de_AT", "de_CH", "fr_FR"}) { // neither sign is theirs for thousands
+        QLocale::setDefault(QLocale(territory));
+        QDoubleSpinBox box;
+        box.setMaximum(1e7);
+        box.show();
+        box.selectAll();
+        QTest::keyClicks(&box, QLocale().decimalPoint() == u"," ? "1.250,50" : "1,250.50");
+        EXPECT_EQ(box.value(), 1250.5) << territory;
+        for (const char *copied : {"2'250.50", "2 250,50"}) {
+            QApplication::clipboard()->setText(copied);
+            box.setValue(0);
+            box.selectAll();
+            box.findChild<QLineEdit *>()->paste();
+            EXPECT_EQ(box.value(), 2250.5) << copied << " in " << territory;
+        }
+    }
 }
 
 TEST_F(Skins, ADropDownFieldHasRoomForEachOfItsTexts)

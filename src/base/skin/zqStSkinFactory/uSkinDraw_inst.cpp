@@ -75,7 +75,12 @@ public:
         : QValidator(edit), m_exact(qobject_cast<const QDoubleSpinBox *>(&box)), m_locale(box.locale()), m_own(*edit->validator())
     {
     }
-    State validate(QString &text, int &position) const override { return m_exact ? validateExact(text, position) : validateWhole(text, position); }
+    State validate(QString &text, int &position) const override
+    {
+        text.remove(s_blanks);
+        position = std::min(position, int(text.size()));
+        return m_exact ? validateExact(text, position) : validateWhole(text, position);
+    }
 
 private:
     State validateWhole(QString &text, int &position) const
@@ -100,7 +105,7 @@ private:
         if (const auto both = s_bothSigns.match(text); both.hasMatch())
             text.replace(0, both.capturedLength(), both.captured(1) + m_locale.groupSeparator() + both.captured(3) + m_locale.decimalPoint());
         const auto found = s_oneSign.match(text);
-        const bool hasSign = found.captured(2) == m_locale.groupSeparator(), hasThree = found.capturedLength(3) == 3;
+        const bool hasSign = found.captured(2) != m_locale.decimalPoint(), hasThree = found.capturedLength(3) == 3;
         const bool isThousands = hasThree && m_exact->decimals() < 3 && found.captured(1) != u"0" && (hasSign || found.captured(1) == m_thousands);
         if (found.hasMatch())
             text.replace(found.capturedStart(2), 1, isThousands ? m_locale.groupSeparator() : m_locale.decimalPoint());
@@ -111,7 +116,8 @@ private:
     }
 
     static QRegularExpression sign(const QString &pattern) { return QRegularExpression(pattern, QRegularExpression::UseUnicodePropertiesOption); }
-    static inline const QRegularExpression s_thousands = sign("(?<=\\d)[.,٫](?=\\d{3}(?!\\d))"),
+    static inline const QRegularExpression s_blanks = sign("(?<=\\d)[\\s'’](?=\\d{3})"), // pasted: "1 250", "1'250"
+                                           s_thousands = sign("(?<=\\d)[.,٫](?=\\d{3}(?!\\d))"),
                                            s_decimals = sign("[.,٫](?!\\d{3}(?!\\d))(?:(?<=\\d.)|(?=\\d))\\d*"),
                                            s_oneSign = sign("^(\\D*\\d+(?=[.,٫])|\\D*(?=[.,٫]\\d))([.,٫])(\\d*)(\\D*)$"),
                                            s_bothSigns = sign("^(\\D*\\d{1,3})([.,])(\\d{3})(?!\\2)[.,]");

@@ -76,6 +76,7 @@ TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<Replace
       m_all(named("btnReplaceAllGlobal", mainButton(tr("Replace All"), [this] { start(false); }))),
       m_report(named("reReplaceTree", new zqStSkinTree::TTree))
 {
+    m_exact->setChecked(true); // "TL" stands in many a Turkish word
     m_report->setColumns({{.stretch = true}});
     m_report->setHeaderHidden(true);
     m_report->Sort(0);
@@ -159,8 +160,9 @@ void TFindReplacePanel::start(bool stepwise)
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
     static const QRegularExpression word(R"(^[\w-]+$)", QRegularExpression::UseUnicodePropertiesOption); // as in "/shop/index.html"
     const QString warning = isExpression ? aboutExpressions() + "\n\n" : !TextOf(m_find).contains(word) ? QString()
-        : tr("The word is replaced in the whole source, also in the addresses of links and pictures, which may lead nowhere then. "
-             "\"Replace step-by-step\" shows each place.") + "\n\n";
+        : tr("The word is also replaced in scripts, styles and the addresses of links and pictures, which may lead nowhere then. "
+             "\"Replace step-by-step\" shows each place.") + "\n\n"
+            + (m_exact->isChecked() ? QString() : tr("Without \"Exact match\" it is replaced within longer words, too.") + "\n\n");
     m_root = pages.root;
     QStringList names;
     std::ranges::transform(pages.files, std::back_inserter(names), [this](const QString &file) { return nameOf(file); });

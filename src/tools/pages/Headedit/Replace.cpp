@@ -1,4 +1,5 @@
 #include "Headedit/Replace.h"
+#include "Headedit/PageTags.h"
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include "platform/objects/Typed.h"
@@ -34,23 +35,35 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 namespace {
 
-// Some letters out of the name of a tag or an attribute, as "TL" in <title>: without it the page is broken.
-bool isInName(QStringView text, qsizetype from, qsizetype to)
-{
-    constexpr qsizetype longestTag = 2000; // some pages are a single endless word
-    const qsizetype left = std::max<qsizetype>(from - longestTag, 0);
-    text = text.sliced(left, std::min(to + longestTag, text.size()) - left);
-    const auto begin = text.begin() + (from - left), end = text.begin() + (to - left);
+enum Part : char { Code, Name, Words };
 
-    const auto isLetter = [](QChar c) { return c.unicode() < 128 && c.isLetterOrNumber(); };
-    const auto isOfName = [&](QChar c) { return isLetter(c) || c == u'-'; };
-    const auto nameBegin = std::find_if_not(std::reverse_iterator(begin), text.rend(), isOfName).base();
-    const auto nameEnd = std::find_if_not(end, text.end(), isOfName);
-    if ((nameBegin == begin && nameEnd == end) || !std::all_of(begin, end, isLetter))
-        return false;
-    const QStringView before(text.begin(), nameBegin), behind(nameEnd, text.end());
-    return before.endsWith(u'<') || before.endsWith(u"</")
-        || (behind.trimmed().startsWith(u'=') && before.lastIndexOf(u'<') > before.lastIndexOf(u'>'));
+// What a page says to people; the names of its tags and attributes; and else its code: addresses, classes, scripts, what the server runs.
+QByteArray partsOf(const QString &page)
+{
+    const QString markup = MarkupOf(page);
+    QByteArray parts(page.size(), Code);
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(markup);
+    for (const auto *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
+        const auto begin = parts.begin() + node->Position;
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
+            std::fill_n(begin - 1, node->Text.size(), Words);
+        const QStringView tag = node->TagText;
+        std::fill_n(begin, tag.size(), Name);
+        for (const auto &[name, value] : node->Params) {
+            const std::less<> before;
+            if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
+                continue;
+            static const QRegularExpression read("^(alt|title|content|placeholder|aria-label)$", QRegularExpression::CaseInsensitiveOption);
+            const bool isSetting = value.contains(u'=') || value.contains(u"://"); // "text/html; charset=utf-8"
+            std::fill_n(begin + (value.data() - tag.data()), value.size(), name.toString().contains(read) && !isSetting ? Words : Code);
+        }
+    }
+    for (qsizetype i = 0; i < page.size(); ++i) {
+        if (markup[i] != page[i])
+            parts[i] = Code;
+    }
+    return parts;
 }
 
 // Matches are those of the text as it was; `m_result` holds the new text up to m_done in the old one.
@@ -71,6 +84,7 @@ public:
     QString result() { return m_result + m_text.sliced(m_done); }
 
 private:
+    bool breaksCode(qsizetype from, qsizetype to);
     ReplaceAnswer ask(qsizetype from, qsizetype to);
     void replace(qsizetype from, qsizetype to, QStringView with);
     QString withLineEnds(QString text) const { return text.remove('\r').replace('\n', m_lineEnd); }
@@ -80,6 +94,7 @@ private:
     ReplaceQuestion &m_question;
     ReplaceResult &m_counts;
     TemplateRegions m_regions;
+    QByteArray m_parts;
     QString m_lineEnd = "\n", m_result;
     qsizetype m_done = 0;
 };
@@ -98,7 +113,7 @@ bool Replacer::run()
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
             continue;
-        if (!m_question && isInName(m_text, from, to)) // step by step the user sees it
+        if (!m_question && breaksCode(from, to)) // step by step the user sees it
             continue;
         if (!m_question)
             replace(from, to, with);
@@ -108,6 +123,24 @@ bool Replacer::run()
     if (!matches.isValid() && to < m_text.size()) // PCRE gave up
         throw Exception(tr("The expression takes too long."));
     return true;
+}
+
+// A word that is meant for people, as "TL", "table" or "line": <title>, <table> and "outline" in a style stay as they are.
+bool Replacer::breaksCode(qsizetype from, qsizetype to)
+{
+    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption);
+    if (!m_text.sliced(from, to - from).contains(word))
+        return false;
+    if (m_parts.isEmpty())
+        m_parts = partsOf(m_text);
+    if (m_parts[from] != Code)
+        return m_parts[from] == Name;
+    static const QRegularExpression edge(platform::WordEdge, QRegularExpression::UseUnicodePropertiesOption);
+    const auto isEdge = [this](qsizetype place) { // each check of the text would take its whole length
+        return edge.match(m_text, place, QRegularExpression::NormalMatch,
+            QRegularExpression::AnchorAtOffsetMatchOption | QRegularExpression::DontCheckSubjectStringMatchOption).hasMatch();
+    };
+    return QStringView(m_text).first(from).endsWith(u"</") || !isEdge(from) || !isEdge(to);
 }
 
 void Replacer::replace(qsizetype from, qsizetype to, QStringView with)

@@ -45,8 +45,11 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"replacements are literal", "(a)", 0, "a", "X"},
         {"nothing empty", "z*", 0, "az", "aX"},
         {"Turkish capitals", "kış indirimi", ExactMatch, "KIŞ İNDİRİMİ, Kış indirimi, kiş indirimi", "X, X, kiş indirimi"},
-        {"tags stay whole", "TL", 0, "<title>5 TL</title><a class=b title = 'TL'>tl=</a>", "<title>5 X</title><a class=b title = 'X'>X=</a>"},
-        {"a tag's whole name", "h2", 0, "<h2>", "<X>"},
+        {"names of tags stay", "title", ExactMatch, "<title>title</title><a class=b title = 'Title'>title=</a>", "<title>X</title><a class=b title = 'X'>X=</a>"},
+        {"unless they are meant", "<h2", 0, "<h2>", "X>"},
+        {"parts of words only where people read", "tl", 0,
+            "<p class=tl id='tlb'>5TL<img src=/a/tl/tlb.png alt=5tl><meta content='a; b=tlb'><style>tlb{}</style><script>if(a<b)getTl(tl)</script><?php tlb() ?>",
+            "<p class=X id='tlb'>5X<img src=/a/X/tlb.png alt=5X><meta content='a; b=tlb'><style>tlb{}</style><script>if(a<b)getTl(X)</script><?php tlb() ?>"},
     };
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
@@ -245,7 +248,7 @@ TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
 TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 {
     const struct { const char *text; bool exact; const char *warning; } cases[] = {{"[old]", false, "regular expression"}, {"[old]", true, ""},
-        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}};
+        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}, {"old", false, "within longer words"}};
     for (const auto &c : cases) {
         find<QPlainTextEdit>("edFindText")->setPlainText(c.text);
         find<QCheckBox>("cbMatchWord")->setChecked(c.exact);
@@ -265,6 +268,7 @@ TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 TEST_F(ReplacePanel, StopsWhenTold)
 {
     find<QPlainTextEdit>("edFindText")->setPlainText("(");
+    click("cbMatchWord");
     click("btnStepByStepReplace");
     EXPECT_FALSE(m_panel.running());
     find<QPlainTextEdit>("edFindText")->setPlainText("old");

@@ -140,8 +140,8 @@ public:
     {
         setWindowTitle(tr("Score formula"));
         m_tabs = named("TabControl", tabs({
-            {tr("Search engines"), column({m_engines})},
-            {tr("Positions"), column({m_positions})},
+            {tr("Search engines"), weightsPage(m_engines)},
+            {tr("Positions"), weightsPage(m_positions)},
             {tr("Formula"), formulaPage()},
         }));
         setContent(column({grow(m_tabs)}), {named("btnDefault", zqStSkinCtrls::button(tr("Reset to default"), [this] { reset(); }))});
@@ -160,6 +160,10 @@ public:
     }
 
 private:
+    static QLayout *weightsPage(TWeightTable *table)
+    {
+        return column({grow(table), text(tr("Weights are whole numbers: for %1 to 1, enter 25 to 10.").arg(QLocale().toString(2.5)), "gray_text")});
+    }
     QLayout *formulaPage()
     {
         auto test = named("btnTest", zqStSkinCtrls::button(tr("&Test"), [this] {

@@ -118,7 +118,7 @@ void TCampaigns::SetTypes(const QList<TCampaignType> &named)
 std::optional<qint64> TypedBudget(QString text)
 {
     constexpr double most = 10'000'000;
-    text.removeIf([](QChar sign) { return sign.isSpace() || sign == u'-' || sign.category() == QChar::Symbol_Currency; });
+    text.removeIf([](QChar sign) { return sign.isSpace() || sign == u'-' || sign == u'\'' || sign == u'’' || sign.category() == QChar::Symbol_Currency; });
     if (text.isEmpty())
         return 0;
     // What makes no number in the user's language was typed with another one's signs: "10.50" in German. Qt also refuses the "1.500" of

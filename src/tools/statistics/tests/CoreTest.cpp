@@ -271,7 +271,7 @@ TEST(Campaigns, ReadTypedBudgetsInAnyLanguage)
 {
     const struct { const char *typed; std::optional<qint64> english, german; } cases[] = {
         {"1,234.5", 123450, 123450}, {"1.234,5", 123450, 123450}, {"10.50", 1050, 1050}, {"10,50", 1050, 1050}, {"1.234", 123, 123400},
-        {"1 234", 123400, 123400}, {"-50", 5000, 5000}, {"20000000", 1'000'000'000, 1'000'000'000}, {"€ 40", 4000, 4000}, {"", 0, 0}, {"much", {}, {}}, {"inf", {}, {}}};
+        {"1 234", 123400, 123400}, {"1'234.50", 123450, 123450}, {"-50", 5000, 5000}, {"20000000", 1'000'000'000, 1'000'000'000}, {"€ 40", 4000, 4000}, {"", 0, 0}, {"much", {}, {}}, {"inf", {}, {}}};
     const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
     for (const auto &c : cases) {
         QLocale::setDefault(QLocale::English);
