@@ -1,3 +1,4 @@
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Slices.h"
@@ -658,10 +659,12 @@ TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
         tree.setColumns(columns(captions));
         tree.resize(800, 300);
     };
+    const auto isStored = [] { return !platform::Registry::value("Software\\Sorvane\\Test\\Tree", "Columns").toStringList().isEmpty(); };
     {
         TTree first;
         make(first, {"Name", "Count", "Size of it", "Date"});
         first.Header().moveSection(3, 1);
+        EXPECT_TRUE(QTest::qWaitFor(isStored)) << "not only when it closes at once";
         first.Header().resizeSection(2, 222);
         first.Header().setSectionHidden(1, true);
         first.Sort(2, stDesc);

@@ -55,7 +55,7 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
     new CaptionTips(*this);
     m_store.setSingleShot(true);
     m_store.setInterval(500);
-    connect(&m_store, &QTimer::timeout, this, &TCustomHeader::store);
+    connect(&m_store, &QTimer::timeout, this, &TCustomHeader::write);
     connect(this, &QHeaderView::sectionResized, this, &TCustomHeader::sized);
     connect(this, &QHeaderView::sectionMoved, this, &TCustomHeader::adjusted);
     connect(this, &QHeaderView::sectionClicked, this, &TCustomHeader::clicked);
@@ -327,12 +327,17 @@ void TCustomHeader::setSettingsPath(const QString &key, const QString &name)
     fill();
 }
 
-// A line a column, in their order on the screen: width (0: hidden), its turn in sorting (negative: descending), name.
 void TCustomHeader::store()
 {
     if (!m_store.isActive())
         return;
     m_store.stop();
+    write();
+}
+
+// A line a column, in their order on the screen: width (0: hidden), its turn in sorting (negative: descending), name.
+void TCustomHeader::write() const
+{
     if (m_key.isEmpty())
         return;
     QStringList lines;

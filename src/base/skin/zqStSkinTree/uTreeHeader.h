@@ -55,7 +55,8 @@ private:
     TCell captionOf(int column) const;
     void fill();
     void sized(int column, int before, int now);
-    void store();
+    void store(); // what hasn't been since the last change
+    void write() const;
     void restore();
     const TColumn &column(int logical) const { return m_items.columns()[size_t(logical)]; }
     QString nameOf(int logical) const;

@@ -167,6 +167,7 @@ void TResultTree::takeShape(Shape shape)
     Items().OnNodeCompare = nullptr;
     if (isLeftList())
         Items().OnNodeCompare = [this](const TNode &a, const TNode &b, int column) { return compareLeft(rowOf(a).page, rowOf(b).page, column); };
+    Header().setSettingsPath({}); // what the user did to the former columns is stored
     setColumns(columnsOf(shape));
     if (shape == Links || shape == FileLinks)
         Header().setSettingsPath(WindowKey(), shape == Links ? "CPLV" : "CPLV_FILES");
