@@ -139,6 +139,9 @@ public:
                 throw core::ENotConfigured(tr("Please activate %1 for this project to be able to view the report.").arg(tool));
         }
         m_source->FillUntil(data, m_stop.get_token());
+        // Figures of a period that still lasts tell their day the next morning: half a day would look like an outage.
+        if (const QVariant fetched = data->Params()->GetValue("report::created_date"); fetched.toDateTime() < data->Params()->GetValue("date::to").toDateTime())
+            data->Params()->SetValue("period::date", fetched);
     }
     void CancelData() override { m_stop.request_stop(); }
     QByteArray WriteTaskConfig(const Ref<IInterface> &) override { return {}; }

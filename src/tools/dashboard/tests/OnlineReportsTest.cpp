@@ -66,6 +66,12 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
     feed->FillReport(filled);
     EXPECT_TRUE(query<jxFactory::IXmlObject>(filled->GetData())->GetNode().FirstElement("table"));
     EXPECT_TRUE(feed->GetDataTime(report()).isValid());
+    const auto dayOf = [](const auto &made) { return made->GetData()->Params()->GetValue("period::date").toDate(); };
+    EXPECT_FALSE(dayOf(filled).isValid()) << "whole";
+    const auto lasting = report();
+    lasting->GetData()->Params()->SetValue("period::origin", 0);
+    feed->FillReport(lasting);
+    EXPECT_TRUE(dayOf(lasting).isValid());
 
     const auto given = valuesOf("mup", project->GetId());
     const auto title = [&] { return feed->GetTitleParams(given)->GetValue("report::dashtitle").toString(); };
