@@ -235,12 +235,13 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     }
 }
 
-// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five. And a computer that
-// has just woken has no connection yet. Many providers take so many mails an hour, and an agency's reports go out at the same time. Once the long
-// pause was in vain, the account's next reports do without it for an hour: forty would take as many pauses.
+// A number from 400 means "later": the server is busy, has taken enough mails for this minute, or lets a new sender wait for five; a full mailbox
+// (4.2.2) stays full. And a computer that has just woken has no connection yet. Many providers take so many mails an hour, and an agency's reports go
+// out at the same time. Once the long pause was in vain, the account's next reports do without it for an hour: forty would take as many pauses.
 bool TjxReportMessage::hasWaited(const jxEMail::EEMailSendException &failure, const Letter &letter)
 {
-    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b")), hour(QStringLiteral("\\bhour(ly)?\\b"), QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression later(QStringLiteral(": 4\\d\\d\\b(?![ -]4\\.2\\.2\\b)")),
+                                    hour(QStringLiteral("\\bhour(ly)?\\b"), QRegularExpression::CaseInsensitiveOption);
     const bool isRefused = dynamic_cast<const jxEMail::EEMailLoginRefused *>(&failure), isHourly = isRefused && failure.text().contains(hour);
     const bool mayWorkLater = isHourly || dynamic_cast<const jxEMail::EEMailUnreached *>(&failure) || (!isRefused && failure.text().contains(later));
     if (letter.interactive || !mayWorkLater || dynamic_cast<const jxEMail::EEMailPartlySent *>(&failure))

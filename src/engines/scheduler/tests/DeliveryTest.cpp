@@ -58,6 +58,8 @@ TEST_F(Delivery, AsksABusyServerAgain)
         EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "RK12,RK13")), "1 2") << errors();
         EXPECT_EQ(server.mails().size(), 2);
     }
+    const MailServer full({.putsOff = 1, .withWords = "452 4.2.2 The account that you tried to reach is over quota"});
+    EXPECT_EQ(run(mailing(full, HowToSend::Embedded)), "3 0") << "as it is in five minutes";
 }
 
 TEST_F(Delivery, LeavesTheProjectToOthersWhileTheServerLetsItWait)

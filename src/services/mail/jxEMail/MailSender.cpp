@@ -130,12 +130,12 @@ Ref<IjxEmailAccount> accountOf(const core::InamedValues &params, const IjxEmailA
     return account;
 }
 
-// The account has sent as many mails as its provider allows for now. A recipient's full mailbox is another matter.
+// The account has sent as many mails as its provider allows for now. A recipient's full or too busy mailbox (4.2.2, 5.2.1, 5.2.121) is another matter.
 bool isAtItsLimit(const QString &refusal)
 {
-    static const QString sending = QStringLiteral("(daily|hourly|per (hour|day)|send(ing)?|outgoing|outbound)"),
+    static const QString sending = QStringLiteral("(daily|hourly|per (hour|day)|send(ing)?|submission|outgoing|outbound)"),
                          limit = QStringLiteral("(limit|quota|exceeded|too many)");
-    static const QRegularExpression told(QStringLiteral("^(?!.*\\bsize\\b).*\\b(5\\.4\\.5|%1\\b.*\\b%2|%2\\b.*\\b%1)\\b").arg(sending, limit),
+    static const QRegularExpression told(QStringLiteral("^(?!.*\\b(size|[45]\\.2\\.(1|2|12\\d))\\b).*\\b(5\\.4\\.5|%1\\b.*\\b%2|%2\\b.*\\b%1)\\b").arg(sending, limit),
                                          QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     return refusal.contains(told);
 }
@@ -159,7 +159,7 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     try {
         return platform::sendMail(mail);
     } catch (const platform::SmtpRefusal &error) {
-        if (isAtItsLimit(error.text()))
+        if (isAtItsLimit(error.text()) || error.text().contains(QStringLiteral(": 530 "))) // it wants a login first
             throw EEMailLoginRefused(error.text());
         if (error.text().contains(QStringLiteral(": 421 "))) // the server hangs up, whatever the mail
             throw EEMailSendException(error.text());

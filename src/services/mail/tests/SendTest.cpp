@@ -172,6 +172,36 @@ TEST(Mail, TellsWhyItFailed)
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }
 
+TEST(Mail, TellsTheSendersLimitFromOtherRefusals)
+{
+    const struct
+    {
+        const char *words;
+        bool endsRun;
+    } cases[] = {
+        {"550 5.4.5 Daily user sending limit exceeded.", true},
+        {"550 5.1.90 Your message can't be sent because you've reached your daily limit for message recipients", true},
+        {"554 5.2.0 Submission.Exception:SubmissionQuotaExceededException; the sender's submission quota was exceeded", true},
+        {"450 Requested mail action not taken: mailbox unavailable. Mail send limit exceeded.", true},
+        {"550 Domain a.test has exceeded the max emails per hour (101/100 (101%)) allowed. Message discarded.", true},
+        {"530 5.7.57 Client not authenticated to send mail.", true},
+        {"452 4.2.2 The mailbox is over quota. Please try sending again later", false},
+        {"552 5.2.2 <you@b.test>: user has exceeded his quota, send the mail again later", false},
+        {"550 5.2.122 The recipient has exceeded their limit for the number of messages they can receive per hour", false},
+        {"552 5.3.4 Your message exceeded our message size limits. Please send a smaller one", false},
+        {"550 5.7.1 Our system has detected that this message is likely unsolicited mail.", false},
+        {"451 4.7.1 Greylisting in action, please come back in 00:05:00", false},
+    };
+    for (const auto &c : cases) {
+        const MailServer server({.putsOff = 1, .withWords = c.words});
+        const Account me(server);
+        if (c.endsRun)
+            EXPECT_THROW(newMail(me)->Send(), EEMailLoginRefused) << c.words;
+        else
+            EXPECT_THROW(newMail(me)->Send(), EEMailRefused) << c.words;
+    }
+}
+
 TEST(Mail, ReachesTheOthersIfAReceiverIsRefused)
 {
     const MailServer server({.refuses = "you@b.test"});
