@@ -325,13 +325,13 @@ TEST(PageLists, TakeRowsCopiedFromAReport)
     const auto frame = factory()->NewListFrame();
     fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://xn--tpferei-90a.test"_s}}, {{u"http://xn--tpferei-90a.test/"_s, false}});
     frame->CreateListFrame(&window);
-    QApplication::clipboard()->setText(u"Title\tPage URL\tSize\nTea\thttp://xn--tpferei-90a.test/1\t15\nPots\thttp://www.xn--tpferei-90a.test/2\t\n"_s);
+    QApplication::clipboard()->setText(u"Title\tPage URL\tSize\nTea\thttp://xn--tpferei-90a.test/1?utm_source=google&gclid={gclid}\t15\nPots\thttp://www.xn--tpferei-90a.test/2\t\n"_s);
     inDialog([](QWidget &manual) {
         auto &lines = *manual.findChild<QPlainTextEdit *>();
         EXPECT_EQ(lines.toPlainText(), u"/1\nhttp://www.töpferei.test/2"_s);
         lines.clear();
         lines.paste();
-        EXPECT_EQ(lines.toPlainText(), u"http://xn--tpferei-90a.test/1\nhttp://www.xn--tpferei-90a.test/2\n"_s);
+        EXPECT_EQ(lines.toPlainText(), u"http://xn--tpferei-90a.test/1?utm_source=google&gclid={gclid}\nhttp://www.xn--tpferei-90a.test/2\n"_s);
         inDialog([](QWidget &question) { press(question, QDialogButtonBox::Yes); }); // to discard them
         press(manual, QDialogButtonBox::Cancel);
     });

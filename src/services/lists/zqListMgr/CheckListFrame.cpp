@@ -489,8 +489,9 @@ void TCheckLstFrame::importLines(const QString &text)
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);
-        if (const auto entry = m_entries.NormalizeEntry(line))
-            found << (m_entries.kind == TEntries::Files ? m_entries.Relative(*entry) : platform::readableUrl(m_entries.Relative(*entry)));
+        const bool isFile = m_entries.kind == TEntries::Files;
+        if (const auto entry = m_entries.NormalizeEntry(isFile ? line : zqScanUtils::WithoutSource(line))) // an advertisement's page has its marks
+            found << (isFile ? m_entries.Relative(*entry) : platform::readableUrl(m_entries.Relative(*entry)));
         else
             others << line;
     }
