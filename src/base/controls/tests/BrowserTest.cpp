@@ -426,13 +426,13 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
 }
 
 // For what waits that long.
-void letAMinutePass()
+void letFiveMinutesPass()
 {
     const auto *timers = QAbstractEventDispatcher::instance();
     for (QObject *timer : timers->children()) {
         for (const auto &each : timers->registeredTimers(timer)) {
             QTimerEvent due(each.timerId);
-            if (each.interval == 60'000)
+            if (each.interval == 300'000)
                 QCoreApplication::sendEvent(timer, &due);
         }
     }
@@ -459,11 +459,16 @@ TEST(Browser, PrintsWhenAPageAsksForIt)
         clickUntil(browser, [&] { return asked; });
         const int wanted = script.endsWith("/invoice')") ? 2 : 1;
         EXPECT_TRUE(QTest::qWaitFor([&] { return asked >= wanted; }, 60000));
-        letAMinutePass(); // the first printer is gone
+        const auto isWhole = [&](int paper) {
+            const QString file = folder.filePath(QString("%1.pdf").arg(paper));
+            return QFile::exists(file) && platform::readFile(file).contains("%%EOF");
+        };
+        if (wanted == 2) // else both would be printed at once
+            EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(1); }, 60000));
+        letFiveMinutesPass(); // the first printer is gone
         for (QDialog *window : browser.findChildren<QDialog *>())
             window->close(); // the user does, while it is being printed
-        const QString last = folder.filePath(QString("%1.pdf").arg(wanted));
-        EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(last) && platform::readFile(last).contains("%%EOF"); }, 60000)) << script.toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(wanted); }, 60000)) << script.toStdString();
         EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000)) << script.toStdString();
     }
 }

@@ -284,8 +284,8 @@ public:
         m_print = [&, this] {
             if (!renderProcessPid()) // to print then would end the program
                 return void(Q_EMIT view.printFinished(false));
-            // A page whose script never ends, or whose process has, keeps no other.
-            QTimer::singleShot(std::chrono::minutes(1), m_printing.get(), [&, this] {
+            // A page whose script never ends, or whose process has, keeps no other; but a long report needs its time.
+            QTimer::singleShot(std::chrono::minutes(5), m_printing.get(), [&, this] {
                 if (printer.printerState() != QPrinter::Active)
                     letNextPrint();
             });
