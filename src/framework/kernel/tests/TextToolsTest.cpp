@@ -227,7 +227,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"of Microsoft Advertising, above its copyright", "\"Report Name: Keywords\"\r\n\"Rows: 2\"\r\n\r\n\"Account name\",\"Campaign\",\"Keyword\",\"Clicks\"\r\n"
                          "\"Shop\",\"Teas\",\"green tea\",\"1,200\"\r\n\"Shop\",\"Teas\",\"oolong\",\"3\"\r\n\r\n\"©2026 Microsoft Corporation. All rights reserved. \"\r\n", "green tea\noolong"},
         {"among campaigns, ads and excluded words, as Google Ads Editor writes them", "Campaign\tAd Group\tKeyword\tCriterion Type\tHeadline 1\r\nTeas\t\t\t\t\r\n"
-                         "Teas\tGreen\tgreen tea\tPhrase\t\r\nTeas\tGreen\tfree\tNegative Broad\t\r\nTeas\tGreen\t\t\tBuy tea\r\n", "green tea"},
+                         "Teas\tGreen\tgreen tea\tPhrase\t\r\nTeas\tGreen\t+black +tea\tBroad\t\r\nTeas\tGreen\tfree\tNegative Broad\t\r\nTeas\tGreen\t\t\tBuy tea\r\n", "green tea\nblack tea"},
         {"of Amazon Ads, behind dates and campaigns", "Start Date,Currency,Campaign Name,Customer Search Term,Clicks\n\"Dec 01, 2026\",EUR,Teas,green tea,3\n\"Dec 01, 2026\",EUR,Teas,oolong,1", "green tea\noolong"},
         {"of Google Trends, in two parts", "Category: All categories\n\nTOP\ngreen tea,100\noolong,40\n\nRISING\nmatcha,Breakout\nsencha,+300%\n", "green tea\noolong\nmatcha\nsencha"},
         {"behind what they are made of", "Modifier Type,Modifier,Suggestion,Language\nQuestions,are,are teas healthy,en\nQuestions,can,can tea expire,en\n", "are teas healthy\ncan tea expire"},

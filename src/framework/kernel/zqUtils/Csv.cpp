@@ -416,12 +416,13 @@ QString CsvAsCopied(const QString &file, Texts wanted)
             const bool isWide = phrases >= 0 && phrases + 1 < first.size() && first[phrases + 1].isEmpty(); // the caption stands above several columns
             if (phrases < 0)
                 phrases = kinds.indexOf(Column::OfTexts);
-            QStringList copied; // Google Ads writes the keywords' state before them, and marks exact and whole phrases and words that count
+            const bool hasMarks = notes || first.contains(u"Criterion Type"_qs); // Google Ads and its editor mark exact and whole phrases and words that count
+            QStringList copied;
             for (const QStringList &row : rows) {
                 if (phrases < 0 || wanted == Texts::Addresses || (isWide && row[phrases].isEmpty()))
                     copied += row.join(u'\t');
                 else if (!row[phrases].isEmpty() && std::ranges::none_of(row, [](const QString &cell) { return cell.contains(excluded); })) // its editor also writes campaigns and ads into rows
-                    copied += (notes ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
+                    copied += (hasMarks ? QString(row[phrases]).replace(matchType, QStringLiteral("\\1\\2")) : row[phrases]) + u'\t';
             }
             return copied.join(u'\n');
         }

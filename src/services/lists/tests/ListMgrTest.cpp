@@ -546,6 +546,24 @@ TEST(SiteScans, CountPagesThatMayBeThere)
     EXPECT_TRUE(counts.failure == u"Internal Server Error" || counts.failure == u"Forbidden") << counts.failure.toStdString();
 }
 
+TEST(SiteScans, SayThatTheSiteHasClosedMeanwhile)
+{
+    for (const bool closes : {true, false}) {
+        WebServer server;
+        const WebAnswer away{.status = 302, .lines = {"Location: /notice"}};
+        std::atomic<bool> isRead = false;
+        server.serve("/", [&](const WebRequest &) { return isRead.exchange(true) && closes ? away : page("<a href=1>1</a><a href=2>2</a>"); });
+        server.set("/1", away);
+        server.set("/2", away);
+        server.set("/notice", page("Back soon"));
+        QStringList found;
+        const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+        EXPECT_EQ(found, closes ? QStringList(u"/"_s) : QStringList({u"/"_s, u"/notice"_s}));
+        EXPECT_EQ(counts.unread, closes ? 2 : 0);
+        EXPECT_EQ(counts.warning().contains(u"/notice"), closes) << counts.warning().toStdString();
+    }
+}
+
 TEST(SiteScans, SayThatRobotsTxtIsUnknown)
 {
     for (const int status : {503, 403, 404}) {

@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
+#include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/UrlParse.h"
 
@@ -77,12 +78,19 @@ public:
             if (m_counts.failure.isEmpty() || (isUnread && !m_counts.unread))
                 m_counts.failure = result.ok() ? tr("It leads to %1").arg(next) : (result.text + u' ' + next).trimmed();
             m_counts.unread += isUnread;
+            m_redirected += isForNow(result.code);
             return;
         }
-        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || isGate(scanner, *page)
+        if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page)
             || page->URL.contains(u"aspxerrorpath="_s)) // where ASP.NET tells that a page is gone
             return;
+        const auto from = onlyFrom(scanner, id);
+        const auto asksFirst = [&](const Crawlopsintf::TPage &each) { return !zqScanUtils::WhatIsAskedFirst({.Url = each.URL, .FinalUrl = page->URL}).isEmpty(); };
+        if (!from.empty() && std::ranges::all_of(from, asksFirst)) // for a log-in, or for the password of a shop that isn't open yet
+            return;
         const std::lock_guard lock(m_guard);
+        if (scanner.GetStartPages().contains(id))
+            m_home = page->URL;
         if (!isAllowed(*page, result.head)) {
             ++m_counts.disallowed;
             return;
@@ -91,15 +99,24 @@ public:
         m_allowed += id;
         if (m_settings.obeyRobots && page->URL.contains(m_index))
             m_indexes += id;
+        else if (!m_home.isEmpty() && !from.empty() && isForNow(from[0].RespCode))
+            m_targets += id;
         else if (!m_twins.contains(id))
             add(*page);
     }
 
     // Shops show a product in each of its collections, and a list in each order, as pages that name the one to be listed. Some sites name
     // a wrong one, often the home page for all, and some have even its title on each.
-    void OnControlJobEnded(IScanner &scanner, zqBase::TBaseThread &) override
+    void OnControlJobEnded(IScanner &scanner, zqBase::TBaseThread &thread) override
     {
         const std::lock_guard lock(m_guard);
+        const bool hasClosed = m_redirected && !m_home.isEmpty() && !thread.GetStopped() && leadsToNotice(thread);
+        for (const int id : m_targets) {
+            if (hasClosed && !onlyFrom(scanner, id).empty())
+                m_allowed.remove(id);
+            else if (!m_twins.contains(id))
+                add(*scanner.GetStorage()->Page(id));
+        }
         for (const auto &[id, target] : m_twins.asKeyValueRange()) {
             const auto page = scanner.GetStorage()->Page(id), own = scanner.GetStorage()->Page(target);
             const bool isListed = m_allowed.contains(target) && !m_twins.contains(target) && own->Title == page->Title && (isHome(*page) || !isHome(*own));
@@ -148,21 +165,34 @@ private:
                                    [&](int id) { return store->Link(id).value_or(Crawlopsintf::TLink()).Source != Canonical; });
     }
 
-    // It only asks for a log-in, or for the password of a shop that isn't open yet, before the page that the visitor wants.
-    static bool isGate(IScanner &scanner, const Crawlopsintf::TPage &page)
+    static bool isForNow(int code) { return code == 302 || code == 303 || code == 307; } // a redirect
+
+    // The pages whose redirects lead here; none when a link does as well.
+    static std::vector<Crawlopsintf::TPage> onlyFrom(IScanner &scanner, int page)
     {
         const auto store = scanner.GetStorage();
-        bool isAsked = false;
-        for (const int id : store->GetRecord(page.ID)->GetInLinkIDs()) {
+        std::vector<Crawlopsintf::TPage> pages;
+        for (const int id : store->GetRecord(page)->GetInLinkIDs()) {
             const auto link = store->Link(id).value_or(Crawlopsintf::TLink());
-            if (link.Parent == page.ID)
+            if (link.Parent == page)
                 continue;
-            const auto from = link.Source.isEmpty() ? store->Page(link.Parent) : std::nullopt; // by a redirect
-            if (!from || zqScanUtils::WhatIsAskedFirst({.Url = from->URL, .FinalUrl = page.URL}).isEmpty())
-                return false;
-            isAsked = true;
+            const auto from = link.Source.isEmpty() ? store->Page(link.Parent) : std::nullopt;
+            if (!from)
+                return {};
+            pages.push_back(*from);
         }
-        return isAsked;
+        return pages;
+    }
+
+    // A shop that has closed while its pages were read leads from all to a notice, by now also from its home page.
+    bool leadsToNotice(zqBase::TBaseThread &thread)
+    {
+        const QString now = Fetchmgr::LoadManager()->Load({.url = m_home, .thread = &thread, .sentBy = m_home}).location;
+        if (platform::canonicalUrl(now) == platform::canonicalUrl(m_home))
+            return false;
+        m_counts.unread += m_redirected;
+        m_counts.failure = tr("It leads to %1").arg(now);
+        return true;
     }
 
     static bool isHtml(const Crawlopsintf::TPage &page)
@@ -196,6 +226,9 @@ private:
     std::unique_ptr<const scanner::CrawlSettings> m_spelling;
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
+    QString m_home;       // once it was read
+    int m_redirected = 0; // pages that led elsewhere for now
+    QList<int> m_targets; // to which only such led when they were read
     QSet<int> m_allowed;
     QList<int> m_indexes;   // "index.html" of a folder
     QMap<int, int> m_twins; // pages that name another to be listed in their place

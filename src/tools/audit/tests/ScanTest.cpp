@@ -357,12 +357,13 @@ struct Outage : testing::TestWithParam<int>
     WebServer hotel;
     const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202   ? "sg-captcha: challenge"
                                                            : GetParam() == 307 ? "Location: /password"
+                                                           : GetParam() == 303 ? "Location: /notice"
                                                                : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"},
                            .body = "<title>Request Rejected</title>Your support ID is: 1"};
 };
 // Of the server or the proxy, a firewall shuts the scan out or tests for a browser, the hotel's network wants another log-in, or the shop is
 // closed for a while.
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302, 307));
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302, 303, 307));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
@@ -379,6 +380,7 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     serve("/a", {"b", "gone"}, true);
     serve("/b", {}, false);
     server.set("/password", SampleSite::html({"Opening soon"}));
+    server.set("/notice", SampleSite::html({"Back soon"}));
     Audit audit(server.url());
     for (const TScanMode mode : {TScanMode::New, TScanMode::Continue}) {
         EXPECT_TRUE(audit.scan(mode).unreachable);
@@ -405,6 +407,7 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     serve("/a", {"b"});
     serve("/b", {});
     server.set("/password", SampleSite::html({"Opening soon"}));
+    server.set("/notice", SampleSite::html({"Back soon"}));
     Audit audit(server.url());
     audit.scan();
     for (const QString path : {"/a", "/b"})

@@ -100,12 +100,13 @@ bool countsTowardsTotals(int area, const TDensitySettings &settings)
 
 } // namespace
 
-std::optional<TPageDensity> CountDensity(const TPageSource &page, const TDensitySettings &settings, const TStopWords &stopWords,
+std::optional<TPageDensity> CountDensity(const TPageSource &page, const TDensitySettings &settings, const TStopWords &commonStopWords,
                                          const TStopCheck &stopped)
 {
     constexpr qsizetype EndWords = 50;
     LogJobStep(u"Density parts analyzing for: "_s + page.URL);
     const THTMLAnaliser html(page);
+    const TStopWords stopWords = html.WithOwnStopWords(commonStopWords);
     const auto wordsOf = [](const QString &text) { return zqwtool::GetWordList(folded(text)); };
     const bool needsBody = settings.HasArea(daBody) || settings.HasArea(daFirstWords) || settings.HasArea(daLastWords);
     const QStringList body = needsBody ? wordsOf(html.GetBodyText()) : QStringList();

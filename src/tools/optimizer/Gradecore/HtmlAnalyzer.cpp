@@ -423,9 +423,14 @@ private:
     TAnalyseValues m_values;
 };
 
+TStopWords THTMLAnaliser::WithOwnStopWords(TStopWords words) const
+{
+    return stopWordsFor(languageOf(tags(u"html")), std::move(words));
+}
+
 THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
     : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options),
-      m_language(languageOf(html.tags(u"html"))), m_stopWords(stopWordsFor(m_language, options.StopWords)), m_title(html.GetTitle()),
+      m_language(languageOf(html.tags(u"html"))), m_stopWords(html.WithOwnStopWords(options.StopWords)), m_title(html.GetTitle()),
       m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
 {
     endIfStopped();

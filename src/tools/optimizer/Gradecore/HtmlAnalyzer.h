@@ -49,6 +49,8 @@ public:
     TSEViewResults GetLinkList() const; // addresses as the page writes them
     TSEViewResults GetImageList() const;
 
+    TStopWords WithOwnStopWords(TStopWords words) const; // and those of the page's language, if it tells one
+
     const QString &GetUrl() const { return m_url; } // after redirects; "file:///…" of a local page
     QString Resolve(const QString &link) const;     // without its fragment; empty: it leads to no page or file
     QString GetCanonical() const;                   // the address that it names for itself; empty: none, or its own

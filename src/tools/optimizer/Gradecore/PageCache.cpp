@@ -146,9 +146,10 @@ TAnCacheItem *densityEntry(TAnCache &cache, const TPageSource &page)
     return &cache.FindItemByID({platform::canonicalUrl(page.URL), _AnCacheDensityType});
 }
 
+// "own": the stop words of the page's language are left out, too; once they were counted.
 QString described(const TDensitySettings &settings)
 {
-    return u"%1 %2 %3"_s.arg(settings.Areas).arg(settings.Lengths).arg(settings.MinDensity, 0, 'g', 17);
+    return u"%1 %2 %3 own"_s.arg(settings.Areas).arg(settings.Lengths).arg(settings.MinDensity, 0, 'g', 17);
 }
 
 } // namespace

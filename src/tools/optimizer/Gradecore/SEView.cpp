@@ -88,12 +88,12 @@ static QString addressText(const QString &address)
 void TSEViewThread::Analyse()
 {
     LogJobStep(u"SE View analyzing"_s);
-    m_stopWords = TStopWords(StopWordsFile);
+    const THTMLAnaliser page(UserPage());
+    m_stopWords = page.WithOwnStopWords(TStopWords(StopWordsFile));
     for (const QString &keyword : HighlightKeywords ? KeywordList : QStringList()) {
         m_phrases += zqwtool::PrepareText(keyword);
         m_marked += wordsOf(m_phrases.last()); // the texts have no stop words either
     }
-    const THTMLAnaliser page(UserPage());
     m_texts[ViewTitle] = seText(page.GetTitle());
     m_texts[ViewMetaKeywords] = seText(page.GetKeywords());
     m_texts[ViewMetaDescription] = seText(page.GetDescription());

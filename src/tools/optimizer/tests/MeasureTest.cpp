@@ -257,6 +257,9 @@ TEST(Density, CountsPhrasesWithoutStopWords)
     EXPECT_EQ(listed(some.Areas[daHeadings][1]), "green tea 1 100.0");
     EXPECT_EQ(some.TotalWordCount, 5);
     EXPECT_FALSE(CountDensity(page, {1023, 15, 0}, stopWords, [] { return true; }));
+
+    const TPageSource russian{.URL = "http://a.test/", .Source = "<html lang=ru-RU><title>Чай из Китая и в Китай</title>"};
+    EXPECT_EQ(listed(CountDensity(russian, {1023, 1, 0}, stopWords)->Areas[daTitle][0]), "чай 1 33.3, китая 1 33.3, китай 1 33.3");
 }
 
 TEST(Density, CountsTurkishWordsWithTheirCapitals)

@@ -5,6 +5,7 @@
 #include "framework/contracts/Report.h"
 #include "framework/contracts/ReportHead.h"
 #include "jxReportTree/Sources.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
@@ -93,6 +94,7 @@ TReportsPage::TReportsPage(TSession &session, QWidget &window)
             report->tree->setColumns({name, column("Page", -260, [](const TReportRow &row) { return TCell{.text = zqUTF::ReadableUrl(row.Page)}; }), status,
                                       column("Submission date", 160, date), notes});
         report->tree->setIndentation(0);
+        report->tree->Header().setSettingsPath(zqBase::RegSorvaneRoot() + "\\Submitter\\UI", report->tree->objectName());
     }
     m_summary.tree->setEmptyText(tr("You are trying to view the data that are hidden by the active filter.") + "<br>" + tr("To see this report, please switch to")
                                  + " <a href='details'>" + tr("another report") + "</a>.");

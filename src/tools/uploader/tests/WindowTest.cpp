@@ -319,7 +319,10 @@ TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
     put(local, {{"b.HTM", "1"}, {"a.txt", "22"}, {"c.css", "333"}, {"z/", ""}});
     open();
     EXPECT_FALSE(here->List().model()->data({}).isValid()) << "Ctrl+C asks for it without a current row";
-    const auto click = [this](int column) { Q_EMIT here->List().header()->sectionClicked(column); };
+    const auto click = [this](int column) {
+        const QHeaderView &header = *here->List().header();
+        QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, {header.sectionViewportPosition(column) + 20, 10});
+    };
     click(siSize);
     EXPECT_EQ(rows(here), ".. z c.css a.txt b.HTM");
     click(siSize);

@@ -3,6 +3,7 @@
 #include "zqSTDriveFrame/uFrameTreeDlg.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUtils/uPropertyStorage.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>
 #include <QHeaderView>
@@ -42,7 +43,8 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     connect(m_list, &QTreeView::activated, this, [this] { open(m_list->GetFocused()); }, Qt::QueuedConnection);
     connect(m_list->selectionModel(), &QItemSelectionModel::selectionChanged, this, &Tfrm_BaseDrive::updateAction);
     QHeaderView *header = m_list->header();
-    connect(header, &QHeaderView::sectionClicked, this, [this](int column) { setSort(TSortIndex(column), column == m_listing.SortIndex && !m_listing.Descending); });
+    connect(header, &QHeaderView::sortIndicatorChanged, this, // by a click, or as it was kept
+            [this](int column, Qt::SortOrder order) { setSort(column < 0 ? siExtension : TSortIndex(column), order == Qt::DescendingOrder); });
     QMenu *sorts = makeSortMenu();
     for (QWidget *each : std::initializer_list<QWidget *>{header, m_list}) { // the keyboard doesn't reach the header
         each->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -99,6 +101,7 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     m_tree.OnChangeNode = [this](TVirtualTree &, TVNode *node, int, int flags) { nodeChanged(node, flags); };
     m_tree.SetFocusedNode(m_tree.GetRoot());
     setSort(siName, false);
+    zqUtils::storePlacement(this, "Uploader\\UI\\" + side(), {"List"});
 }
 
 // The controls go after the nodes, and tell of it.

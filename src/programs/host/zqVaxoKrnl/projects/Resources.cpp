@@ -38,8 +38,11 @@ QList<TFolder> ReadFolders()
 {
     Transaction transaction(ProjectsDatabase(), Transaction::Read);
     QList<TFolder> folders;
-    for (Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION FROM FOLDERS ORDER BY FOLDERTYPE DESC, UPPER(DESCRIPTION), ID_FOLDER"); query.next();)
-        folders.append({query.integer(0), query.text(1)});
+    for (Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION, FOLDERTYPE FROM FOLDERS ORDER BY ID_FOLDER"); query.next();)
+        folders.append({query.integer(0), query.text(1), query.integer(2) == 1});
+    std::ranges::stable_sort(folders, [](const TFolder &a, const TFolder &b) { // the database has "Ç" behind "Z"
+        return a.isMain != b.isMain ? a.isMain : a.name.toCaseFolded().localeAwareCompare(b.name.toCaseFolded()) < 0;
+    });
     return folders;
 }
 

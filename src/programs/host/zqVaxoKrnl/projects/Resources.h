@@ -21,6 +21,7 @@ struct TFolder
 {
     int id = 0;
     QString name;
+    bool isMain = false;
 };
 QList<TFolder> ReadFolders(); // "Main" first
 constexpr int MaxFolderName = 100, MaxSiteDescription = 255, MaxSiteUrl = 2000;

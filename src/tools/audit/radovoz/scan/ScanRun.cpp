@@ -462,16 +462,23 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
 
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
 // So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again, as does a shop that was closed
-// meanwhile to the page that asks for its password.
+// meanwhile to the page that asks for its password, or to a notice.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
-    const auto isGate = [this](const QString &url) {
-        return m_scanner.IsSiteURL(url) && !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = url}).isEmpty();
+    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
+    const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
+    QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
+    std::optional<QString> notice;
+    if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
+        notice = ask(m_site.m_cookies).location;
+    if (notice && platform::canonicalUrl(*notice) == platform::canonicalUrl(before->URL))
+        notice.reset();
+    const auto isGate = [&](const QString &url) {
+        return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = url}).isEmpty());
     };
     const auto isForbidden = [](const TPage &page) { return page.ErrorSource == esAnswer && page.RespCode == 403; };
     QList<int> pages = m_storage.GetBadPages() + m_storage.Select({.condition = isForbidden});
     pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
-    QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
     away.removeIf([&](int id) {
         return std::ranges::any_of(m_storage.GetOutLinks(id), [&](const TLinkInfo &link) {
             const TPage target = m_storage.Page(link.Target).value_or(TPage());
@@ -481,17 +488,15 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const QList<int> read = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
     if ((pages + away).isEmpty() || read.isEmpty())
         return;
-    const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
     auto start = ask(m_site.m_cookies);
     if (platform::IsTooMuch(start.head)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
         start = ask(m_site.m_cookies);
     }
-    const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     const bool isShutOut = (start.code == 403 || platform::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
     const auto leadsAway = [&](const Fetchmgr::TLoadResult &answer) {
-        return answer.ok() && (!m_scanner.IsSiteURL(answer.location) || isGate(answer.location));
+        return (answer.ok() || answer.location == notice) && (!m_scanner.IsSiteURL(answer.location) || isGate(answer.location));
     };
     const auto isAskedEverywhere = [&] { // not only on the start page
         const auto other = std::ranges::find_if(read, [&](int id) { return !isGate(m_storage.Page(id).value_or(TPage()).URL); });
