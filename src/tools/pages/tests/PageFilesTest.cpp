@@ -103,6 +103,10 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
     EXPECT_EQ(edited("<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />X", "X", "y"), "<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />y");
     EXPECT_EQ(edited("<meta charset={{ charset }}>\xC3\xA9X", "X", "Ж"), "<meta charset={{ charset }}>\xC3\xA9\xD0\x96");
     EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
+    EXPECT_EQ(edited("Xkla\xFEik", "X", "<meta charset=iso-8859-9>"), "<meta charset=iso-8859-9>kla\xFEik") << "what the page was written in";
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale::Turkish);
+    EXPECT_EQ(edited("Xkla\xFEik", "X", "<meta charset=utf-8>"), "<meta charset=utf-8>klaşik");
     const QByteArray script = "write('<meta charset=iso-8859-1>') // é";
     const PageCharset charset(script, false);
     EXPECT_EQ(charset.encode(charset.decode(script) + "→"), script + "→");
