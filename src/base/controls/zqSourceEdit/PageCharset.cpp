@@ -41,7 +41,10 @@ static quint16 guessCodePage(const QByteArray &page, const QString &declared)
     if (page.isValidUtf8()) // nothing but ASCII
         return Utf8;
     const quint16 codePage = THtmlEncoding(Windows1252).StatisticCharset(page);
-    return isUtf16(codePage) || codePage == ShiftJis ? Windows1252 : codePage; // Japanese ones may as well be in EUC
+    const auto isLead = [](char c) { return quint8(c) > 0x80 && quint8(c) < 0xA0 && c != '\x8E' && c != '\x8F'; }; // EUC has none of them
+    if (codePage == ShiftJis && std::ranges::none_of(page, isLead))
+        return GetCodePage(u"euc-jp");
+    return isUtf16(codePage) ? Windows1252 : codePage;
 }
 
 PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
