@@ -40,8 +40,11 @@ static quint16 guessCodePage(const QByteArray &page, const QString &declared)
         return match.captured().toUShort();
     if (page.isValidUtf8()) // nothing but ASCII
         return Utf8;
-    const quint16 codePage = CodePageOfAlphabet(page);
-    return codePage && codePage != ShiftJis ? codePage : Windows1252; // Japanese ones may as well be in EUC
+    const quint16 codePage = THtmlEncoding(Windows1252).StatisticCharset(page);
+    const auto isLead = [](char c) { return quint8(c) > 0x80 && quint8(c) < 0xA0 && c != '\x8E' && c != '\x8F'; }; // EUC has none of them
+    if (codePage == ShiftJis && std::ranges::none_of(page, isLead))
+        return GetCodePage(u"euc-jp");
+    return isUtf16(codePage) ? Windows1252 : codePage;
 }
 
 PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
@@ -137,7 +140,9 @@ QByteArray PageCharset::encode(QString text, bool correctsDeclaration) const
     PageCharset used = *this;
     const QStringView declared = DeclaredCharset(QStringView(text));
     const quint16 codePage = codePageOf(declared);
-    if (codePage && codePage != m_declared && !isUtf16(m_codePage)) {
+    // Who declares the set of a page that told none names what it was written in.
+    const bool isNamed = !m_declared && !m_isGuessed && m_codePage == Windows1252 && codePage != Utf8;
+    if (codePage && codePage != m_declared && !isUtf16(m_codePage) && !isNamed) {
         used.m_codePage = codePage;
         if (codePage != Utf8)
             used.m_mark.clear();

@@ -160,8 +160,8 @@ void TFindReplacePanel::start(bool stepwise)
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
     static const QRegularExpression word(R"(^[\w-]+$)", QRegularExpression::UseUnicodePropertiesOption); // as in "/shop/index.html"
     const QString warning = isExpression ? aboutExpressions() + "\n\n" : !TextOf(m_find).contains(word) ? QString()
-        : tr("The word is also replaced in scripts, styles and the addresses of links and pictures, which may lead nowhere then. "
-             "\"Replace step-by-step\" shows each place.") + "\n\n"
+        : tr("The word is also replaced in the addresses of links and pictures, which may lead nowhere then. Other code stays as it is; "
+             "to change it, enter it with its signs, as \"color:red\".\n\"Replace step-by-step\" shows each place.") + "\n\n"
             + (m_exact->isChecked() ? QString() : tr("Without \"Exact match\" it is replaced within longer words, too.") + "\n\n");
     m_root = pages.root;
     QStringList names;

@@ -549,7 +549,8 @@ QString MetaEditor::newTag(MetaTag tag) const
     if (tag == ContentType)
         return metaTag("http-equiv", name, text.isEmpty() ? "text/html" : "text/html; charset=" + encoded);
     if (tag == Refresh) {
-        const QString seconds = EncodeHtmlEntities(platform::latinDigits(textOf(m_fields[tag].controls[1])));
+        QString seconds = platform::latinDigits(textOf(m_fields[tag].controls[1])).replace(u',', u'.');
+        seconds.removeIf([](QChar c) { return !c.isDigit() && c != u'.'; }); // of "2,5" and "5 sec" browsers take the rest for the address
         if (text.isEmpty() && seconds.isEmpty())
             return {};
         const QString address = text.isEmpty() ? QString() : ";url=" + encoded;

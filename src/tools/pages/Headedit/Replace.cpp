@@ -35,11 +35,13 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 namespace {
 
-enum Part : char { Code, Name, Words };
+enum Part : char { Code, Address, Words };
 
-// What a page says to people; the names of its tags and attributes; and else its code: addresses, classes, scripts, what the server runs.
+// What a page says to people; its addresses; and else its code: tags, classes, styles, scripts, what the server runs.
 QByteArray partsOf(const QString &page)
 {
+    static const QRegularExpression read("^(alt|title|content|placeholder|aria-label)$", QRegularExpression::CaseInsensitiveOption),
+        address("^(href|src|srcset|action|poster)$", QRegularExpression::CaseInsensitiveOption);
     const QString markup = MarkupOf(page);
     QByteArray parts(page.size(), Code);
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -49,14 +51,13 @@ QByteArray partsOf(const QString &page)
         if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
             std::fill_n(begin - 1, node->Text.size(), Words);
         const QStringView tag = node->TagText;
-        std::fill_n(begin, tag.size(), Name);
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
             if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
                 continue;
-            static const QRegularExpression read("^(alt|title|content|placeholder|aria-label)$", QRegularExpression::CaseInsensitiveOption);
-            const bool isSetting = value.contains(u'=') || value.contains(u"://"); // "text/html; charset=utf-8"
-            std::fill_n(begin + (value.data() - tag.data()), value.size(), name.toString().contains(read) && !isSetting ? Words : Code);
+            const Part part = name.toString().contains(address) || value.contains(u"://") ? Address
+                : name.toString().contains(read) && !value.contains(u'=') ? Words : Code; // "text/html; charset=utf-8"
+            std::fill_n(begin + (value.data() - tag.data()), value.size(), part);
         }
     }
     for (qsizetype i = 0; i < page.size(); ++i) {
@@ -125,7 +126,7 @@ bool Replacer::run()
     return true;
 }
 
-// A word that is meant for people, as "TL", "table" or "line": <title>, <table> and "outline" in a style stay as they are.
+// A word is meant for people: "table" leaves <table>, its class and its style as they are. In addresses it must be a whole one.
 bool Replacer::breaksCode(qsizetype from, qsizetype to)
 {
     static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption);
@@ -133,14 +134,12 @@ bool Replacer::breaksCode(qsizetype from, qsizetype to)
         return false;
     if (m_parts.isEmpty())
         m_parts = partsOf(m_text);
-    if (m_parts[from] != Code)
-        return m_parts[from] == Name;
     static const QRegularExpression edge(platform::WordEdge, QRegularExpression::UseUnicodePropertiesOption);
     const auto isEdge = [this](qsizetype place) { // each check of the text would take its whole length
         return edge.match(m_text, place, QRegularExpression::NormalMatch,
             QRegularExpression::AnchorAtOffsetMatchOption | QRegularExpression::DontCheckSubjectStringMatchOption).hasMatch();
     };
-    return QStringView(m_text).first(from).endsWith(u"</") || !isEdge(from) || !isEdge(to);
+    return m_parts[from] == Code || (m_parts[from] == Address && !(isEdge(from) && isEdge(to)));
 }
 
 void Replacer::replace(qsizetype from, qsizetype to, QStringView with)

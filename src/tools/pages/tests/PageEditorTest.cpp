@@ -358,6 +358,7 @@ TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
         {"edRevisit_After", "۱۴", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"14 days\">"},
         {"edRefresh1", "next.htm", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
         {"edRefresh2", "5", "Refresh", "<meta http-equiv=\"Refresh\" content=\"5;url=next.htm\">"},
+        {"edRefresh2", "2,5 sec", "Refresh", "<meta http-equiv=\"Refresh\" content=\"2.5;url=next.htm\">"},
         {"edRefresh2", "۱۰", "Refresh", "<meta http-equiv=\"Refresh\" content=\"10;url=next.htm\">"},
         {"edRefresh2", "0", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
         {"edRefresh1", "", "Refresh", "deleted"},

@@ -103,6 +103,13 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
     EXPECT_EQ(edited("<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />X", "X", "y"), "<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />y");
     EXPECT_EQ(edited("<meta charset={{ charset }}>\xC3\xA9X", "X", "Ж"), "<meta charset={{ charset }}>\xC3\xA9\xD0\x96");
     EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
+    EXPECT_EQ(edited("Xkla\xFEik", "X", "<meta charset=iso-8859-9>"), "<meta charset=iso-8859-9>kla\xFEik") << "what the page was written in";
+    const auto restore = qScopeGuard([former = QLocale()] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale::Japanese);
+    for (const char *page : {"X\x83\x5c\x83\x74\x83\x40\x81\x5b\x82\xc6\x88\xd6\x8e\x71", "X\xa5\xbd\xa5\xd5\xa5\xa1\xa1\xbc\xa4\xc8\xb0\xd8\xbb\xd2"})
+        EXPECT_EQ(edited(page, "X", "<meta charset=utf-8>"), "<meta charset=utf-8>ソファーと椅子");
+    QLocale::setDefault(QLocale::Turkish);
+    EXPECT_EQ(edited("Xkla\xFEik", "X", "<meta charset=utf-8>"), "<meta charset=utf-8>klaşik");
     const QByteArray script = "write('<meta charset=iso-8859-1>') // é";
     const PageCharset charset(script, false);
     EXPECT_EQ(charset.encode(charset.decode(script) + "→"), script + "→");

@@ -45,11 +45,13 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"replacements are literal", "(a)", 0, "a", "X"},
         {"nothing empty", "z*", 0, "az", "aX"},
         {"Turkish capitals", "kış indirimi", ExactMatch, "KIŞ İNDİRİMİ, Kış indirimi, kiş indirimi", "X, X, kiş indirimi"},
-        {"names of tags stay", "title", ExactMatch, "<title>title</title><a class=b title = 'Title'>title=</a>", "<title>X</title><a class=b title = 'X'>X=</a>"},
-        {"unless they are meant", "<h2", 0, "<h2>", "X>"},
-        {"parts of words only where people read", "tl", 0,
-            "<p class=tl id='tlb'>5TL<img src=/a/tl/tlb.png alt=5tl><meta content='a; b=tlb'><style>tlb{}</style><script>if(a<b)getTl(tl)</script><?php tlb() ?>",
-            "<p class=X id='tlb'>5X<img src=/a/X/tlb.png alt=5X><meta content='a; b=tlb'><style>tlb{}</style><script>if(a<b)getTl(X)</script><?php tlb() ?>"},
+        {"code stays", "card", ExactMatch,
+            "<title>Card</title><card card=1 class='card x'>card<img src=/card/a-card.png alt='a card'></card><meta content='a; b=card'>"
+            "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>",
+            "<title>X</title><card card=1 class='card x'>X<img src=/X/a-X.png alt='a X'></card><meta content='a; b=card'>"
+            "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>"},
+        {"unless it is meant", "<h2", 0, "<h2>", "X>"},
+        {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/X/tlb.png alt=5X>"},
     };
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
