@@ -645,6 +645,10 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
         return m_site.ShowMessage(obstacle, core::LogWarning);
+    std::unique_lock lock(m_guard);
+    m_nextCount = {};
+    lock.unlock();
+    count(); // the window shows these figures until the search ends, which may take minutes
     setStep(TScanProgress::SearchingOrphans);
     try {
         TOrphanedEnv search(m_storage, *m_options);
