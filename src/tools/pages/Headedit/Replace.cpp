@@ -33,6 +33,13 @@ QRegularExpression FindPattern(const QString &text, int options)
     return made;
 }
 
+bool IsWord(const QString &text)
+{
+    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption),
+        number("\\d{6}|^[A-Z]{1,3}-[A-Z\\d-]{5,}$");
+    return text.contains(word) && !text.contains(number);
+}
+
 namespace {
 
 enum Part : char { Code, Address, Words, Closed };
@@ -140,10 +147,9 @@ bool Replacer::run()
 // Several change wherever the new text can stand: 'Tea House' in a script can't become 'Ben's Tea House'.
 bool Replacer::breaksCode(qsizetype from, qsizetype to)
 {
-    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption),
-        code(R"([<>="'`{}\\;]|:\S|\w\()"), signs("[<\"']");
+    static const QRegularExpression code(R"([<>="'`{}\\;]|:\S|\w\()"), signs("[<\"']");
     const QString found = m_text.sliced(from, to - from);
-    const bool isWord = found.contains(word);
+    const bool isWord = IsWord(found);
     if (!isWord && (found.contains(code) || !m_task.with.contains(signs)))
         return false;
     if (m_parts.isEmpty())
