@@ -34,6 +34,7 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/frmTeach.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
@@ -127,6 +128,7 @@ private:
     QStringList chosenFiles() const;
     void showMeta();
     bool leaveMeta();
+    bool mayReplaceTexts();
     bool saveMeta();
 
     using Progress = std::function<bool(int done, int all)>; // false: it is to end
@@ -767,7 +769,7 @@ void THeadediterForm::save()
     const bool byButton = qobject_cast<QPushButton *>(QApplication::focusWidget());
     if (isPageChanged())
         savePage();
-    else if (!m_meta->changes().empty() && saveMeta())
+    else if (!m_meta->changes().empty() && mayReplaceTexts() && saveMeta())
         showMeta();
     if (byButton) // it can't be pressed again
         m_lists->setFocus();
@@ -876,6 +878,13 @@ bool THeadediterForm::leaveMeta()
     if (answer == QMessageBox::No)
         m_meta->forgetChanges();
     return answer != QMessageBox::Cancel;
+}
+
+// Pages that were all chosen for another change still are.
+bool THeadediterForm::mayReplaceTexts()
+{
+    return !m_meta->replacesOwnTexts() || zqdlgs::MayLose(this, windowTitle(), tr("The selected pages have titles or descriptions of their own. "
+        "All of them get the new one, and this can't be undone.\nDo you want to go on?"), chosenFiles());
 }
 
 bool THeadediterForm::saveMeta()
