@@ -585,11 +585,6 @@ void MetaEditor::remove(MetaTag tag)
     (tag == Expires ? m_fields[Author] : m_fields[tag]).controls.front()->setFocus();
 }
 
-bool MetaEditor::replacesOwnTexts() const
-{
-    return std::ranges::any_of(std::array{Title, Description}, [this](MetaTag tag) { return m_fields[tag].mixed && m_fields[tag].edited; });
-}
-
 void MetaEditor::changesSaved()
 {
     m_changes.clear();

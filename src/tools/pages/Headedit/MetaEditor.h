@@ -35,7 +35,6 @@ public:
     void setKeywords(const QStringList &keywords);
 
     const std::vector<TagChange> &changes() const { return m_changes; }
-    bool replacesOwnTexts() const; // each page would lose what it alone says
     void changesSaved();
     void forgetChanges(); // shows the pages' values again
 

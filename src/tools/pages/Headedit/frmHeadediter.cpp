@@ -128,7 +128,7 @@ private:
     QStringList chosenFiles() const;
     void showMeta();
     bool leaveMeta();
-    bool mayReplaceTexts();
+    bool mayChangeAll();
     bool saveMeta();
 
     using Progress = std::function<bool(int done, int all)>; // false: it is to end
@@ -769,7 +769,7 @@ void THeadediterForm::save()
     const bool byButton = qobject_cast<QPushButton *>(QApplication::focusWidget());
     if (isPageChanged())
         savePage();
-    else if (!m_meta->changes().empty() && mayReplaceTexts() && saveMeta())
+    else if (!m_meta->changes().empty() && mayChangeAll() && saveMeta())
         showMeta();
     if (byButton) // it can't be pressed again
         m_lists->setFocus();
@@ -880,11 +880,13 @@ bool THeadediterForm::leaveMeta()
     return answer != QMessageBox::Cancel;
 }
 
-// Pages that were all chosen for another change still are.
-bool THeadediterForm::mayReplaceTexts()
+// All pages that were chosen for another change still are. What is mostly meant for one would take them out of the search engines.
+bool THeadediterForm::mayChangeAll()
 {
-    return !m_meta->replacesOwnTexts() || zqdlgs::MayLose(this, windowTitle(), tr("The selected pages have titles or descriptions of their own. "
-        "All of them get the new one, and this can't be undone.\nDo you want to go on?"), chosenFiles());
+    static const QStringList ofOne{"Title", "Description", "Robots", "Refresh"};
+    const QStringList files = chosenFiles();
+    return files.size() == 1 || std::ranges::none_of(m_meta->changes(), [](const TagChange &change) { return ofOne.contains(change.name); })
+        || zqdlgs::MayLose(this, windowTitle(), tr("Save changes in the %1 selected files?").arg(files.size()) + u' ' + tr("This can't be undone."), files);
 }
 
 bool THeadediterForm::saveMeta()

@@ -777,7 +777,7 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
     m_window->parentWidget()->close();
 }
 
-TEST_F(EditorWindow, AsksBeforeAllPagesLoseTheirOwnTitles)
+TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
 {
     const QByteArray other = "<title>Other</title>";
     platform::writeFile(m_folder.filePath("b.html"), other);
