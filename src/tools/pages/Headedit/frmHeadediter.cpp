@@ -34,6 +34,7 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include "zqdlgs/frmTeach.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
@@ -127,6 +128,7 @@ private:
     QStringList chosenFiles() const;
     void showMeta();
     bool leaveMeta();
+    bool mayChangeAll();
     bool saveMeta();
 
     using Progress = std::function<bool(int done, int all)>; // false: it is to end
@@ -767,7 +769,7 @@ void THeadediterForm::save()
     const bool byButton = qobject_cast<QPushButton *>(QApplication::focusWidget());
     if (isPageChanged())
         savePage();
-    else if (!m_meta->changes().empty() && saveMeta())
+    else if (!m_meta->changes().empty() && mayChangeAll() && saveMeta())
         showMeta();
     if (byButton) // it can't be pressed again
         m_lists->setFocus();
@@ -876,6 +878,15 @@ bool THeadediterForm::leaveMeta()
     if (answer == QMessageBox::No)
         m_meta->forgetChanges();
     return answer != QMessageBox::Cancel;
+}
+
+// All pages that were chosen for another change still are. What is mostly meant for one would take them out of the search engines.
+bool THeadediterForm::mayChangeAll()
+{
+    static const QStringList ofOne{"Title", "Description", "Robots", "Refresh"};
+    const QStringList files = chosenFiles();
+    return files.size() == 1 || std::ranges::none_of(m_meta->changes(), [](const TagChange &change) { return ofOne.contains(change.name); })
+        || zqdlgs::MayLose(this, windowTitle(), tr("Save changes in the %1 selected files?").arg(files.size()) + u' ' + tr("This can't be undone."), files);
 }
 
 bool THeadediterForm::saveMeta()

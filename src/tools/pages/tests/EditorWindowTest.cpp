@@ -10,6 +10,7 @@
 #include "core/Jobs.h"
 #include "core/Sites.h"
 #include "framework/contracts/Host.h"
+#include "modal.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
@@ -774,6 +775,26 @@ TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
     EXPECT_TRUE(staysTyped());
     EXPECT_TRUE(page("a.html").contains("content=\"Typed\""));
     m_window->parentWidget()->close();
+}
+
+TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
+{
+    const QByteArray other = "<title>Other</title>";
+    platform::writeFile(m_folder.filePath("b.html"), other);
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(100);
+    for (const auto answer : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
+        control<QLineEdit>("edTitle").setText("New");
+        bool asked = false;
+        inDialog({}, [&](QDialog &question) {
+            asked = static_cast<QMessageBox &>(question).text().contains("can't be undone");
+            ::press(question, answer);
+        });
+        control<QAbstractButton>("actSaveMeta").click();
+        EXPECT_TRUE(asked);
+        EXPECT_EQ(page("b.html") == other, answer == QDialogButtonBox::No);
+    }
 }
 
 TEST_F(EditorWindow, KeepsTypedTagsWhenTheFolderHasVanished)
