@@ -11,8 +11,8 @@ struct Code
     qsizetype from, to;
 };
 
-// What looks like an end in one of PHP's strings and long comments is none. -1: it has none.
-qsizetype endOfPhp(const QString &page, qsizetype at)
+// What looks like an end in one of PHP's strings and long comments is none. -1: it has none, and needs one.
+qsizetype endOfPhp(const QString &page, qsizetype at, bool needsEnd)
 {
     const auto isEndOfLine = [](QChar sign) { return sign == u'\n' || sign == u'\r'; };
     const auto isBlank = [](QChar sign) { return sign == u' ' || sign == u'\t'; };
@@ -52,7 +52,7 @@ qsizetype endOfPhp(const QString &page, qsizetype at)
             --at;
         }
     }
-    return -1;
+    return !needsEnd && at == page.size() ? at : -1; // beyond it in a string
 }
 
 // Where a sign stands next. The page is gone through once, however often it is asked.
@@ -87,6 +87,7 @@ std::vector<Code> codeIn(const QString &page)
     bool isPhp = true; // else it only looks so, and the first end has to do
     for (const QRegularExpressionMatch &match : start.globalMatch(page)) {
         const qsizetype at = match.capturedStart(), from = match.capturedEnd();
+        const bool needsEnd = !match.capturedLength(1);
         if (!all.empty() && at < all.back().to)
             continue;
         Next &sign = page[at] == u'<' ? page[at + 1] == u'?' ? php : asp : page[at + 1] == u'{' ? value : command;
@@ -95,11 +96,11 @@ std::vector<Code> codeIn(const QString &page)
             end = -1; // a script's braces
         end += end < 0 ? 0 : 2;
         if (&sign == &php && isPhp) {
-            const qsizetype last = endOfPhp(page, from);
+            const qsizetype last = endOfPhp(page, from, needsEnd);
             isPhp = last >= 0;
             end = isPhp ? last : end;
         }
-        if (end < 0 && match.capturedLength(1) > 0) // it needs none
+        if (end < 0 && !needsEnd)
             end = page.size();
         if (end >= 0)
             all.push_back({at, end});

@@ -42,34 +42,44 @@ bool IsWord(const QString &text)
 
 namespace {
 
-enum Part : char { Code, Address, Words };
+enum Part : char { Code, Address, Words, Closed };
 
-// What a page says to people; its addresses; and else its code: tags, classes, styles, scripts, what the server runs.
-QByteArray partsOf(const QString &page)
+// What a page says to people; its addresses; and else its code: tags, classes, styles, scripts, what the server runs. Closed is where the
+// new text can't stand, since its quotes would end a value or a string, or its tags would show.
+QByteArray partsOf(const QString &page, const QString &with)
 {
+    const auto unlessIt = [&with](QStringView has, Part part) {
+        return std::ranges::any_of(has, [&with](QChar c) { return with.contains(c); }) ? Closed : part;
+    };
+    const Part code = unlessIt(u"<\"'", Code);
     static const QRegularExpression read("^(alt|title|content|placeholder|aria-label)$", QRegularExpression::CaseInsensitiveOption),
         address("^(href|src|srcset|action|poster)$", QRegularExpression::CaseInsensitiveOption);
     const QString markup = MarkupOf(page);
-    QByteArray parts(page.size(), Code);
+    QByteArray parts(page.size(), code);
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(markup);
     for (const auto *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         const auto begin = parts.begin() + node->Position;
-        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
-            std::fill_n(begin - 1, node->Text.size(), Words);
+        const auto *parent = node->GetParent();
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !parent->Is(u"style"))
+            std::fill_n(begin - 1, node->Text.size(), parent->Is(u"title") ? unlessIt(u"<", Words) : Words);
+        else if (node->NodeType == JXHtmlLib::ntPCData && parent->GetParam(u"type").contains(u"json"))
+            std::fill_n(begin - 1, node->Text.size(), unlessIt(u"<\"", Code));
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
             if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
                 continue;
             const Part part = name.toString().contains(address) || value.contains(u"://") ? Address
-                : name.toString().contains(read) && !value.contains(u'=') ? Words : Code; // "text/html; charset=utf-8"
-            std::fill_n(begin + (value.data() - tag.data()), value.size(), part);
+                : name.toString().contains(read) && !value.contains(u'=') ? Words // "text/html; charset=utf-8"
+                : value.contains(u'\'') ? code : Code;
+            const bool isSingle = value.data()[-1] == u'\'';
+            std::fill_n(begin + (value.data() - tag.data()), value.size(), unlessIt(isSingle ? u"<'" : u"<\"", part));
         }
     }
     for (qsizetype i = 0; i < page.size(); ++i) {
         if (markup[i] != page[i])
-            parts[i] = Code;
+            parts[i] = code;
     }
     return parts;
 }
@@ -134,12 +144,18 @@ bool Replacer::run()
 }
 
 // A word is meant for people: "table" leaves <table>, its class and its style as they are. In addresses it must be a whole one.
+// Several change wherever the new text can stand: 'Tea House' in a script can't become 'Ben's Tea House'.
 bool Replacer::breaksCode(qsizetype from, qsizetype to)
 {
-    if (!IsWord(m_text.sliced(from, to - from)))
+    static const QRegularExpression code(R"([<>="'`{}\\;]|:\S|\w\()"), signs("[<\"']");
+    const QString found = m_text.sliced(from, to - from);
+    const bool isWord = IsWord(found);
+    if (!isWord && (found.contains(code) || !m_task.with.contains(signs)))
         return false;
     if (m_parts.isEmpty())
-        m_parts = partsOf(m_text);
+        m_parts = partsOf(m_text, m_task.with);
+    if (!isWord || m_parts[from] == Closed)
+        return m_parts[from] == Closed;
     static const QRegularExpression edge(platform::WordEdge, QRegularExpression::UseUnicodePropertiesOption);
     const auto isEdge = [this](qsizetype place) { // each check of the text would take its whole length
         return edge.match(m_text, place, QRegularExpression::NormalMatch,

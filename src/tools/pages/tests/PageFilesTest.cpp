@@ -146,6 +146,7 @@ TEST(PageAnalysis, LeavesTheServersCodeAlone)
         {"quotes in quotes", "<a href=\"<?= $row[\"url\"] ?>\">Our <b>tips</b></a>", "Our <b>tips</b>"},
         {"an arrow", "<?php if ($page->d) { echo \"<h1>no</h1>\"; } ?><h1>yes</h1>", "yes"},
         {"an end in a string", "<?php echo '<?xml version=\"1.0\"?>'; echo '<h1>no</h1>' ?><h1>yes</h1>", "yes"},
+        {"and no other", "<h1>yes</h1><?php echo '<?xml version=\"1.0\"?>'; echo '<h1>no</h1>';", "yes"},
         {"an apostrophe in a comment", "<?php // don't\n# it's\n/* isn't ?> */ ?><h1>yes</h1><?php // '", "yes"},
         {"a long text", "<?php echo <<<EOT\n<h1>don't</h1> ?>\n  EOT;\n ?><h1>yes</h1>", "yes"},
         {"ASP", "<% If a > b Then ' don't\n %><h1 <%= x %>>yes <%= \"a\" %></h1>", "yes <%= \"a\" %>"},

@@ -57,6 +57,13 @@ TEST_F(Replacing, FindsTheTextAsWished)
     };
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
+    const QByteArray everywhere = "<title>Tea House</title><meta content='Tea House'><img alt=\"Tea House\" title=\"Tea House\"><p>Tea House"
+        "<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script><?php f('Tea House') ?>";
+    EXPECT_EQ(replaced(everywhere, "tea house", "Ben's", ExactMatch), "<title>Ben's</title><meta content='Tea House'><img alt=\"Ben's\" "
+        "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Ben's\"}</script><script>f('Tea House')</script>"
+        "<?php f('Tea House') ?>") << "strings of scripts would end";
+    EXPECT_EQ(replaced(everywhere, "tea house", "<b>T</b>", ExactMatch), QByteArray(everywhere).replace("<p>Tea House", "<p><b>T</b>"));
+    EXPECT_EQ(replaced(everywhere, "f('Tea House')", "g(\"T\")", ExactMatch), QByteArray(everywhere).replace("f('Tea House')", "g(\"T\")"));
     EXPECT_EQ(replaced("a\r\nb", "b", "\\1\n$"), "a\r\n\\1\r\n$");
     const QByteArray words = QByteArray("some words ").repeated(5000);
     EXPECT_EQ(replaced("<!--" + words + "-->a<!--b-->", "<!--(.|\\s)*?-->", "-"), "-a-");
