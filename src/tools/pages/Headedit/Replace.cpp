@@ -69,7 +69,7 @@ QByteArray partsOf(const QString &page)
                 continue;
             const QString attribute = name.toString();
             const bool isCaption = !attribute.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
-            const bool isAddress = attribute.contains(address) || value.contains(u"://");
+            const bool isAddress = attribute.contains(address) || value.startsWith(u"http");
             const QChar quote = value.data()[-1];
             if (isAddress || isCaption || (attribute.contains(read) && !value.contains(u'='))) // "text/html; charset=utf-8"
                 std::fill_n(begin + (value.data() - tag.data()), value.size(),
