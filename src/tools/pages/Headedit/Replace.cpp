@@ -39,7 +39,7 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 bool IsCode(const QString &text)
 {
-    static const QRegularExpression signs(R"([<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
+    static const QRegularExpression signs(R"([<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
         QRegularExpression::UseUnicodePropertiesOption);
     return text.trimmed().size() > 1 && text.contains(signs);
 }

@@ -59,6 +59,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"percentages", "50%", ExactMatch, "-50%<p style='width:50%;background:url(http://a.test/b)'>50 %",
             "-X<p style='width:50%;background:url(http://a.test/b)'>X"},
         {"abbreviations", "min.", ExactMatch, "45 min.<script src=jquery.min.js></script>", "45 X<script src=jquery.min.js></script>"},
+        {"several of them", "a.m.", ExactMatch, "9 a.m.<script>a.m.b()</script>", "9 X<script>a.m.b()</script>"},
         {"character references", "euro", ExactMatch, "5 Euro, 5 &euro;", "5 X, 5 &euro;"},
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
