@@ -487,7 +487,7 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         browser.watchForms([](const BrowserView::FormField &field) { return field.name == "site" ? std::optional<QString>("tea.test") : std::nullopt; });
         ASSERT_TRUE(isShown(browser, server.url()));
         const auto title = [&] { return browser.findChild<QDialog *>() ? browser.findChild<QDialog *>()->windowTitle() : QString(); };
-        clickUntil(browser, [&] { return !title().isEmpty(); });
+        clickUntil(browser, [&] { return browser.findChild<QDialog *>() != nullptr; });
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
         EXPECT_EQ(browser.title(), "Form") << link.toStdString();
     }
