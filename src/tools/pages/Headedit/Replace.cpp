@@ -46,9 +46,9 @@ bool IsCode(const QString &text)
 
 namespace {
 
-// What a page says to people; its addresses; and else its code: tags, classes, styles, scripts, what the server runs. The others tell what can't
+// What a page says to people; its addresses; scripts and what the server runs; and else its code: tags, classes, styles. The others tell what can't
 // stand there: tags, quotes, or what ends a value that has none.
-enum Part : char { Code, Words = 1, Address = 2, NoTags = 4, InQuotes = 8, InApostrophes = 16, Bare = 32 };
+enum Part : char { Code, Words = 1, Address = 2, NoTags = 4, InQuotes = 8, InApostrophes = 16, Bare = 32, Script = 64 };
 
 QByteArray partsOf(const QString &page)
 {
@@ -60,8 +60,8 @@ QByteArray partsOf(const QString &page)
     parser.Parse(markup);
     for (const auto *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         const auto begin = parts.begin() + node->Position;
-        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
-            std::fill_n(begin - 1, node->Text.size(), char(node->GetParent()->Is(u"title") ? Words | NoTags : Words));
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->GetParent()->Is(u"style"))
+            std::fill_n(begin - 1, node->Text.size(), char(node->InScript ? Script : node->GetParent()->Is(u"title") ? Words | NoTags : Words));
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
@@ -80,7 +80,7 @@ QByteArray partsOf(const QString &page)
         std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
     for (qsizetype i = 0; i < page.size(); ++i) {
         if (withoutCode[i] != page[i])
-            parts[i] = Code;
+            parts[i] = Script;
     }
     return parts;
 }
@@ -145,10 +145,11 @@ bool Replacer::run()
 }
 
 // What is no code is meant for people: "table" leaves <table>, its class and its style alone, and "50%" the widths. In addresses it must be whole
-// words. None: the new text would break the page there, as a link would in the address that it is made of.
+// words, and in scripts several in a string. None: the new text would break the page there, as a link would in the address that it is made of.
 std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]");
+    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]"),
+        words("\\w\\s+\\w", QRegularExpression::UseUnicodePropertiesOption);
     const QString found = m_text.sliced(from, to - from);
     if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
         return with;
@@ -158,7 +159,14 @@ std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype
     const auto isWordAt = [this](qsizetype place) {
         return place >= 0 && place < m_text.size() && (m_text[place].isLetterOrNumber() || m_text[place] == u'_');
     };
-    if (part == Code || (part & Address && (isWordAt(from - 1) || isWordAt(to))) || (part & NoTags && with.contains(u'<'))
+    const auto isInString = [&](qsizetype place, int step) { // nothing but words up to its end, or to a tag in it
+        for (int i = 0; i < 2000 && (isWordAt(place) || QStringView(u" ,.!?-").contains(QStringView(m_text).mid(place, 1))); ++i)
+            place += step;
+        return place >= 0 && place < m_text.size() && QStringView(u"'\"<>").contains(m_text[place]);
+    };
+    if (part == Script && !(found.contains(words) && !with.contains(markup) && isInString(from - 1, -1) && isInString(to, 1)))
+        return {};
+    if (part == Code || (part & Address && (isWordAt(from - 1) || isWordAt(to) || !isWordAt(to - 1))) || (part & NoTags && with.contains(u'<'))
         || (part & Bare && with.contains(endsValue)))
         return {};
     return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
