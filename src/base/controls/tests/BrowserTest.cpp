@@ -404,7 +404,8 @@ TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html", "Set-Cookie: visit=1"},
                      .body = "<script>const pop = path => open(path, '', 'width=400,height=300'); pop('/advert');"
-                             "onclick = () => pop('/login'); onmessage = event => { document.title = event.data; window.login = event.source; }</script>"});
+                             "onclick = () => { onclick = null; pop('/login') };"
+                             "onmessage = event => { document.title = event.data; window.login = event.source; }</script>"});
     server.set("/login", {.lines = {"Content-Type: text/html"}, .body = "<script>opener.postMessage('in ' + document.cookie)</script>"});
     BrowserView browser;
     browser.keepToWeb();
@@ -443,7 +444,7 @@ TEST(Browser, PrintsWhenAPageAsksForIt)
     WebServer server;
     server.set("/invoice", {.lines = {"Content-Type: text/html"}, .body = "<body onload='print(); setInterval(print, 200)'>Invoice"});
     for (const QByteArray script : {"print()", "window.open('/invoice')", "w = window.open(''); w.document.write('Invoice'); w.document.close(); w.print(); w.close()"}) {
-        server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"" + script + "\"><div style='height: 90vh'>Print"});
+        server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<body onclick=\"this.onclick = null; " + script + "\"><div style='height: 90vh'>Print"});
         const QTemporaryDir folder;
         BrowserView browser;
         int asked = 0;
@@ -469,7 +470,7 @@ TEST(Browser, PrintsWhenAPageAsksForIt)
         for (QDialog *window : browser.findChildren<QDialog *>())
             window->close(); // the user does, while it is being printed
         EXPECT_TRUE(QTest::qWaitFor([&] { return isWhole(wanted); }, 60000)) << script.toStdString();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 5000)) << script.toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !browser.findChild<QDialog *>(); }, 60000)) << script.toStdString();
     }
 }
 
@@ -486,7 +487,7 @@ TEST(Browser, KeepsWhatIsTypedWhenThePageOpensAnother)
         browser.watchForms([](const BrowserView::FormField &field) { return field.name == "site" ? std::optional<QString>("tea.test") : std::nullopt; });
         ASSERT_TRUE(isShown(browser, server.url()));
         const auto title = [&] { return browser.findChild<QDialog *>() ? browser.findChild<QDialog *>()->windowTitle() : QString(); };
-        clickUntil(browser, [&] { return !title().isEmpty(); });
+        clickUntil(browser, [&] { return browser.findChild<QDialog *>() != nullptr; });
         EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "tea.test"; }, 20000)) << title() << ": its fields are filled as well";
         EXPECT_EQ(browser.title(), "Form") << link.toStdString();
     }

@@ -235,13 +235,15 @@ quint16 THtmlEncoding::StatisticCharset(QByteArrayView page) const
         return 65001;
     if (const quint16 codePage = CodePageOfAlphabet(page.toByteArray()))
         return codePage;
-    // Turkey's set differs from Western Europe's in the Icelandic letters alone. Central Europe's has letters where that has signs; below A0
-    // only that of Windows has any.
-    static const QRegularExpression centralEuropean(QStringLiteral(R"([A-Za-z][\x9A\x9E\xB3\xB9\xBA\xBF][A-Za-z])"));
+    // Turkey's set differs from Western Europe's in the Icelandic letters alone, where that of the Baltic has "š" and "ž". Central Europe's has
+    // letters where that has signs, and Hungary's "ő" for Portugal's "õ"; below A0 only that of Windows has any.
+    static const QRegularExpression centralEuropean(QStringLiteral(R"([A-Za-z][\x9A\x9E\xB3\xB9\xBA\xBF][A-Za-z]|\xF5)")),
+        baltic(QStringLiteral(R"([\xF0\xFE])"));
     const quint16 own = LatinCodePage();
-    if (own == 1250 && QString::fromLatin1(page).contains(centralEuropean))
+    const QString bytes = QString::fromLatin1(page);
+    if (own == 1250 && bytes.contains(centralEuropean))
         return std::ranges::any_of(page, [](char c) { return quint8(c) >= 0x80 && quint8(c) < 0xA0; }) ? own : 28592;
-    return own == 1254 ? own : m_defaultCodePage;
+    return own == 1254 || (own == 1257 && bytes.contains(baltic)) ? own : m_defaultCodePage;
 }
 
 quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)

@@ -11,7 +11,8 @@ QRegularExpression FindPattern(const QString &text, int options)
 {
     QString pattern = text;
     if (options & ExactMatch) {
-        static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption);
+        static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
+            word("\\w", QRegularExpression::UseUnicodePropertiesOption);
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
@@ -21,6 +22,9 @@ QRegularExpression FindPattern(const QString &text, int options)
                 : platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge;
         }
         pattern = tokens.join("\\s*");
+        const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
+        if (!tokens.isEmpty() && !text.contains(word)) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
+            pattern = blankOf(text.front()) + pattern + blankOf(text.back());
     } else {
         pattern.replace("\r\n", "\n").replace('\n', "\\R");
     }
@@ -33,53 +37,50 @@ QRegularExpression FindPattern(const QString &text, int options)
     return made;
 }
 
-bool IsWord(const QString &text)
+bool IsCode(const QString &text)
 {
-    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption),
-        number("\\d{6}|^[A-Z]{1,3}-[A-Z\\d-]{5,}$");
-    return text.contains(word) && !text.contains(number);
+    static const QRegularExpression signs(R"([<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
+        QRegularExpression::UseUnicodePropertiesOption);
+    return text.trimmed().size() > 1 && text.contains(signs);
 }
 
 namespace {
 
-enum Part : char { Code, Address, Words, Closed };
+// What a page says to people; its addresses; scripts and what the server runs; and else its code: tags, classes, styles. The others tell what can't
+// stand there: tags, quotes, or what ends a value that has none.
+enum Part : char { Code, Words = 1, Address = 2, NoTags = 4, InQuotes = 8, InApostrophes = 16, Bare = 32, Script = 64 };
 
-// What a page says to people; its addresses; and else its code: tags, classes, styles, scripts, what the server runs. Closed is where the
-// new text can't stand, since its quotes would end a value or a string, or its tags would show.
-QByteArray partsOf(const QString &page, const QString &with)
+QByteArray partsOf(const QString &page)
 {
-    const auto unlessIt = [&with](QStringView has, Part part) {
-        return std::ranges::any_of(has, [&with](QChar c) { return with.contains(c); }) ? Closed : part;
-    };
-    const Part code = unlessIt(u"<\"'", Code);
-    static const QRegularExpression read("^(alt|title|content|placeholder|aria-label)$", QRegularExpression::CaseInsensitiveOption),
-        address("^(href|src|srcset|action|poster)$", QRegularExpression::CaseInsensitiveOption);
-    const QString markup = MarkupOf(page);
-    QByteArray parts(page.size(), code);
+    static const QRegularExpression read("(?i)^(alt|title|content|placeholder|aria-label)$"), address("(?i)^(href|src|srcset|action|poster)$"),
+        button("(?i)^(submit|button|reset)$"), reference("&#?\\w+;");
+    const QString markup = MarkupOf(page), withoutCode = MarkupOf(page, QChar::Null);
+    QByteArray parts(page.size(), Code);
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(markup);
     for (const auto *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         const auto begin = parts.begin() + node->Position;
-        const auto *parent = node->GetParent();
-        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !parent->Is(u"style"))
-            std::fill_n(begin - 1, node->Text.size(), parent->Is(u"title") ? unlessIt(u"<", Words) : Words);
-        else if (node->NodeType == JXHtmlLib::ntPCData && parent->GetParam(u"type").contains(u"json"))
-            std::fill_n(begin - 1, node->Text.size(), unlessIt(u"<\"", Code));
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->GetParent()->Is(u"style"))
+            std::fill_n(begin - 1, node->Text.size(), char(node->InScript ? Script : node->GetParent()->Is(u"title") ? Words | NoTags : Words));
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
             if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
                 continue;
-            const Part part = name.toString().contains(address) || value.contains(u"://") ? Address
-                : name.toString().contains(read) && !value.contains(u'=') ? Words // "text/html; charset=utf-8"
-                : value.contains(u'\'') ? code : Code;
-            const bool isSingle = value.data()[-1] == u'\'';
-            std::fill_n(begin + (value.data() - tag.data()), value.size(), unlessIt(isSingle ? u"<'" : u"<\"", part));
+            const QString attribute = name.toString();
+            const bool isCaption = !attribute.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
+            const bool isAddress = attribute.contains(address) || value.startsWith(u"http");
+            const QChar quote = value.data()[-1];
+            if (isAddress || isCaption || (attribute.contains(read) && !value.contains(u'='))) // "text/html; charset=utf-8"
+                std::fill_n(begin + (value.data() - tag.data()), value.size(),
+                    char((isAddress ? Address : Words) | NoTags | (quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : Bare)));
         }
     }
+    for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;"
+        std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
     for (qsizetype i = 0; i < page.size(); ++i) {
-        if (markup[i] != page[i])
-            parts[i] = code;
+        if (withoutCode[i] != page[i])
+            parts[i] = Script;
     }
     return parts;
 }
@@ -102,7 +103,7 @@ public:
     QString result() { return m_result + m_text.sliced(m_done); }
 
 private:
-    bool breaksCode(qsizetype from, qsizetype to);
+    std::optional<QString> fitting(QString with, qsizetype from, qsizetype to);
     ReplaceAnswer ask(qsizetype from, qsizetype to);
     void replace(qsizetype from, qsizetype to, QStringView with);
     QString withLineEnds(QString text) const { return text.remove('\r').replace('\n', m_lineEnd); }
@@ -131,37 +132,44 @@ bool Replacer::run()
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
             continue;
-        if (!m_question && breaksCode(from, to)) // step by step the user sees it
-            continue;
-        if (!m_question)
-            replace(from, to, with);
-        else if (ask(from, to) == ReplaceAnswer::Cancel)
-            return false;
+        if (m_question) { // the user sees what he does
+            if (ask(from, to) == ReplaceAnswer::Cancel)
+                return false;
+        } else if (const auto text = fitting(with, from, to)) {
+            replace(from, to, *text);
+        }
     }
     if (!matches.isValid() && to < m_text.size()) // PCRE gave up
         throw Exception(tr("The expression takes too long."));
     return true;
 }
 
-// A word is meant for people: "table" leaves <table>, its class and its style as they are. In addresses it must be a whole one.
-// Several change wherever the new text can stand: 'Tea House' in a script can't become 'Ben's Tea House'.
-bool Replacer::breaksCode(qsizetype from, qsizetype to)
+// What is no code is meant for people: "table" leaves <table>, its class and its style alone, and "50%" the widths. In addresses it must be whole
+// words, and in scripts several in a string. None: the new text would break the page there, as a link would in the address that it is made of.
+std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression code(R"([<>="'`{}\\;]|:\S|\w\()"), signs("[<\"']");
+    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]"),
+        words("\\w\\s+\\w", QRegularExpression::UseUnicodePropertiesOption);
     const QString found = m_text.sliced(from, to - from);
-    const bool isWord = IsWord(found);
-    if (!isWord && (found.contains(code) || !m_task.with.contains(signs)))
-        return false;
+    if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
+        return with;
     if (m_parts.isEmpty())
-        m_parts = partsOf(m_text, m_task.with);
-    if (!isWord || m_parts[from] == Closed)
-        return m_parts[from] == Closed;
-    static const QRegularExpression edge(platform::WordEdge, QRegularExpression::UseUnicodePropertiesOption);
-    const auto isEdge = [this](qsizetype place) { // each check of the text would take its whole length
-        return edge.match(m_text, place, QRegularExpression::NormalMatch,
-            QRegularExpression::AnchorAtOffsetMatchOption | QRegularExpression::DontCheckSubjectStringMatchOption).hasMatch();
+        m_parts = partsOf(m_text);
+    const char part = m_parts[from];
+    const auto isWordAt = [this](qsizetype place) {
+        return place >= 0 && place < m_text.size() && (m_text[place].isLetterOrNumber() || m_text[place] == u'_');
     };
-    return m_parts[from] == Code || (m_parts[from] == Address && !(isEdge(from) && isEdge(to)));
+    const auto isInString = [&](qsizetype place, int step) { // nothing but words up to its end, or to a tag in it
+        for (int i = 0; i < 2000 && (isWordAt(place) || QStringView(u" ,.!?-").contains(QStringView(m_text).mid(place, 1))); ++i)
+            place += step;
+        return place >= 0 && place < m_text.size() && QStringView(u"'\"<>").contains(m_text[place]);
+    };
+    if (part == Script && !(found.contains(words) && !with.contains(markup) && isInString(from - 1, -1) && isInString(to, 1)))
+        return {};
+    if (part == Code || (part & Address && (isWordAt(from - 1) || isWordAt(to) || !isWordAt(to - 1))) || (part & NoTags && with.contains(u'<'))
+        || (part & Bare && with.contains(endsValue)))
+        return {};
+    return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }
 
 void Replacer::replace(qsizetype from, qsizetype to, QStringView with)

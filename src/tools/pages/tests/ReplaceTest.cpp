@@ -51,6 +51,20 @@ TEST_F(Replacing, FindsTheTextAsWished)
             "<title>X</title><card card=1 class='card x'>X<img src=/X/a-X.png alt='a X'></card><meta content='a; b=card'>"
             "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>"},
         {"unless it is meant", "<h2", 0, "<h2>", "X>"},
+        {"several words", "new date", ExactMatch,
+            "<p class='new date'>New date<input type=submit value='New date'><script>a = {'b': new Date(), c: 'x'}</script><?php $title = 'A new date!' ?>",
+            "<p class='new date'>X<input type=submit value='X'><script>a = {'b': new Date(), c: 'x'}</script><?php $title = 'A X!' ?>"},
+        {"separators", " | ", ExactMatch, "<title>Tea | Shop</title>a|b<script>a||b, a | b</script>",
+            "<title>TeaXShop</title>a|b<script>a||b, a | b</script>"},
+        {"signs", "$", ExactMatch, "$5<a href=/?$>$</a><script>$(f)</script><?php $a ?>", "X5<a href=/?$>X</a><script>$(f)</script><?php $a ?>"},
+        {"percentages", "50%", ExactMatch, "-50%<p style='width:50%;background:url(http://a.test/b)'>50 %",
+            "-X<p style='width:50%;background:url(http://a.test/b)'>X"},
+        {"abbreviations", "min.", ExactMatch, "45 min.<script src=jquery.min.js></script>", "45 X<script src=jquery.min.js></script>"},
+        {"several of them", "a.m.", ExactMatch, "9 a.m.<script>a.m.b()</script>", "9 X<script>a.m.b()</script>"},
+        {"character references", "euro", ExactMatch, "5 Euro, 5 &euro;", "5 X, 5 &euro;"},
+        {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
+        {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
+            "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
         {"a counter's number", "UA-12345-1", ExactMatch, "<script src=//g.test/js?id=UA-12345-1></script><script>count('UA-12345-1')</script>",
             "<script src=//g.test/js?id=X></script><script>count('X')</script>"},
         {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/X/tlb.png alt=5X>"},
@@ -59,9 +73,11 @@ TEST_F(Replacing, FindsTheTextAsWished)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
     const QByteArray everywhere = "<title>Tea House</title><meta content='Tea House'><img alt=\"Tea House\" title=\"Tea House\"><p>Tea House"
         "<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script><?php f('Tea House') ?>";
-    EXPECT_EQ(replaced(everywhere, "tea house", "Ben's", ExactMatch), "<title>Ben's</title><meta content='Tea House'><img alt=\"Ben's\" "
-        "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Ben's\"}</script><script>f('Tea House')</script>"
+    EXPECT_EQ(replaced(everywhere, "tea house", "Ben's", ExactMatch), "<title>Ben's</title><meta content='Ben&#39;s'><img alt=\"Ben's\" "
+        "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script>"
         "<?php f('Tea House') ?>") << "strings of scripts would end";
+    EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
+    EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
     EXPECT_EQ(replaced(everywhere, "tea house", "<b>T</b>", ExactMatch), QByteArray(everywhere).replace("<p>Tea House", "<p><b>T</b>"));
     EXPECT_EQ(replaced(everywhere, "f('Tea House')", "g(\"T\")", ExactMatch), QByteArray(everywhere).replace("f('Tea House')", "g(\"T\")"));
     EXPECT_EQ(replaced("a\r\nb", "b", "\\1\n$"), "a\r\n\\1\r\n$");
