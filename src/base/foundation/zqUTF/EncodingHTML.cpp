@@ -202,6 +202,14 @@ bool isUtf8(QByteArrayView page)
 QByteArrayView DeclaredCharset(QByteArrayView page) { return declaration(page); }
 QStringView DeclaredCharset(QStringView page) { return declaration(page); }
 
+bool IsUtf8Despite(quint16 declared, QByteArrayView page)
+{
+    const auto isExpected = [declared](QChar c) {
+        return c.unicode() >= 0x80 && c.isLetter() && StringToUnicode(UnicodeToString(QStringView(&c, 1), declared), declared) == c;
+    };
+    return GetMaxCharSize(declared) == 1 && page.isValidUtf8() && std::ranges::any_of(Utf8ToUnicode(page), isExpected);
+}
+
 QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
 {
     const QString name = declaration(page).toString();
@@ -253,6 +261,8 @@ quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)
     quint16 codePage = mark == sgUTF8 ? 65001 : mark == sgUTF16BigEndian ? 1201 : mark == sgUTF16LittleEndian ? 1200 : declared;
     if (forced && !m_hasMark) // a server says the same of all its pages
         codePage = forced;
+    else if (Settings.UsesStatUnicode && IsUtf8Despite(codePage, page))
+        codePage = 65001;
     if (!codePage || IsPrivateIECodePage(codePage))
         codePage = Settings.UsesStatUnicode ? StatisticCharset(page) : m_defaultCodePage;
     if (declared != codePage)
