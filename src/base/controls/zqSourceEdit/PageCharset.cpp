@@ -13,7 +13,7 @@ namespace zqSourceEdit {
 
 using namespace zqUTF;
 
-constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, ShiftJis = 932, Utf8 = 65001;
+constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, Utf8 = 65001;
 
 static bool isUtf16(quint16 codePage)
 {
@@ -41,9 +41,6 @@ static quint16 guessCodePage(const QByteArray &page, const QString &declared)
     if (page.isValidUtf8()) // nothing but ASCII
         return Utf8;
     const quint16 codePage = THtmlEncoding(Windows1252).StatisticCharset(page);
-    const auto isLead = [](char c) { return quint8(c) > 0x80 && quint8(c) < 0xA0 && c != '\x8E' && c != '\x8F'; }; // EUC has none of them
-    if (codePage == ShiftJis && std::ranges::none_of(page, isLead))
-        return GetCodePage(u"euc-jp");
     return isUtf16(codePage) ? Windows1252 : codePage;
 }
 

@@ -241,6 +241,8 @@ TEST_F(Encodings, PagesThatNameNoCharacterSetAreReadInTheComputersLanguage)
         {"tr_TR", 1254, u"<p>Ağaç, şapka ve ışık</p>"_s},
         {"tr_TR", 1252, u"<p>Crème brûlée – Straße, señor</p>"_s},
         {"de_DE", 1252, u"<p>Grüße aus Köln</p>"_s},
+        {"ja_JP", 932, u"<p>京都の緑茶とお菓子の店です。ギフトにも</p>"_s},
+        {"ja_JP", GetCodePage(u"euc-jp"), u"<p>京都の緑茶とお菓子の店です。ギフトにも</p>"_s},
     };
     for (const auto &c : cases) {
         QLocale::setDefault(QLocale(QLatin1StringView(c.locale)));
