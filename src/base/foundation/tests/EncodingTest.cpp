@@ -164,6 +164,8 @@ TEST_F(Encodings, CodePageOfAPage)
         {"attributes in the other order", page("<META content='text/html;charset=koi8-r' HTTP-EQUIV=Content-Type>"), 20866},
         {"meta charset", page("<meta charset=\"UTF-8\"/>"), 65001},
         {"UTF-8 that declares another set", page("<meta charset=iso-8859-1>", "Gr\xC3\xBC\xC3\x9F" "e"), 65001},
+        {"with letters that this one lacks", page("<meta charset=iso-8859-1>", u"чай"_s.toUtf8()), 65001},
+        {"the same in Japan", page("<meta charset=shift_jis>", u"お茶と"_s.toUtf8()), 65001},
         {"what only looks like that", page("<meta charset=windows-1250>", "SP\xD3\xA3KA"), 1250},
         {"mark against declaration", "\xEF\xBB\xBF" + cyrillic, 65001},
         {"nothing", page(""), 28591},

@@ -204,10 +204,15 @@ QStringView DeclaredCharset(QStringView page) { return declaration(page); }
 
 bool IsUtf8Despite(quint16 declared, QByteArrayView page)
 {
-    const auto isExpected = [declared](QChar c) {
-        return c.unicode() >= 0x80 && c.isLetter() && StringToUnicode(UnicodeToString(QStringView(&c, 1), declared), declared) == c;
+    const auto has = [declared](QChar c) {
+        return GetMaxCharSize(declared) == 1 && StringToUnicode(UnicodeToString(QStringView(&c, 1), declared), declared) == c;
     };
-    return GetMaxCharSize(declared) == 1 && page.isValidUtf8() && std::ranges::any_of(Utf8ToUnicode(page), isExpected);
+    QString beyond; // ASCII
+    for (const QChar c : page.isValidUtf8() ? Utf8ToUnicode(page) : QString()) {
+        if (c.unicode() >= 0x80 && !beyond.contains(c) && ((beyond += c).size() > 2 || (c.isLetter() && has(c))))
+            return true;
+    }
+    return false;
 }
 
 QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
