@@ -13,7 +13,7 @@ namespace zqSourceEdit {
 
 using namespace zqUTF;
 
-constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, ShiftJis = 932, Utf8 = 65001;
+constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, Utf8 = 65001;
 
 static bool isUtf16(quint16 codePage)
 {
@@ -41,9 +41,6 @@ static quint16 guessCodePage(const QByteArray &page, const QString &declared)
     if (page.isValidUtf8()) // nothing but ASCII
         return Utf8;
     const quint16 codePage = THtmlEncoding(Windows1252).StatisticCharset(page);
-    const auto isLead = [](char c) { return quint8(c) > 0x80 && quint8(c) < 0xA0 && c != '\x8E' && c != '\x8F'; }; // EUC has none of them
-    if (codePage == ShiftJis && std::ranges::none_of(page, isLead))
-        return GetCodePage(u"euc-jp");
     return isUtf16(codePage) ? Windows1252 : codePage;
 }
 
@@ -74,10 +71,7 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
     if ((m_codePage == Ascii || m_codePage == Latin1) && std::ranges::any_of(page, isBeyond))
         m_codePage = Windows1252;
-    // Old templates still declare their set when the pages have long been saved as UTF-8, as the server tells browsers. "SPÓŁKA" in
-    // windows-1250 looks like that, too, but for a letter that this set doesn't have.
-    const auto isExpected = [this](QChar c) { return c.unicode() >= 0x80 && c.isLetter() && has(QStringView(&c, 1)); };
-    if (isPage && isUtf8 && GetMaxCharSize(m_codePage) == 1 && std::ranges::any_of(Utf8ToUnicode(page), isExpected))
+    if (isPage && IsUtf8Despite(m_codePage, page))
         m_codePage = Utf8;
 }
 

@@ -163,6 +163,10 @@ TEST_F(Encodings, CodePageOfAPage)
         {"content-type meta", cyrillic, 1251},
         {"attributes in the other order", page("<META content='text/html;charset=koi8-r' HTTP-EQUIV=Content-Type>"), 20866},
         {"meta charset", page("<meta charset=\"UTF-8\"/>"), 65001},
+        {"UTF-8 that declares another set", page("<meta charset=iso-8859-1>", "Gr\xC3\xBC\xC3\x9F" "e"), 65001},
+        {"with letters that this one lacks", page("<meta charset=iso-8859-1>", u"чай"_s.toUtf8()), 65001},
+        {"the same in Japan", page("<meta charset=shift_jis>", u"お茶と"_s.toUtf8()), 65001},
+        {"what only looks like that", page("<meta charset=windows-1250>", "SP\xD3\xA3KA"), 1250},
         {"mark against declaration", "\xEF\xBB\xBF" + cyrillic, 65001},
         {"nothing", page(""), 28591},
         {"nothing, but UTF-8", page("", "Gr\xC3\xBC\xC3\x9F" "e \xF0\x9F\x98\x80"), 65001},
@@ -242,6 +246,8 @@ TEST_F(Encodings, PagesThatNameNoCharacterSetAreReadInTheComputersLanguage)
         {"tr_TR", 1254, u"<p>Ağaç, şapka ve ışık</p>"_s},
         {"tr_TR", 1252, u"<p>Crème brûlée – Straße, señor</p>"_s},
         {"de_DE", 1252, u"<p>Grüße aus Köln</p>"_s},
+        {"ja_JP", 932, u"<p>京都の緑茶とお菓子の店です。ギフトにも</p>"_s},
+        {"ja_JP", GetCodePage(u"euc-jp"), u"<p>京都の緑茶とお菓子の店です。ギフトにも</p>"_s},
     };
     for (const auto &c : cases) {
         QLocale::setDefault(QLocale(QLatin1StringView(c.locale)));

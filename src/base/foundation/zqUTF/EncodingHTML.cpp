@@ -202,6 +202,19 @@ bool isUtf8(QByteArrayView page)
 QByteArrayView DeclaredCharset(QByteArrayView page) { return declaration(page); }
 QStringView DeclaredCharset(QStringView page) { return declaration(page); }
 
+bool IsUtf8Despite(quint16 declared, QByteArrayView page)
+{
+    const auto has = [declared](QChar c) {
+        return GetMaxCharSize(declared) == 1 && StringToUnicode(UnicodeToString(QStringView(&c, 1), declared), declared) == c;
+    };
+    QString beyond; // ASCII
+    for (const QChar c : page.isValidUtf8() ? Utf8ToUnicode(page) : QString()) {
+        if (c.unicode() >= 0x80 && !beyond.contains(c) && ((beyond += c).size() > 2 || (c.isLetter() && has(c))))
+            return true;
+    }
+    return false;
+}
+
 QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
 {
     const QString name = declaration(page).toString();
@@ -255,6 +268,8 @@ quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)
     quint16 codePage = mark == sgUTF8 ? 65001 : mark == sgUTF16BigEndian ? 1201 : mark == sgUTF16LittleEndian ? 1200 : declared;
     if (forced && !m_hasMark) // a server says the same of all its pages
         codePage = forced;
+    else if (Settings.UsesStatUnicode && IsUtf8Despite(codePage, page))
+        codePage = 65001;
     if (!codePage || IsPrivateIECodePage(codePage))
         codePage = Settings.UsesStatUnicode ? StatisticCharset(page) : m_defaultCodePage;
     if (declared != codePage)

@@ -76,6 +76,10 @@ QString PageToUnicode(const QByteArray &page, const QString &serverCharset = {})
 QByteArrayView DeclaredCharset(QByteArrayView page);
 QStringView DeclaredCharset(QStringView page);
 
+// Old templates still declare their set when the pages have long been saved as UTF-8, as the server tells browsers. Of pages in
+// windows-1250 one with "SPÓŁKA" alone looks like that, too, but for a letter that this set doesn't have.
+bool IsUtf8Despite(quint16 declared, QByteArrayView page);
+
 quint16 GetHtmlCodePage(QByteArrayView page); // 28591 when nothing tells
 quint16 GetHtmlCodePage(QIODevice *page);
 bool VerifyHtmlCodePage(QIODevice *page); // can the suite convert it?

@@ -54,6 +54,7 @@ quint16 LatinCodePage()
 quint16 CodePageOfAlphabet(const QByteArray &content)
 {
     static const Alphabet alphabets[] = {
+        {51932, QLocale::JapaneseScript, {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Common}}, // EUC
         {932, QLocale::JapaneseScript, {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Common}, true},
         {874, QLocale::ThaiScript, {QChar::Script_Thai}, true},
         {1255, QLocale::HebrewScript, {QChar::Script_Hebrew}, true},
@@ -63,9 +64,10 @@ quint16 CodePageOfAlphabet(const QByteArray &content)
         {936, QLocale::SimplifiedHanScript, {QChar::Script_Han}},
         {950, QLocale::TraditionalHanScript, {QChar::Script_Han}},
         {949, QLocale::KoreanScript, {QChar::Script_Hangul, QChar::Script_Han}}};
-    const auto own = std::ranges::find(alphabets, QLocale().script(), &Alphabet::name);
-    if (own != std::end(alphabets) && areWords(StringToUnicode(content, own->codePage), own->scripts, false))
-        return own->codePage;
+    for (const Alphabet &own : alphabets) {
+        if (own.name == QLocale().script() && areWords(StringToUnicode(content, own.codePage), own.scripts, false))
+            return own.codePage;
+    }
     const auto count = [&](quint8 from, quint8 to) { return std::ranges::count_if(content, [=](char c) { return quint8(c) >= from && quint8(c) <= to; }); };
     const bool maybeJapanese = count(0x81, 0x9F) * 4 > count(0x80, 0xFF); // elsewhere these are signs
     const bool maybeThai = std::min(count(0xA1, 0xBF), count(0xD0, 0xEE)) * 6 > count(0x80, 0xFF) // elsewhere few signs beside letters
