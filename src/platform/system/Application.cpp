@@ -53,6 +53,12 @@ void unpress(QObject *receiver)
         button->setDown(false);
 }
 
+// A text that leaves its field with the first move of a drag leaves that field's scrolling on, which would drag it again and again.
+bool dragsByItself(const QObject *field)
+{
+    return !QGuiApplication::mouseButtons() && (field->inherits("QPlainTextEdit") || field->inherits("QTextEdit"));
+}
+
 // A click elsewhere ends the typing in a list's cell or a field; a command's key has to as well, or it would work without what was typed last.
 void endTyping()
 {
@@ -178,6 +184,8 @@ public:
                 unpress(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endTyping();
+            else if (event->type() == QEvent::Timer && dragsByItself(receiver))
+                return true;
             else if (event->type() == QEvent::Quit && notifier && runsDialog())
                 return endSession(), true;
             else if (event->type() == QEvent::KeyPress && typeLatin(receiver, *static_cast<QKeyEvent *>(event)))

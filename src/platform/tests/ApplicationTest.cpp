@@ -14,10 +14,12 @@
 #include <QDesktopServices>
 #include <QDialog>
 #include <QDir>
+#include <QDrag>
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPointer>
 #include <QPushButton>
 #include <QScopeGuard>
@@ -108,6 +110,29 @@ TEST(Application, ClicksNoButtonThatHasGoneWhileItWasPressed)
         QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, stop.geometry().center());
         EXPECT_EQ(clicks, 1);
     }
+}
+
+TEST(Application, DragsNoTextOnceTheButtonIsReleased)
+{
+    QPlainTextEdit field(QStringLiteral("green tea"));
+    field.show();
+    field.selectAll();
+    QWidget *text = field.viewport();
+    const QPointF start(field.cursorRect().left() - 5, 5), outside(start.x(), -1); // too near for a drag
+    for (const auto &[type, place] : {std::pair(QEvent::MouseButtonPress, start), {QEvent::MouseMove, outside}}) {
+        QMouseEvent event(type, place, text->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, Qt::NoModifier);
+        QApplication::sendEvent(text, &event);
+    }
+    QCursor::setPos(text->mapToGlobal(QPoint(300, 300)));
+    bool drags = false; // the release goes to the drag, not to the field
+    QTimer clock;
+    clock.callOnTimeout([&] {
+        drags |= text->findChild<QDrag *>() || field.findChild<QDrag *>();
+        QDrag::cancel();
+    });
+    clock.start(50);
+    QTest::qWait(400);
+    EXPECT_FALSE(drags);
 }
 
 TEST(Application, HearsItsKeysFromARussianKeyboard)
