@@ -74,6 +74,11 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
     if ((m_codePage == Ascii || m_codePage == Latin1) && std::ranges::any_of(page, isBeyond))
         m_codePage = Windows1252;
+    // Old templates still declare their set when the pages have long been saved as UTF-8, as the server tells browsers. "SPÓŁKA" in
+    // windows-1250 looks like that, too, but for a letter that this set doesn't have.
+    const auto isExpected = [this](QChar c) { return c.unicode() >= 0x80 && c.isLetter() && has(QStringView(&c, 1)); };
+    if (isPage && isUtf8 && GetMaxCharSize(m_codePage) == 1 && std::ranges::any_of(Utf8ToUnicode(page), isExpected))
+        m_codePage = Utf8;
 }
 
 QString PageCharset::toText(QByteArrayView bytes) const

@@ -8,7 +8,8 @@ class PageCharset
 {
 public:
     PageCharset() = default; // UTF-8
-    // Its own: by its mark, else by what it declares, else by its bytes. A script or a list is no page.
+    // Its own: by its mark, else by what it declares, unless its bytes are plainly UTF-8, else by these. A script or a
+    // list is no page.
     explicit PageCharset(const QByteArray &page, bool isPage = true);
 
     // Bytes that mean nothing in the character set are characters from U+EF00 on.

@@ -41,6 +41,11 @@ KeywordFields::KeywordFields(int longest)
         m_fields[i]->setObjectName(QString("dbedKeyword%1").arg(i + 1));
         m_fields[i]->setMaxLength(longest);
         connect(m_fields[i], &QLineEdit::editingFinished, this, &KeywordFields::tell);
+        connect(m_fields[i], &QLineEdit::textEdited, this, [this, i](const QString &text) {
+            const QStringList cells = text.split(u'\t'); // as pasted from a table's row
+            for (qsizetype k = 0; cells.size() > 1 && k < std::min<qsizetype>(cells.size(), m_fields.size() - i); ++k)
+                m_fields[i + k]->setText(cells[k].trimmed());
+        });
         grow(field(captions[i], m_fields[i])).addTo(*line);
     }
     setLayout(line);

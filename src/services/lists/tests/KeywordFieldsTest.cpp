@@ -40,6 +40,17 @@ TEST(KeywordFields, TakeADroppedPhraseThatGoesOverTwoLines)
     EXPECT_EQ(field->text(), "green tea");
 }
 
+TEST(KeywordFields, TakeACopiedRow)
+{
+    Pagelists::KeywordFields fields(80);
+    for (const auto &[field, taken] : {std::pair{"dbedKeyword1", Pagelists::Keywords{"green tea", "mugs", "cups"}}, {"dbedKeyword2", {"", "green tea", "mugs"}}}) {
+        fields.setKeywords({});
+        QGuiApplication::clipboard()->setText("green tea\tmugs\tcups\r\n");
+        fields.findChild<QLineEdit *>(field)->paste();
+        EXPECT_EQ(fields.keywords(), taken);
+    }
+}
+
 TEST(KeywordList, TakesACopiedColumn)
 {
     const std::unique_ptr<QPlainTextEdit> list(Pagelists::keywordList());

@@ -183,11 +183,11 @@ bool TServiceControls::WriteTo(TClientServices &services)
             service.SetValue("cs_port", QString::number(port));
         }
         if (type == ContentCheck) {
-            static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
+            static const QRegularExpression between(R"(\s*[,\n][\s,]*)"); // as pasted from a column
             QStringList texts;
             for (const QLineEdit *edit : std::as_const(m_content))
                 texts += edit->text().trimmed();
-            texts.last().replace(lineEnd, ", "); // as pasted from a column
+            texts.last() = texts.last().split(between, Qt::SkipEmptyParts).join(", "); // an empty one is on each page
             texts.replaceInStrings("\n", " ");
             service.SetValue("cs_param", texts.join(u'\n').toUtf8().toBase64());
         }

@@ -214,7 +214,7 @@ TEST_F(MonitoringWindow, AppliesServices)
         EXPECT_EQ(page.text(), "shop.html") << typed.toStdString();
     }
     the<QLineEdit>("edKeyOn").setText("Grüner Tee "); // as copied
-    the<QLineEdit>("edKeyOff").setText("Not found\nDatabase error,\nClosed\n");
+    the<QLineEdit>("edKeyOff").setText("Not found\nDatabase error,\nClosed,,\n");
     shoot(*window, "setup");
     for (const char *port : {"0", "65536", "x"}) {
         the<QLineEdit>("edUSERPORT2").setText(port);

@@ -273,9 +273,10 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     EXPECT_TRUE(audit.scan().unreachable);
     EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
 
-    sample.server.set("/", SampleSite::html({"Opening soon"}));
+    sample.server.set("/", SampleSite::redirect(302, "/soon"));
+    sample.server.set("/soon", SampleSite::html({"Opening soon"}));
     EXPECT_TRUE(audit.scan().Succeeded());
-    EXPECT_TRUE(audit.messages().last().contains("Only one page")) << qPrintable(audit.messages().last());
+    EXPECT_TRUE(audit.messages().last().contains("Pages found: 2,")) << qPrintable(audit.messages().last());
 }
 
 TEST(Scan, SilentServerTimesOut)

@@ -118,15 +118,16 @@ QLayout *ContentEditor::makeToolBar()
     connect(m_source, &QPlainTextEdit::copyAvailable, copy, &QWidget::setEnabled);
     m_paste = tool("actContentPaste", tr("Paste"), "editor/paste", [this] { paste(); }, QKeySequence::Paste);
     auto find = tool("actContentFind", tr("Find"), "editor/find", [this] { Q_EMIT this->find(); }, QKeySequence::Find);
-    const auto format = [&](const char *name, const QString &text, const char *picture, const QString &tag) {
-        QToolButton *button = tool(name, text, picture, {});
+    const auto format = [&](const char *name, const QString &text, const char *picture, const QString &tag, QKeySequence key) {
+        QToolButton *button = tool(name, text, picture, {}, key);
+        connect(new QShortcut(key, button), &QShortcut::activated, button, &QToolButton::click); // its own would wait for a tenth of a second
         button->setCheckable(true);
         connect(button, &QToolButton::clicked, this, [this, tag](bool on) { toggleTag(tag, on); });
         return m_tags[tag] = button;
     };
-    auto bold = format("actContentBold", tr("Bold"), "editor/bold", "B");
-    auto italic = format("actContentItalic", tr("Italic"), "editor/italic", "I");
-    auto underline = format("actContentUnderline", tr("Underline"), "editor/underline", "U");
+    auto bold = format("actContentBold", tr("Bold"), "editor/bold", "B", QKeySequence::Bold);
+    auto italic = format("actContentItalic", tr("Italic"), "editor/italic", "I", QKeySequence::Italic);
+    auto underline = format("actContentUnderline", tr("Underline"), "editor/underline", "U", QKeySequence::Underline);
     m_palette = tool("actContentPalette", tr("Palette"), "editor/palette", [this] { wrapTextColor(); });
     auto bar = row({undo, redo, space(8), m_cut, copy, m_paste, space(8), find, space(8), bold, italic, underline, m_palette,
         stretch});

@@ -158,8 +158,7 @@ void TFindReplacePanel::start(bool stepwise)
     }
     static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
-    static const QRegularExpression word(R"(^[\w-]+$)", QRegularExpression::UseUnicodePropertiesOption); // as in "/shop/index.html"
-    const QString warning = isExpression ? aboutExpressions() + "\n\n" : !TextOf(m_find).contains(word) ? QString()
+    const QString warning = isExpression ? aboutExpressions() + "\n\n" : !IsWord(TextOf(m_find)) ? QString()
         : tr("The word is also replaced in the addresses of links and pictures, which may lead nowhere then. Other code stays as it is; "
              "to change it, enter it with its signs, as \"color:red\".\n\"Replace step-by-step\" shows each place.") + "\n\n"
             + (m_exact->isChecked() ? QString() : tr("Without \"Exact match\" it is replaced within longer words, too.") + "\n\n");

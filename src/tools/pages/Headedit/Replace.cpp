@@ -33,6 +33,13 @@ QRegularExpression FindPattern(const QString &text, int options)
     return made;
 }
 
+bool IsWord(const QString &text)
+{
+    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption),
+        number("\\d{6}|^[A-Z]{1,3}-[A-Z\\d-]{5,}$");
+    return text.contains(word) && !text.contains(number);
+}
+
 namespace {
 
 enum Part : char { Code, Address, Words };
@@ -129,8 +136,7 @@ bool Replacer::run()
 // A word is meant for people: "table" leaves <table>, its class and its style as they are. In addresses it must be a whole one.
 bool Replacer::breaksCode(qsizetype from, qsizetype to)
 {
-    static const QRegularExpression word("^[\\w-]+$", QRegularExpression::UseUnicodePropertiesOption);
-    if (!m_text.sliced(from, to - from).contains(word))
+    if (!IsWord(m_text.sliced(from, to - from)))
         return false;
     if (m_parts.isEmpty())
         m_parts = partsOf(m_text);

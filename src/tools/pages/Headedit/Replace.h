@@ -11,6 +11,9 @@ enum FindOption { ExactMatch = 1, MatchCase = 2 };
 // isn't a valid one.
 QRegularExpression FindPattern(const QString &text, int options);
 
+// Such as "shop", which means another thing in code. The numbers of counters ("UA-12345-1", "GTM-ABCDEF"), pixels and telephones don't.
+bool IsWord(const QString &text);
+
 struct ReplaceTask
 {
     QRegularExpression find;

@@ -115,6 +115,26 @@ TEST(ContentEditor, MayGoWhileItsMenuIsOpen)
     EXPECT_FALSE(QApplication::activePopupWidget());
 }
 
+TEST(ContentEditor, FormatsWhatIsTypedNext)
+{
+    Downloads downloads;
+    ContentEditor editor(&downloads);
+    editor.show();
+    editor.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor)); // or its shortcuts do nothing
+    editor.setProtected(false, {});
+    auto *preview = editor.findChild<PagePreview *>("Viewer");
+    for (QWidget *view : {static_cast<QWidget *>(preview), static_cast<QWidget *>(editor.source())}) {
+        editor.source()->setSource("<p>Tea and cups</p>");
+        preview->RefreshPreview();
+        editor.source()->select(6, 6);
+        view->setFocus();
+        QTest::keyClick(view, Qt::Key_B, Qt::ControlModifier);
+        QTest::keyClicks(view, "xy");
+        EXPECT_EQ(editor.source()->text(), "<p>Tea<B>xy</B> and cups</p>") << view->objectName();
+    }
+}
+
 TEST(KeywordCounts, TakeWhatVisitorsRead)
 {
     Downloads downloads;

@@ -95,6 +95,8 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
             "Ж", "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
         {"a misspelt one", "<meta charset=win-1250>\xB3 X", "ł", "<meta charset=windows-1250>\xB3 \xB3"},
         {"the same for other files, whose letters this one lacks", "<meta charset=win-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
+        {"UTF-8 that declares another set", "<meta charset=iso-8859-1>\xC3\xBC\xE2\x82\xAC X", "öł", "<meta charset=iso-8859-1>\xC3\xBC\xE2\x82\xAC \xC3\xB6\xC5\x82"},
+        {"what only looks like that", "<meta charset=windows-1250>SP\xD3\xA3KA X", "Ł", "<meta charset=windows-1250>SP\xD3\xA3KA \xA3"},
         {"an unknown Russian one", "<meta charset=ansi>\xD6\xE2\xE5\xF2\xFB X", "Москвы", "<meta charset=windows-1251>\xD6\xE2\xE5\xF2\xFB \xCC\xEE\xF1\xEA\xE2\xFB"},
     };
     for (const auto &c : cases) {

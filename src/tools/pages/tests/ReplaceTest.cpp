@@ -51,6 +51,8 @@ TEST_F(Replacing, FindsTheTextAsWished)
             "<title>X</title><card card=1 class='card x'>X<img src=/X/a-X.png alt='a X'></card><meta content='a; b=card'>"
             "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>"},
         {"unless it is meant", "<h2", 0, "<h2>", "X>"},
+        {"a counter's number", "UA-12345-1", ExactMatch, "<script src=//g.test/js?id=UA-12345-1></script><script>count('UA-12345-1')</script>",
+            "<script src=//g.test/js?id=X></script><script>count('X')</script>"},
         {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/X/tlb.png alt=5X>"},
     };
     for (const auto &c : cases)

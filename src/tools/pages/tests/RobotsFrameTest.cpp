@@ -155,7 +155,11 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
     control<QLineEdit>("edRoot").setText("/elsewhere");
     Q_EMIT control<QLineEdit>("edRoot").editingFinished(); // left without Enter
     EXPECT_EQ(control<QLineEdit>("edRoot").text(), "");
-    control<QLineEdit>("edRoot").setText(QString(9000, u'x')); // as if a text had been pasted
+    control<QLineEdit>("edRoot").setText("green tea");
+    QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
+    QApplication::processEvents();
+    EXPECT_EQ(control<QLineEdit>("edRoot").property("skin").toString(), "wrong") << "and tells why beside it";
+    control<QLineEdit>("edRoot").setText('/' + QString(9000, u'x')); // as if a text had been pasted
     QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
     open();
     EXPECT_FALSE(m_frame.Dirty());

@@ -12,12 +12,14 @@
 #include "print.h"
 #include "zqSitemaps/mapExportUnit.h"
 #include "zqSitemaps/uSitemapGeneration.h"
+#include "zqSitemaps/uSitemapSettings.h"
 #include "zqSitemaps/uSitemapsFrame.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
@@ -215,6 +217,20 @@ TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
     EXPECT_EQ(pages[0].url, "https://www.a.test/b");
     EXPECT_EQ(pages[0].priority, 0);
     EXPECT_EQ(pages[1].priority, 4);
+}
+
+TEST(SitemapSettings, NameAWholeFolder)
+{
+    TSettings settings;
+    settings.inROR = true;
+    inDialog("Sitemaps settings", [](QDialog &dialog) {
+        for (const char *folder : {"green tea", "/srv/green tea"}) {
+            control<QLineEdit>(dialog, "edFolder").setText(folder);
+            press(dialog, QDialogButtonBox::Ok);
+        }
+    });
+    EXPECT_TRUE(EditSitemapSettings(settings));
+    EXPECT_EQ(settings.folder, "/srv/green tea");
 }
 
 TEST(SitemapDates, TellTheirZone)

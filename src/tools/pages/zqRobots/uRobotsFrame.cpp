@@ -27,6 +27,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QTabBar>
+#include <QTimer>
 
 using namespace zqStSkinCtrls;
 using zqFileCtrls::FolderMarks;
@@ -199,6 +200,10 @@ void TFrameRobots::RefreshShellTree()
         m_root->setText(SiteFolder);
     const QString root = m_root->text().trimmed();
     if (root != params.root) {
+        if (!root.isEmpty() && QDir::isRelativePath(root)) // it would lie wherever the program was started
+            return QTimer::singleShot(0, m_root, [this] { // or the Enter closes it at once
+                tellWrong(m_root, tr("Please enter the folder's whole path, such as /home/me/site"));
+            });
         params.root = root;
         m_data->Save();
     }

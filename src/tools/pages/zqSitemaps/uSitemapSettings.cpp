@@ -1,6 +1,8 @@
 #include "zqSitemaps/uSitemapSettings.h"
 #include "zqDialogUtils/uFileDialogs.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqdlgs/Dialogs.h"
+#include <QDir>
 
 using namespace zqStSkinCtrls;
 
@@ -50,6 +52,8 @@ public:
 
     void accept() override
     {
+        if (QDir::isRelativePath(m_settings.folder.trimmed())) // it would lie wherever the program was started
+            return tellWrong(findChild<QLineEdit *>("edFolder"), tr("Please enter the folder's whole path, such as /home/me/site"));
         m_settings.inXML = m_xml ? 1 + m_xmlPacked : 0;
         m_settings.inTXT = m_txt ? 1 + m_txtPacked : 0;
         m_settings.folder = m_settings.folder.trimmed();

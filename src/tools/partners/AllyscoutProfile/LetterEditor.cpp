@@ -5,6 +5,7 @@
 #include "platform/network/SafeAddress.h"
 #include "zqdlgs/Dialogs.h"
 #include <QMenu>
+#include <QShortcut>
 #include <QTextBlock>
 #include <QTextEdit>
 
@@ -85,7 +86,7 @@ TLetterEditor::TLetterEditor(Use use, QList<FormLine> linesAbove)
     m_body->setAccessibleName(tr("Text of the letter"));
     const auto tool = [](const char *name, const char *picture, const QString &tip, const QKeySequence &key, Action action) {
         QToolButton *made = named(name, toolButton(picture, tip + " (" + key.toString() + ')', std::move(action)));
-        made->setShortcut(key);
+        connect(new QShortcut(key, made), &QShortcut::activated, made, &QToolButton::click); // its own would miss what is typed at once
         made->setFocusPolicy(Qt::NoFocus);
         return made;
     };

@@ -93,7 +93,11 @@ TEST(LetterEditor, WritesPlainHtmlAndItsText)
     EXPECT_EQ(editor.Text().Body, "A & B\n\nour tea (<MyProjectUrl>).");
 
     editor.SetText({"Subject", {}, ""});
-    click(editor, "btnBold");
+    editor.show();
+    editor.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&editor)); // or its shortcuts do nothing
+    editor.BodyEdit()->setFocus();
+    QTest::keyClick(editor.BodyEdit(), Qt::Key_B, Qt::ControlModifier);
     QTest::keyClicks(editor.BodyEdit(), "See ");
     click(editor, "btnBold");
     inDialog("Link", [](QDialog &dialog) {

@@ -690,13 +690,13 @@ void TScanRun::warnOfCertificate()
         m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
 }
 
-// A notice such as "Opening soon" looks like a site of one page, and its reports find no fault.
+// A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
 void TScanRun::warnOfLostPages()
 {
     constexpr int many = 10;
-    const int before = m_site.m_savedIsOwn ? m_site.m_datas->LoadSession().Scan.PagesCount : 0;
-    if (before >= many && m_site.ScanInfo().PagesCount == 1 && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
-        m_site.Alarm(tr("Only one page was found, and %1 by the scan before. Perhaps visitors see a notice in place of the site.").arg(before));
+    const int before = m_site.m_savedIsOwn ? m_site.m_datas->LoadSession().Scan.PagesCount : 0, now = m_site.ScanInfo().PagesCount;
+    if (before >= many && now <= before / 5 && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
+        m_site.Alarm(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(before));
 }
 
 void TScanRun::finish()
