@@ -249,8 +249,8 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
     if (!asked || !arrived || page.Url.endsWith(arrived->extra) || arrived->extra.contains(u"aspxerrorpath=", Qt::CaseInsensitive))
         return {};
     const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
-    const bool isWithinSite = asked->path.size() > 1 && platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
-        && told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8()));
+    const bool isWithinSite = platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
+        && (asked->path.size() > 1 ? told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8())) : (told + u'&').contains(u"=/&"));
     const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive)
         || told.contains(withoutWww('=' + asked->host.toString() + '/'), Qt::CaseInsensitive);
     return isGate ? reason : QString();

@@ -247,11 +247,13 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
     sample.server.set("/en/", {.status = 502});
-    sample.server.set("/password", SampleSite::html({"Opening soon"}));
+    for (const char *gate : {"/password", "/log-in?next=%2F"})
+        sample.server.set(gate, SampleSite::html({"Opening soon"}));
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, "/"), "too many redirects"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},
         {SampleSite::redirect(302, "/password"), "/password"}, // a shop that is closed for a while
+        {SampleSite::redirect(302, "/log-in?next=%2F"), "/log-in"}, // as a new site that is still being built
         {SampleSite::html({"<meta http-equiv=refresh content='1; url=" + hotel.toUtf8() + "'>"}), hotel},
         {{.status = 202, .lines = {"Content-Type: text/html", "sg-captcha: challenge"}, .body = "<meta http-equiv=refresh content='0;/test'>"}, "only browsers"},
         {SampleSite::html({.body = "The requested URL was rejected. Your support ID is: 1", .title = "Request Rejected", .padding = 0}), "firewall"}};
