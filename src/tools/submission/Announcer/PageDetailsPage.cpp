@@ -1,6 +1,7 @@
 #include "Announcer/SetupPages.h"
 #include "Pagelists/KeywordFields.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -304,6 +305,14 @@ bool TPageDetailsPage::savePageDetails(bool asks)
     TFindings findings = ValidatePageDetailFields(typed, Required());
     findings.removeIf([this](const TFinding &each) { return m_memos[size_t(PageDetailNames.indexOf(each.Field))].isUntouched(); });
     if (asks && !Accepts(findings))
+        return false;
+    // All pages that were chosen to be populated still are.
+    const bool replaces = std::ranges::any_of(m_memos, [](const Memo &memo) { return memo.isMixed && !memo.isUntouched(); });
+    QStringList addresses;
+    for (const TPage &page : std::as_const(m_edited))
+        addresses += platform::readableUrl(page.Address);
+    if (replaces && !core::Host()->sessionEnds()
+        && !zqdlgs::MayLose(this, "Sorvane", tr("The selected pages have details of their own. Replace them by what you have entered?"), addresses))
         return false;
     for (TPage &page : m_edited)
         take(page.Details);

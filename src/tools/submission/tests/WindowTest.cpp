@@ -191,6 +191,10 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_EQ(the<QCheckBox>("edAutoPopulate").checkState(), Qt::PartiallyChecked);
     the<QPlainTextEdit>("edDescription").setPlainText("New");
     look("pages");
+    answer("Sorvane", QDialogButtonBox::No);
+    the("btnSavePageDetails").click();
+    EXPECT_EQ(shop.data().Pages()[0].Details.Description, "Same");
+    answer("Sorvane", QDialogButtonBox::Yes);
     answer("Submission", QDialogButtonBox::Ok); // the second has no keywords
     showTab(1);
     const QList<TPage> stored = shop.data().Pages();
