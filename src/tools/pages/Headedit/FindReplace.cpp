@@ -158,10 +158,9 @@ void TFindReplacePanel::start(bool stepwise)
     }
     static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
-    const QString warning = isExpression ? aboutExpressions() + "\n\n" : IsCode(TextOf(m_find)) || TextOf(m_find).contains(' ') ? QString()
-        : tr("The word is also replaced in the addresses of links and pictures, which may lead nowhere then. Other code stays as it is; "
-             "to change it, enter it with its signs, as \"color:red\".\n\"Replace step-by-step\" shows each place.") + "\n\n"
-            + (m_exact->isChecked() ? QString() : tr("Without \"Exact match\" it is replaced within longer words, too.") + "\n\n");
+    const QString warning = isExpression ? aboutExpressions() + "\n\n" : IsCode(TextOf(m_find)) ? QString()
+        : tr("Only what visitors read is changed. To change code or addresses, enter the text with its signs, as \"color:red\" or \"/shop/\".")
+            + "\n\n" + (m_exact->isChecked() ? QString() : tr("Without \"Exact match\" it is replaced within longer words, too.") + "\n\n");
     m_root = pages.root;
     QStringList names;
     std::ranges::transform(pages.files, std::back_inserter(names), [this](const QString &file) { return nameOf(file); });

@@ -46,41 +46,40 @@ bool IsCode(const QString &text)
 
 namespace {
 
-// What a page says to people; its addresses; scripts and what the server runs; and else its code: tags, classes, styles. The others tell what can't
-// stand there: tags, quotes, or what ends a value that has none.
-enum Part : char { Code, Words = 1, Address = 2, NoTags = 4, InQuotes = 8, InApostrophes = 16, Bare = 32, Script = 64 };
+// Where the page speaks to its visitors, and what can't stand there: tags, quotes, or what ends a value that has none. The rest is code.
+enum Part : char { Code, Words = 1, NoTags = 2, InQuotes = 4, InApostrophes = 8, Bare = 16 };
 
 QByteArray partsOf(const QString &page)
 {
-    static const QRegularExpression read("(?i)^(alt|title|content|placeholder|aria-label)$"), address("(?i)^(href|src|srcset|action|poster)$"),
-        button("(?i)^(submit|button|reset)$"), reference("&#?\\w+;");
+    static const QRegularExpression read("(?i)^(alt|title|content|placeholder|aria-label)$"), button("(?i)^(submit|button|reset)$"),
+        setting("=|^(https?:|/)"), // "text/html; charset=utf-8"
+        reference("&#?\\w+;");
     const QString markup = MarkupOf(page), withoutCode = MarkupOf(page, QChar::Null);
     QByteArray parts(page.size(), Code);
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(markup);
     for (const auto *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         const auto begin = parts.begin() + node->Position;
-        if (node->NodeType == JXHtmlLib::ntPCData && !node->GetParent()->Is(u"style"))
-            std::fill_n(begin - 1, node->Text.size(), char(node->InScript ? Script : node->GetParent()->Is(u"title") ? Words | NoTags : Words));
+        if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
+            std::fill_n(begin - 1, node->Text.size(), char(node->GetParent()->Is(u"title") ? Words | NoTags : Words));
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
             if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
                 continue;
-            const QString attribute = name.toString();
-            const bool isCaption = !attribute.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
-            const bool isAddress = attribute.contains(address) || value.startsWith(u"http");
+            const bool isCaption = !name.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
+            const bool isRead = name.toString().contains(read) && !value.toString().contains(setting);
             const QChar quote = value.data()[-1];
-            if (isAddress || isCaption || (attribute.contains(read) && !value.contains(u'='))) // "text/html; charset=utf-8"
+            if (isCaption || isRead)
                 std::fill_n(begin + (value.data() - tag.data()), value.size(),
-                    char((isAddress ? Address : Words) | NoTags | (quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : Bare)));
+                    char(Words | NoTags | (quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : Bare)));
         }
     }
     for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;"
         std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
     for (qsizetype i = 0; i < page.size(); ++i) {
         if (withoutCode[i] != page[i])
-            parts[i] = Script;
+            parts[i] = Code;
     }
     return parts;
 }
@@ -144,30 +143,18 @@ bool Replacer::run()
     return true;
 }
 
-// What is no code is meant for people: "table" leaves <table>, its class and its style alone, and "50%" the widths. In addresses it must be whole
-// words, and in scripts several in a string. None: the new text would break the page there, as a link would in the address that it is made of.
+// What is no code is meant for people: "table" leaves <table>, its class and its style alone, and "2026" the addresses of pictures. None: the new
+// text would break the page there, as a link would in a title.
 std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]"),
-        words("\\w\\s+\\w", QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]");
     const QString found = m_text.sliced(from, to - from);
     if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
         return with;
     if (m_parts.isEmpty())
         m_parts = partsOf(m_text);
     const char part = m_parts[from];
-    const auto isWordAt = [this](qsizetype place) {
-        return place >= 0 && place < m_text.size() && (m_text[place].isLetterOrNumber() || m_text[place] == u'_');
-    };
-    const auto isInString = [&](qsizetype place, int step) { // nothing but words up to its end, or to a tag in it
-        for (int i = 0; i < 2000 && (isWordAt(place) || QStringView(u" ,.!?-").contains(QStringView(m_text).mid(place, 1))); ++i)
-            place += step;
-        return place >= 0 && place < m_text.size() && QStringView(u"'\"<>").contains(m_text[place]);
-    };
-    if (part == Script && !(found.contains(words) && !with.contains(markup) && isInString(from - 1, -1) && isInString(to, 1)))
-        return {};
-    if (part == Code || (part & Address && (isWordAt(from - 1) || isWordAt(to) || !isWordAt(to - 1))) || (part & NoTags && with.contains(u'<'))
-        || (part & Bare && with.contains(endsValue)))
+    if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
         return {};
     return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }

@@ -48,12 +48,14 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"code stays", "card", ExactMatch,
             "<title>Card</title><card card=1 class='card x'>card<img src=/card/a-card.png alt='a card'></card><meta content='a; b=card'>"
             "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>",
-            "<title>X</title><card card=1 class='card x'>X<img src=/X/a-X.png alt='a X'></card><meta content='a; b=card'>"
+            "<title>X</title><card card=1 class='card x'>X<img src=/card/a-card.png alt='a X'></card><meta content='a; b=card'>"
             "<style>.card{}</style><script>if(a<b)f(card)</script><?php card() ?>"},
         {"unless it is meant", "<h2", 0, "<h2>", "X>"},
-        {"several words", "new date", ExactMatch,
-            "<p class='new date'>New date<input type=submit value='New date'><script>a = {'b': new Date(), c: 'x'}</script><?php $title = 'A new date!' ?>",
-            "<p class='new date'>X<input type=submit value='X'><script>a = {'b': new Date(), c: 'x'}</script><?php $title = 'A X!' ?>"},
+        {"several words", "new date", ExactMatch, "<p class='new date'>New date<input type=submit value='New date'><script>new Date()</script>",
+            "<p class='new date'>X<input type=submit value='X'><script>new Date()</script>"},
+        {"a year", "2026", ExactMatch, "(c) 2026<img src=/2026/a.jpg><meta property=og:image content='/2026/a.jpg'>",
+            "(c) X<img src=/2026/a.jpg><meta property=og:image content='/2026/a.jpg'>"},
+        {"a folder", "/shop/", ExactMatch, "<a href='/shop/a'>shop</a>", "<a href='Xa'>shop</a>"},
         {"separators", " | ", ExactMatch, "<title>Tea | Shop</title>a|b<script>a||b, a | b</script>",
             "<title>TeaXShop</title>a|b<script>a||b, a | b</script>"},
         {"signs", "$", ExactMatch, "$5<a href=/?$>$</a><script>$(f)</script><?php $a ?>", "X5<a href=/?$>X</a><script>$(f)</script><?php $a ?>"},
@@ -67,7 +69,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
         {"a counter's number", "UA-12345-1", ExactMatch, "<script src=//g.test/js?id=UA-12345-1></script><script>count('UA-12345-1')</script>",
             "<script src=//g.test/js?id=X></script><script>count('X')</script>"},
-        {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/X/tlb.png alt=5X>"},
+        {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/tl/tlb.png alt=5X>"},
     };
     for (const auto &c : cases)
         EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
@@ -275,7 +277,7 @@ TEST_F(ReplacePanel, LeavesTheKeyboardInAnotherTool)
 TEST_F(ReplacePanel, WarnsBeforeMoreIsReplacedThanMeant)
 {
     const struct { const char *text; bool exact; const char *warning; } cases[] = {{"[old]", false, "regular expression"}, {"[old]", true, ""},
-        {"old.htm", false, ""}, {"old shop", true, ""}, {"old", true, "addresses of links"}, {"old", false, "within longer words"}};
+        {"old.htm", false, ""}, {"old shop", true, "what visitors read"}, {"old", false, "within longer words"}};
     for (const auto &c : cases) {
         find<QPlainTextEdit>("edFindText")->setPlainText(c.text);
         find<QCheckBox>("cbMatchWord")->setChecked(c.exact);
