@@ -237,8 +237,12 @@ void TaskActions::selectAll()
     m_tree.selectAll();
 }
 
+// Elsewhere these keys load a page anew.
 void TaskActions::startAll()
 {
+    const QString question = tr("Do you really want to start all enabled tasks now? Those that mail or publish reports send them to your clients.");
+    if (QMessageBox::question(&m_tree, tr("Confirm"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+        return;
     for (const Definition &task : definitions(*engine()->ScheduleManager())) {
         if (task->Enabled() && !task->IsTransient())
             engine()->RunNow(task, false);

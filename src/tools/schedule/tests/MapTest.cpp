@@ -127,10 +127,13 @@ TEST_F(Window, StartsTheOthersWhenOneCannotBeMade)
 {
     const Job missing = add("missing", "Missing", true), sound = add("sound", "Toy", true);
     open();
+    inDialog([&] { QTest::keyClick(&map(), Qt::Key_R, Qt::ControlModifier | Qt::ShiftModifier); }, answer(QMessageBox::No));
+    events();
+    EXPECT_EQ(sound->TaskStatus(), core::Stopped) << "a browser's key to reload sends no client a report unasked";
     for (const char *start : {"cmStartAll", "cmRun"}) {
         missing->SetEnabled(true);
         QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
-        command(start).trigger();
+        start == QString("cmStartAll") ? inDialog([&] { command(start).trigger(); }, answer(QMessageBox::Yes)) : command(start).trigger();
         events();
         EXPECT_EQ(sound->TaskStatus(), core::Running) << start;
         EXPECT_EQ(missing->LastExitCode(), core::FailedOrCancelled);
