@@ -39,7 +39,7 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 bool IsCode(const QString &text)
 {
-    static const QRegularExpression signs(R"([<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
+    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
         QRegularExpression::UseUnicodePropertiesOption);
     return text.trimmed().size() > 1 && text.contains(signs);
 }
@@ -67,7 +67,7 @@ QByteArray partsOf(const QString &page)
             const std::less<> before;
             if (value.isEmpty() || before(value.data(), tag.data()) || !before(value.data(), tag.end()))
                 continue;
-            const bool isCaption = !name.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
+            const bool isCaption = node->Is(u"input") && !name.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
             const bool isRead = name.toString().contains(read) && !value.toString().contains(setting);
             const QChar quote = value.data()[-1];
             if (isCaption || isRead)
