@@ -129,8 +129,12 @@ void TBrandingPage::rename()
 
 void TBrandingPage::remove()
 {
-    const TProfile profile = ClientManager()->GetEngine()->Profile(m_profileId);
-    if (Confirmed(this, tr("Do you really want to delete profile '%1'?").arg(profile.innerName))
+    const auto engine = ClientManager()->GetEngine();
+    const TProfile profile = engine->Profile(m_profileId);
+    QString question = tr("Do you really want to delete profile '%1'?").arg(profile.innerName);
+    if (const qsizetype users = engine->ProfileClients(profile.id).size())
+        question += "\n\n" + tr("%1 client(s) have it, and will see the default one.").arg(users);
+    if (Confirmed(this, question)
         && m_failure->Transfer([&](const TCall &call) { ClientManager()->DeleteProfile(profile.id, call); }))
         selectProfile(ClientManager()->GetEngine()->Profile(m_profileId).id); // the editor has gone back to the client's own by now
 }

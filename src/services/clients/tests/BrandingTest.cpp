@@ -209,9 +209,14 @@ TEST_F(Branding, RenamesAndDeletes)
     command("Rename").trigger();
     EXPECT_TRUE(command("Plain").isChecked());
 
+    SetProfileClients(chosen().outerName, {QString::number(addAtService("Ann")), QString::number(addAtService("Bob"))}, {});
+    manager()->RunFullSync({});
     service.next("viewer", {.status = 5});
     for (const int left : {1, 0}) {
-        answer("Confirm", QDialogButtonBox::Ok);
+        inDialog("Confirm", [](QDialog &box) {
+            EXPECT_TRUE(static_cast<QMessageBox &>(box).text().contains("2 client(s) have it"));
+            press(box, QDialogButtonBox::Ok);
+        });
         command("Delete").trigger();
         EXPECT_EQ(remote->profiles.size(), left);
         EXPECT_EQ(profileId != DefaultProfileId, left);
