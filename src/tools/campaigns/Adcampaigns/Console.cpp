@@ -65,13 +65,6 @@ TConsole::~TConsole()
     delete History;
 }
 
-void TConsole::Clear()
-{
-    load("about:blank");
-    History->Clear();
-    StatusText.clear();
-}
-
 // The browser keeps what was typed there, as after a form that the console has refused.
 void TConsole::returnTo(const QString &url)
 {

@@ -17,7 +17,6 @@ public:
 
     // Opens the log-in page, and fills its fields as they appear until the password is in. The account has to outlive this.
     void LogIn(const TAccount &account);
-    void Clear(); // page and history; the cookies stay
 
     const QPointer<zqVaxoNav::TBackForward> History; // for the window to place
     QString StatusText;

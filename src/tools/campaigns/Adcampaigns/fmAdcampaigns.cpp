@@ -117,7 +117,10 @@ void TfmAdcampaigns::makeActions()
     });
     acLogoutAccount->setToolTip(tr("Log Out"));
     acOpenLastSession = action("acOpenLastSession", tr("Open Last Session"), {}, [this] {
-        browse([url = engine()->Session.Url](TConsole &console) { console.load(url); });
+        browse([url = engine()->Session.Url](TConsole &console) {
+            if (console.address() != url) // else it is still there, with what was typed
+                console.load(url);
+        });
     });
     acBackInfoPage = action("acBackInfoPage", tr("Back To Info Page"), "main/mimetypes/file2", [this] { backToInfoPage(); });
     acStop = action("acStop", tr("Stop"), "main/stop3", [this] { console()->action(TConsole::Stop)->trigger(); });
@@ -494,9 +497,7 @@ void TfmAdcampaigns::backToInfoPage()
 {
     if (account())
         m_tree->SetNodeFocused(m_tree->GetNodeFocused()->parent());
-    if (console())
-        console()->Clear();
-    m_browsing.remove(m_node);
+    m_browsing.remove(m_node); // its page stays until another one is opened
     showNode(m_node);
     m_tree->setFocus();
 }

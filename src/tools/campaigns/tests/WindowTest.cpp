@@ -282,12 +282,14 @@ TEST_F(Campaigns, AnEnginesLastPageIsItsSession)
     the("btnMaxMin").click();
     EXPECT_FALSE(window->tree().isVisible());
     the("btnMaxMin").click();
+    window->script("document.body.append('half-written')");
     the("btnBackInfoPage").click();
     EXPECT_EQ(the<QLabel>("lbLastSession").text(), "\"Sign up & save\"");
 
     the("rbLastSession").click();
     the("go").click();
     ASSERT_TRUE(window->comesTrue("document.links.length") && window->shows("Sign up & save"));
+    EXPECT_TRUE(window->script("document.body.innerText").contains("half-written"));
     EXPECT_FALSE(window->browser()->History->CanGoBack());
     window->script("document.links[0].click()");
     ASSERT_TRUE(window->shows("Help"));
