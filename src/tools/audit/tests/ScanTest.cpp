@@ -247,8 +247,10 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
     sample.server.set("/en/", {.status = 502});
-    for (const char *gate : {"/password", "/log-in?next=%2F"})
-        sample.server.set(gate, SampleSite::html({"Opening soon"}));
+    sample.server.set("/password", SampleSite::html({"Opening soon"}));
+    sample.server.set("/log-in?next=%2F", SampleSite::html({SampleSite::links({"/lost-password", "/sign-up"})}));
+    for (const char *other : {"/lost-password", "/sign-up"})
+        sample.server.set(other, SampleSite::html({SampleSite::links({"/log-in?next=%2F"})}));
     const QString hotel = sample.externalUrl("/fine.html"); // whose network wants a log-in
     const std::pair<WebAnswer, QString> starts[] = {
         {{.status = 502}, "502"}, {SampleSite::redirect(301, "/en/"), "502"}, {SampleSite::redirect(302, "/"), "too many redirects"}, {SampleSite::redirect(302, hotel.toUtf8()), hotel},

@@ -170,6 +170,8 @@ void TScanRun::logIn(TBaseThread &thread)
 void TScanRun::prepare()
 {
     const bool isNew = m_outcome.mode == TScanMode::New;
+    if (m_site.m_savedIsOwn && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
+        m_pagesBefore = m_site.m_datas->LoadSession().Scan.PagesCount;
     m_site.m_modified = true;
     TAuditOptions reference = *m_options;
     if (!isNew) { // of the other pages we don't know what other checks would find
@@ -670,8 +672,9 @@ QString TScanRun::whereStartLeads() const
     if (!start || !(start->QP & qpRedirect))
         return {};
     const bool isAnswered = m_storage.GetCount({.all = qpInternal, .none = qpRedirect, .checked = true});
-    const bool isOnePage = m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true}) == 1;
-    const TPage *shown = isOnePage ? m_storage.BehindRedirects(start) : nullptr; // all that a shop shows while it is closed
+    const int pages = m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true});
+    // All that a shop shows while it is closed. A log-in also has pages for those who have lost their password, or have none yet.
+    const TPage *shown = pages == 1 || pages < m_pagesBefore / 3 ? m_storage.BehindRedirects(start) : nullptr;
     const bool isShut = shown && !zqScanUtils::WhatIsAskedFirst({.Url = start->URL, .FinalUrl = shown->URL}).isEmpty();
     return isAnswered && !isShut ? QString() : start->CondPhrase;
 }
@@ -693,10 +696,8 @@ void TScanRun::warnOfCertificate()
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
 void TScanRun::warnOfLostPages()
 {
-    constexpr int many = 10;
-    const int before = m_site.m_savedIsOwn ? m_site.m_datas->LoadSession().Scan.PagesCount : 0, now = m_site.ScanInfo().PagesCount;
-    if (before >= many && now <= before / 5 && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
-        m_site.Alarm(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(before));
+    if (const int now = m_site.ScanInfo().PagesCount; now < m_pagesBefore / 3)
+        m_site.Alarm(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore));
 }
 
 void TScanRun::finish()

@@ -74,6 +74,7 @@ private:
     TSite::Token m_token;
     std::atomic<int> m_failedPages = 0;
     bool m_isCutOff = false; // the site went away during the scan
+    int m_pagesBefore = 0;   // by the saved scan, if that is like this one
 
     mutable std::mutex m_guard; // of what follows
     bool m_hasBegun = false, m_stopWanted = false;
