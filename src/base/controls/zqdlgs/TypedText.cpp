@@ -6,7 +6,7 @@
 
 namespace zqdlgs {
 
-bool MayLose(QWidget *asker, const QString &caption, const QString &question, const QStringList &what)
+QString Naming(const QString &question, const QStringList &what)
 {
     constexpr int shown = 5;
     QString text = question;
@@ -14,7 +14,12 @@ bool MayLose(QWidget *asker, const QString &caption, const QString &question, co
         text += "\n\n" + what.first(std::min<qsizetype>(what.size(), shown)).join(u'\n');
     if (what.size() > shown)
         text += u'\n' + tr("... and %1 more.").arg(what.size() - shown);
-    return QMessageBox::question(asker, caption, text, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
+    return text;
+}
+
+bool MayLose(QWidget *asker, const QString &caption, const QString &question, const QStringList &what)
+{
+    return QMessageBox::question(asker, caption, Naming(question, what), QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool MayDrop(QWidget *dialog, bool isTyped)

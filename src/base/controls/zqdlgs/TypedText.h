@@ -10,6 +10,7 @@ namespace zqdlgs {
 
 // Asks before something goes for good: Enter, or a blank too many, answers "No". `what` names all that would go.
 [[nodiscard]] bool MayLose(QWidget *asker, const QString &caption, const QString &question, const QStringList &what = {});
+QString Naming(const QString &question, const QStringList &what); // for a box of one's own
 
 // For the reject() of a dialog: what has been typed there goes only with the user's consent.
 //

@@ -9,6 +9,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqUTF/TextFiles.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
@@ -266,14 +267,17 @@ void TPhraseFrame::editPhrases()
     changed();
 }
 
-bool TPhraseFrame::confirmDeleting()
+bool TPhraseFrame::confirmDeleting(const Nodes &rows)
 {
     const QString warning = deleteWarning(m_config.DataType);
     const QString key = zqBase::RegSorvaneRoot() + u'\\' + m_config.PluginName + u"\\Profiles"_s;
     const QString name = u"Confirm_Remove_%1_%2"_s.arg(m_config.DataType).arg(m_config.ProjectId);
     if (warning.isEmpty() || !platform::Registry::value(key, name, true).toBool())
         return true;
-    QMessageBox box(QMessageBox::Warning, tr("Confirm"), warning, QMessageBox::Ok | QMessageBox::Cancel, this);
+    QStringList texts; // more may be selected than is in view
+    for (const TNode *row : rows)
+        texts += phrase(*row).Text;
+    QMessageBox box(QMessageBox::Warning, tr("Confirm"), zqdlgs::Naming(warning, texts), QMessageBox::Ok | QMessageBox::Cancel, this);
     box.setDefaultButton(QMessageBox::Cancel); // years of positions would go with an Enter
     box.setCheckBox(new QCheckBox(tr("Do not ask me again")));
     if (box.exec() != QMessageBox::Ok)
@@ -288,7 +292,7 @@ void TPhraseFrame::deletePhrases()
     const Nodes rows = m_tree->getSelected();
     // Those that were never stored have neither a history nor other profiles.
     const bool stored = std::ranges::any_of(rows, [this](const TNode *row) { return phrase(*row).State != TPhrase::Added; });
-    if (rows.empty() || (stored && !confirmDeleting()))
+    if (rows.empty() || (stored && !confirmDeleting(rows)))
         return;
     TNode *const next = neighbour(rows);
     for (const TNode *row : rows) {

@@ -63,7 +63,7 @@ private:
     void checkedByUser(TNode &row);
     void editPhrases();
     void deletePhrases();
-    bool confirmDeleting();
+    bool confirmDeleting(const Nodes &rows);
     void importLines(const QString &lines);
     void importFile();
 

@@ -5,6 +5,7 @@
 #include "platform/system/Files.h"
 #include <QClipboard>
 #include <QFileDialog>
+#include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTest>
 #include <gmock/gmock.h>
@@ -199,7 +200,11 @@ TEST_F(PhraseList, DeletingAsksUntilItIsSwitchedOffForTheProject)
     EXPECT_EQ(list->Phrases()[1].State, TPhrase::Deleted);
 
     open({.DataType = "keyword", .ProjectId = 2}, stored);
-    inDialog("Confirm", [](QDialog &box) { QTest::keyClick(&box, Qt::Key_Return); });
+    run("aSelectAll");
+    inDialog("Confirm", [](QDialog &box) {
+        EXPECT_TRUE(static_cast<QMessageBox &>(box).text().endsWith("\n\na\nb\nc")) << "also those that are out of view";
+        QTest::keyClick(&box, Qt::Key_Return);
+    });
     run("aDelete");
     EXPECT_EQ(rows().size(), 3) << "Enter takes no history away";
 }

@@ -89,7 +89,11 @@ protected:
         if (zqdlgs::MayDrop(this, m_body->document()->isModified()))
             TdlgSimple2::reject();
     }
-    void keyPressEvent(QKeyEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // in a field it sends nothing
+            TdlgSimple2::keyPressEvent(event);
+    }
 
 private:
     LayoutItem addresses();
@@ -395,15 +399,6 @@ void TfrmSendEMail::accept()
 {
     if (!m_busy && isValid(m_to, true) && isValid(m_cc, false))
         TdlgSimple2::accept();
-}
-
-void TfrmSendEMail::keyPressEvent(QKeyEvent *event)
-{
-    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (!enter)
-        TdlgSimple2::keyPressEvent(event);
-    else if (m_send->hasFocus()) // in a field it sends nothing
-        accept();
 }
 
 void TfrmSendEMail::save(AttachmentList &files)
