@@ -39,8 +39,8 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 bool IsCode(const QString &text)
 {
-    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
-        QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w)"
+        R"(|\d{6}|\d(\W{0,2}\d){8}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)", QRegularExpression::UseUnicodePropertiesOption);
     return text.trimmed().size() > 1 && text.contains(signs);
 }
 
