@@ -147,7 +147,7 @@ bool Replacer::run()
 // text would break the page there, as a link would in a title.
 std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]");
+    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("^$|[\\s\"'=>`]");
     const QString found = m_text.sliced(from, to - from);
     if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
         return with;

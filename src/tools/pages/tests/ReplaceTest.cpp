@@ -86,6 +86,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script>"
         "<?php f('Tea House') ?>") << "strings of scripts would end";
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
+    EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
     EXPECT_EQ(replaced(everywhere, "tea house", "<b>T</b>", ExactMatch), QByteArray(everywhere).replace("<p>Tea House", "<p><b>T</b>"));
     EXPECT_EQ(replaced(everywhere, "f('Tea House')", "g(\"T\")", ExactMatch), QByteArray(everywhere).replace("f('Tea House')", "g(\"T\")"));
