@@ -185,6 +185,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"keywords with figures", "Top queries,Clicks,CTR\r\ngreen tea,12,3.5%\r\noolong,0,-\r\n", "green tea\noolong"},
         {"quoted, as we write them", "\"Keyword\";\"Google\"\r\n\"tea, green\";\"1.234\"\r\n\"oolong\";\"-\"\r\n", "tea, green\noolong"},
         {"keywords alone, as we write them", "\"Keywords\"\r\n\"road bikes\"\r\n\"tyres, \"\"cheap\"\"\"\r\n", "road bikes\ntyres, \"cheap\""},
+        {"and typed by hand", "Keywords\n\"loose leaf\" tea\noolong", "\"loose leaf\" tea\noolong"},
         {"keywords without a figure", "\"Keyword\",\"Bing\"\r\n\"tea\",\"-\"\r\n", "tea"},
         {"figures without captions", "green tea;1.000;0,5\noolong;;1,5", "green tea\noolong"},
         {"behind their numbers", "1,tea\n2,oolong", "tea\noolong"},

@@ -359,7 +359,7 @@ QString CsvAsCopied(const QString &file, Texts wanted)
     const bool isTitle = std::ranges::any_of(lines.mid(1, 2), beginsTable); // a report's name, "Search terms", above its dates and captions
     if (lines.size() > 1 && !isTitle && captionOfKeywords({QString(lines[0]).remove(u'"')}) == 0) {
         for (QString &line : lines)
-            line = SplitCsvLine(line, {}).first() + u'\t';
+            line = SplitCsvLine(line, u'\t').first() + u'\t';
         return lines.sliced(1).join(u'\n');
     }
     const auto isPage = [wanted](const QString &cell) { return isAddress(cell) || (wanted == Texts::Addresses && isBareAddress(cell)); };

@@ -120,7 +120,7 @@ QLayout *ContentEditor::makeToolBar()
     auto find = tool("actContentFind", tr("Find"), "editor/find", [this] { Q_EMIT this->find(); }, QKeySequence::Find);
     const auto format = [&](const char *name, const QString &text, const char *picture, const QString &tag, QKeySequence key) {
         QToolButton *button = tool(name, text, picture, {}, key);
-        connect(new QShortcut(key, button), &QShortcut::activated, button, &QToolButton::click); // its own would wait for a tenth of a second
+        new QShortcut(key, this, button, &QToolButton::click, Qt::WidgetWithChildrenShortcut); // its own would wait for a tenth of a second
         button->setCheckable(true);
         connect(button, &QToolButton::clicked, this, [this, tag](bool on) { toggleTag(tag, on); });
         return m_tags[tag] = button;

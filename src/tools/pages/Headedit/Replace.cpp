@@ -39,8 +39,8 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 bool IsCode(const QString &text)
 {
-    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w|\d{6}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)",
-        QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w)"
+        R"(|\d{6}|\d(\W{0,2}\d){8}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)", QRegularExpression::UseUnicodePropertiesOption);
     return text.trimmed().size() > 1 && text.contains(signs);
 }
 
@@ -147,7 +147,7 @@ bool Replacer::run()
 // text would break the page there, as a link would in a title.
 std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("[\\s\"'=>`]");
+    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("^$|[\\s\"'=>`]");
     const QString found = m_text.sliced(from, to - from);
     if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
         return with;

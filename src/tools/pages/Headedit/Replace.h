@@ -11,8 +11,8 @@ enum FindOption { ExactMatch = 1, MatchCase = 2 };
 // isn't a valid one.
 QRegularExpression FindPattern(const QString &text, int options);
 
-// By its signs, as "<table", "color:red" or "old-shop.com", or since it is a counter's number ("UA-12345-1", "GTM-ABCDEF"). Else it is meant for
-// people.
+// By its signs, as "<table", "color:red" or "old-shop.com", or since it is the number of a telephone or a counter ("UA-12345-1", "GTM-ABCDEF").
+// Else it is meant for people.
 bool IsCode(const QString &text);
 
 struct ReplaceTask

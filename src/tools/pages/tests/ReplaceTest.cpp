@@ -71,6 +71,9 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
+        {"a telephone number", "555-123-4567", ExactMatch, "<a href='tel:555-123-4567'>555-123-4567</a><script>{\"telephone\":\"555-123-4567\"}</script>",
+            "<a href='tel:X'>X</a><script>{\"telephone\":\"X\"}</script>"},
+        {"years", "2025-2026", ExactMatch, "<img src=/2025-2026/a.jpg>2025-2026", "<img src=/2025-2026/a.jpg>X"},
         {"a counter's number", "UA-12345-1", ExactMatch, "<script src=//g.test/js?id=UA-12345-1></script><script>count('UA-12345-1')</script>",
             "<script src=//g.test/js?id=X></script><script>count('X')</script>"},
         {"parts of words", "tl", 0, "<title>5TL<img src=/tl/tlb.png alt=5tl>", "<title>5X<img src=/tl/tlb.png alt=5X>"},
@@ -83,6 +86,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script>"
         "<?php f('Tea House') ?>") << "strings of scripts would end";
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
+    EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
     EXPECT_EQ(replaced(everywhere, "tea house", "<b>T</b>", ExactMatch), QByteArray(everywhere).replace("<p>Tea House", "<p><b>T</b>"));
     EXPECT_EQ(replaced(everywhere, "f('Tea House')", "g(\"T\")", ExactMatch), QByteArray(everywhere).replace("f('Tea House')", "g(\"T\")"));
