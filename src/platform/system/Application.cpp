@@ -113,14 +113,14 @@ QWidget *nativeDialog()
     return modal && modal->testAttribute(Qt::WA_DontShowOnScreen) ? modal : nullptr;
 }
 
-bool closeDialogs() // the latest first; false: one stays
+bool closeDialogs() // and menus, the latest first; false: one stays
 {
     if (QWidget *native = nativeDialog())
         native->close();
     const QWindowList windows = QGuiApplication::topLevelWindows();
     const QList<QPointer<QWindow>> latest(windows.rbegin(), windows.rend());
     return std::all_of(latest.begin(), latest.end(), [](const auto &each) {
-        return !each || each->type() != Qt::Dialog || !each->isVisible() || each->close();
+        return !each || (each->type() != Qt::Dialog && each->type() != Qt::Popup) || !each->isVisible() || each->close();
     });
 }
 

@@ -18,6 +18,7 @@
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPointer>
@@ -183,6 +184,10 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
             dialog.open();
             while (dialog.isVisible())
                 QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        } else if (childArgument().endsWith(u"menu")) {
+            QMenu menu;
+            menu.addAction(QStringLiteral("Copy"));
+            menu.exec();
         } else {
             dialog.exec();
         }
@@ -198,7 +203,7 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
 
 TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
 {
-    for (const char *by : {"signal", "session", "signal, GTK", "session, GTK"})
+    for (const char *by : {"signal", "session", "signal, GTK", "session, GTK", "session, menu"})
         EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 

@@ -27,6 +27,7 @@
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QPointer>
 #include <QRegularExpression>
 
 using zqVaxoCtrls::ReportAction;
@@ -260,11 +261,11 @@ static QString writePage(TReportFiles &files, const TBaseForm &window, QWidget *
 void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TReportFiles> files)
 {
     const JXSEIntf::TMainReportData data = window.GetMainReportData();
-    QWidget *over = data.Form ? data.Form : &window;
+    const QPointer<QWidget> over = data.Form ? data.Form : &window; // the program's end takes a dialog away, whatever it does
     if (data.OnLockInterface)
         data.OnLockInterface();
-    std::shared_ptr<void> lock(&window, [unlock = data.OnUnLockInterface, locked = window.Lock()](void *) {
-        if (unlock)
+    std::shared_ptr<void> lock(&window, [over, unlock = data.OnUnLockInterface, locked = window.Lock()](void *) {
+        if (unlock && over)
             unlock();
     });
 
@@ -295,6 +296,8 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         .OnExport = [saving, over, &window](zqExport::TExportOptions &options) {
             options.IsWritten = options.Format == zqExport::CommaSeparated || options.Format == zqExport::ExcelSheet;
             platform::callMain([&] {
+                if (!over)
+                    throw Abort();
                 if (!options.IsWritten) // a long page takes a minute, which the others needn't wait for
                     options.Report.FileName = writePage(*saving->files, window, over);
                 saving->splash.emplace(tr("Report is being saved... Please wait."), over);

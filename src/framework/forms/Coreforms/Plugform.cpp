@@ -335,6 +335,7 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
     connect(dialog, &QObject::destroyed, &loop, [end] { end(QDialog::Rejected); });
     connect(this, &TPluginForm::OnPluginFormActivate, &loop, [dialog] { dialog->show(); });
     connect(this, &TPluginForm::OnPluginFormDeactivate, &loop, [dialog] { dialog->hide(); });
+    connect(qApp, &QGuiApplication::commitDataRequest, &loop, [dialog] { dialog->reject(); }); // hidden, it would keep the log-out waiting
     m_dialog = dialog;
     setEnabled(false);
     dialog->setEnabled(true); // it went with its parent

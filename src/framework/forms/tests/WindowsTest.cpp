@@ -14,6 +14,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QSessionManager>
 #include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -419,6 +420,24 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
     EXPECT_FALSE(form->GetWindow());
     EXPECT_TRUE(calls.contains("host goes on"));
     other->CanClose();
+}
+
+TEST_F(Windows, LetALogOutCancelTheirHiddenDialogs)
+{
+    const auto form = open(), other = open();
+    {
+        QDialog dialog;
+        QTimer::singleShot(0, &dialog, [&] {
+            m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(form)->parentWidget()));
+            settle();
+            EXPECT_FALSE(dialog.isVisible());
+            Q_EMIT qApp->commitDataRequest(static_cast<QSessionManager &>(static_cast<QObject &>(*qApp))); // nobody here asks it anything
+        });
+        QTimer::singleShot(3000, &dialog, &QDialog::accept);
+        EXPECT_EQ(toy(other)->ShowModalOnlyForm(&dialog), QDialog::Rejected);
+    }
+    EXPECT_TRUE(other->CanClose());
+    form->CanClose();
 }
 
 TEST_F(Windows, LetTheEndOfTheProgramCancelWhatAnAnsweredDialogWaitsFor)

@@ -615,4 +615,20 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
     EXPECT_TRUE(platform::readFile(folder.filePath("history.mht")).contains("image/png"));
     EXPECT_TRUE(history.View().State().ShowChart) << "one of the two always shows";
     EXPECT_EQ(tool.window->GetMainReportData().Title, "Indexed pages");
+
+    const QString late = folder.filePath("late.mht");
+    {
+        History ending(*tool.window, shop);
+        QTimer::singleShot(0, &ending, [&] {
+            inDialog("Save Report", [&](QDialog &save) {
+                save.findChild<QLineEdit *>("fileNameEdit")->setText(late);
+                save.accept();
+            });
+            ending.findChild<QAbstractButton *>("ExportAction")->click();
+            ending.QDialog::done(0); // as the program's end does
+        });
+        ending.Go();
+    }
+    EXPECT_TRUE(tool.waitFor([&] { return !tool.window->IsBusy(); }));
+    EXPECT_FALSE(QFile::exists(late));
 }
