@@ -53,10 +53,17 @@ void unpress(QObject *receiver)
         button->setDown(false);
 }
 
-// A text that leaves its field with the first move of a drag leaves that field's scrolling on, which would drag it again and again.
-bool dragsByItself(const QObject *field)
+// A text that leaves its field with the first move of a drag leaves that field's scrolling on, which would drag it again and again: the button's
+// release went to the drag.
+bool endDrag(QObject *receiver)
 {
-    return !QGuiApplication::mouseButtons() && (field->inherits("QPlainTextEdit") || field->inherits("QTextEdit"));
+    auto *field = qobject_cast<QAbstractScrollArea *>(receiver);
+    if (!field || QGuiApplication::mouseButtons() || !(field->inherits("QPlainTextEdit") || field->inherits("QTextEdit")))
+        return false;
+    const QPoint place = QCursor::pos();
+    QMouseEvent release(QEvent::MouseButtonRelease, field->viewport()->mapFromGlobal(place), place, Qt::LeftButton, Qt::NoButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(field->viewport(), &release);
+    return true;
 }
 
 // A click elsewhere ends the typing in a list's cell or a field; a command's key has to as well, or it would work without what was typed last.
@@ -184,7 +191,7 @@ public:
                 unpress(receiver);
             else if (event->type() == QEvent::Shortcut)
                 endTyping();
-            else if (event->type() == QEvent::Timer && dragsByItself(receiver))
+            else if (event->type() == QEvent::Timer && endDrag(receiver))
                 return true;
             else if (event->type() == QEvent::Quit && notifier && runsDialog())
                 return endSession(), true;

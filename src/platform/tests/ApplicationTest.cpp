@@ -114,8 +114,10 @@ TEST(Application, ClicksNoButtonThatHasGoneWhileItWasPressed)
 
 TEST(Application, DragsNoTextOnceTheButtonIsReleased)
 {
-    QPlainTextEdit field(QStringLiteral("green tea"));
-    field.show();
+    QWidget window;
+    window.resize(500, 500);
+    QPlainTextEdit field(QStringLiteral("green tea"), &window);
+    window.show();
     field.selectAll();
     QWidget *text = field.viewport();
     const QPointF start(field.cursorRect().left() - 5, 5), outside(start.x(), -1); // too near for a drag
@@ -133,6 +135,10 @@ TEST(Application, DragsNoTextOnceTheButtonIsReleased)
     clock.start(50);
     QTest::qWait(400);
     EXPECT_FALSE(drags);
+    QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, {400, 400});
+    QTest::qWait(400);
+    EXPECT_FALSE(drags) << "what is pressed next isn't the text";
+    QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, {400, 400});
 }
 
 TEST(Application, HearsItsKeysFromARussianKeyboard)

@@ -681,6 +681,7 @@ struct HtmlPage::Document final : litehtml::document_container
     void count(litehtml::element &element, size_t depth, std::vector<double> &elements) const;
     void flatten(litehtml::element &element, size_t depth, size_t deepest) const;
     void collect(litehtml::element &element, int link, HtmlPage &result);
+    static void collectHidden(litehtml::element &element, HtmlPage &result);
     void turnAround(std::vector<Word> &words);
 };
 
@@ -780,10 +781,25 @@ void HtmlPage::Captions::end(std::span<const Word> rows)
         rect.setBottom(next->rect.top() - 1);
 }
 
+// The text that would stand there if it were shown.
+void HtmlPage::Document::collectHidden(litehtml::element &element, HtmlPage &result)
+{
+    static const std::set<std::string_view> others{"head", "title", "script", "style", "textarea", "select", "noscript", "object", "iframe", "template", "svg"};
+    if (others.contains(element.get_tagName()) || element.is_comment())
+        return;
+    for (size_t i = 0; i < element.get_children_count(); ++i)
+        collectHidden(*element.get_child(int(i)), result);
+    std::string text;
+    if (!element.get_children_count() && !element.is_white_space())
+        element.get_text(text);
+    if (!text.empty())
+        result.m_hidden.push_back({int(result.m_words.size()), QString::fromStdString(text)});
+}
+
 void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage &result)
 {
     if (element.get_display() == litehtml::display_none)
-        return;
+        return collectHidden(element, result);
     if (const char *address = element.get_attr("href"); address && !strcmp(element.get_tagName(), "a")) {
         link = int(result.m_links.size());
         result.m_links.push_back(QString::fromUtf8(address));
@@ -875,6 +891,7 @@ QSize HtmlPage::layOut(int width)
         return layOut(width);
     }
     m_words.clear();
+    m_hidden.clear();
     m_rows.clear();
     m_captions.clear();
     m_columns.clear();

@@ -51,6 +51,12 @@ public:
         bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
     };
     const std::vector<Word> &words() const { return m_words; }
+    struct Hidden
+    {
+        int next; // the word behind it
+        QString text;
+    };
+    const std::vector<Hidden> &hidden() const { return m_hidden; } // what the page has, but doesn't show, as a menu for phones
     const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them
     int anchor(const QString &name) const;                        // its top, -1: none
     const QString &title() const;
@@ -80,6 +86,7 @@ private:
         void end(std::span<const Word> rows); // of the table
     };
     std::vector<Word> m_words, m_rows; // the latter without texts
+    std::vector<Hidden> m_hidden;
     std::vector<Captions> m_captions;
     std::set<int> m_columns; // where cells of tables begin
     std::vector<QString> m_links;

@@ -8,6 +8,7 @@
 #include "core/Tasks.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "child.h"
@@ -24,6 +25,7 @@
 #include "zqVaxoKrnl/projects/uSiteImport.h"
 #include <QApplication>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -107,7 +109,13 @@ class Page : public core::TPluginExtension<core::IPluginConfigurator>
 {
 public:
     using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return new QLineEdit(owner); }
+    QWidget *CreatePage(QWidget *owner) override
+    {
+        auto page = new QWidget(owner);
+        page->setFocusProxy(new QLineEdit(page));
+        new QPlainTextEdit(page);
+        return page;
+    }
     void Save() override
     {
         if (++saves == 1)
@@ -289,20 +297,35 @@ TEST_F(ProjectWindows, ManagerStaysWhereAProjectWasDeleted)
 
 TEST_F(ProjectWindows, ListsOfSitesAreImported)
 {
-    const TImportResult result = ImportSiteList("http://list.test/a.html;\"One; two\"\r\n\r\nlist2.test\r\nlist2.test;Twice\nftp://x.test\n ; \n", u';', 1);
+    const auto import = [](const QString &text, QChar delimiter) {
+        const TSiteList list = ReadSiteList(text, delimiter);
+        ApplySitesOffline(list.sites, 1);
+        return list;
+    };
+    const TSiteList result = import("http://list.test/a.html;\"One; two\"\r\n\r\nlist2.test\r\nlist2.test;Twice\nftp://x.test\n ; \n", u';');
     EXPECT_EQ(result.found, 4);
-    EXPECT_EQ(result.imported, 2);
+    EXPECT_EQ(result.sites.size(), 2);
     ASSERT_EQ(result.refused.size(), 2);
     EXPECT_EQ(result.refused[0].reason, "This website is already in your Projects");
     EXPECT_TRUE(names().contains("One; two"));
     EXPECT_TRUE(names().contains("list2.test"));
-    const TImportResult captioned = ImportSiteList("Clients;\nAddress;Client\nlist3.test;Three, ours\nintranet;Ours\n", u',', 1);
-    EXPECT_EQ(captioned.imported, 2);
+    const TSiteList captioned = import("Clients;\nAddress;Client\nlist3.test;Three, ours\nintranet;Ours\n", u',');
+    EXPECT_EQ(captioned.sites.size(), 2);
     EXPECT_EQ(captioned.refused.value(0).url, "Clients");
-    const TImportResult named = ImportSiteList("Client;Town;Website\nSt. Four;York;list4.test\nFive;;https://list5.test/\nSix;;\n", u';', 1);
-    EXPECT_EQ(named.imported, 2);
+    const TSiteList named = import("Client;Town;Website\nSt. Four;York;list4.test\nFive;;https://list5.test/\nSix;;\n", u';');
+    EXPECT_EQ(named.sites.size(), 2);
     EXPECT_EQ(named.refused.size(), 2);
     EXPECT_TRUE(names().contains("St. Four"));
+
+    const QString links = platform::programFile("links.txt");
+    platform::writeFile(links, "http://link1.test/\nhttp://link2.test/\n");
+    Coreforms::DSAIdentsSetState("CSVInformation", false);
+    const Person person({[&](QWidget &files) {
+        static_cast<QFileDialog &>(files).selectFile(links);
+        static_cast<QDialog &>(files).accept();
+    }, click(QMessageBox::No)});
+    m_form.RunCommand("acSiteImport");
+    EXPECT_FALSE(names().contains("http://link1.test/")) << "a list of links was taken by mistake";
 }
 
 TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
@@ -449,7 +472,9 @@ TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)
 {
     {
         Person person({[](QWidget &dialog) { dialog.findChild<QLineEdit *>()->setText("kept"); }, press(Qt::Key_Return), click(QMessageBox::Ok),
-                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); }, press(Qt::Key_Return)});
+                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); },
+                       [](QWidget &dialog) { QTest::keyClicks(dialog.findChild<QPlainTextEdit *>(), QString(60, u'x')); }, press(Qt::Key_Escape),
+                       click(QMessageBox::No), press(Qt::Key_Return)});
         m_form.RunCommand("acSettings");
     }
     EXPECT_EQ(m_settings->saves, 2);

@@ -402,7 +402,7 @@ void TfrmSendEMail::keyPressEvent(QKeyEvent *event)
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (!enter)
         TdlgSimple2::keyPressEvent(event);
-    else if (!m_list->hasFocus()) // there it has opened the file
+    else if (m_send->hasFocus()) // in a field it sends nothing
         accept();
 }
 

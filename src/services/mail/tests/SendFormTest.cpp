@@ -124,6 +124,8 @@ TEST_F(SendForm, KeepsWhatWasTyped)
             EXPECT_TRUE(form->isVisible()) << wrong;
         }
         to->setEditText("bob@c.test");
+        QTest::keyClick(to, Qt::Key_Return);
+        EXPECT_TRUE(form->isVisible()) << "the letter isn't written yet";
         form->findChild<QComboBox *>("cbCC")->setEditText("carl@c.test; dora@c.test"); // as the scheduler asks for them
         form->findChild<QLineEdit *>("edName")->setText("Bob");
         form->findChild<QComboBox *>("cbSubject")->setEditText("Links, August");

@@ -101,6 +101,15 @@ TfmContactEdit::TfmContactEdit(const TmonObject &contact, bool hasBasicServices)
     texts->setSizes({690, 370});
 
     QPushButton *restore = named("btnRestoreDefault", zqStSkinCtrls::button(tr("&Restore Default"), [this] {
+        QStringList own;
+        for (int kind = 0; kind < m_messages.size(); ++kind) {
+            const TMessageTemplate original = m_defaults.Template(kind);
+            const auto &[wanted, subject, body] = m_messages[kind];
+            if ((subject->toPlainText() + u'\n' + body->toPlainText()).simplified() != (original.Subject + u'\n' + original.Body).simplified())
+                own += wanted->text();
+        }
+        if (!own.isEmpty() && !zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you want to replace your own texts of these messages?"), own))
+            return;
         for (int kind = 0; kind < m_messages.size(); ++kind)
             showTemplate(kind, m_defaults.Template(kind));
     }));

@@ -247,7 +247,7 @@ void TSetupPage::simulateFailure()
     const QString question = tr("Do you really want to simulate the failure?\r\n\r\nA plain text message simulating website server failure will \r\nbe sent to "
                                 "the following e-mail address(-es):\r\n\r\n%1\r\n\r\nPlease ensure your spam filter is configured properly and the e-mail \r\n"
                                 "address of the alert center is added to the safe sender list.").arg(contact.GetValue("cl_Email"));
-    if (QMessageBox::question(this, tr("Sorvane Monitoring"), question) == QMessageBox::Yes)
+    if (zqdlgs::MayLose(this, tr("Sorvane Monitoring"), question))
         send({.mnAlert = idOf(contact)});
 }
 

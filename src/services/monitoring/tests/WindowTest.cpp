@@ -336,7 +336,11 @@ TEST_F(MonitoringWindow, EditsContacts)
         control<QPlainTextEdit>(dialog, "edBody4").setPlainText("REPORTS");
         answer("Error", QDialogButtonBox::Ok);
         press(dialog, QDialogButtonBox::Ok);
-        control<QPushButton>(dialog, "btnRestoreDefault").click();
+        for (const auto wish : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
+            answer("Confirmation", wish);
+            control<QPushButton>(dialog, "btnRestoreDefault").click();
+            EXPECT_EQ(control<QPlainTextEdit>(dialog, "edBody4").toPlainText() == "REPORTS", wish == QDialogButtonBox::No);
+        }
         control<QPlainTextEdit>(dialog, "edBody0").setPlainText("\n<b>NAME</b> &amp; Söhne <NAME> <ann@host.example>\n1 < 2");
         control<QPushButton>(dialog, "btnApllyAll").click();
         press(dialog, QDialogButtonBox::Ok);

@@ -26,7 +26,7 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
         qDeleteAll(m_list->selectedItems());
         write();
     }));
-    m_clear = named(names[4], button(tr("Clear all"), [this] { clear(); }));
+    m_clear = named(names[4], button(tr("Clear all"), [this] { replaceBy({}); }));
     m_buttons = column({addButton, m_edit, m_delete, m_clear, stretch}, 4);
     setLayout(zqStSkinCtrls::fill(row({grow(m_list), m_buttons})));
     setFocusProxy(m_list);
@@ -56,7 +56,7 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
 
 TMaskList *TMaskList::offerDefault(const char *name, const QString &text, const QStringList &masks)
 {
-    m_buttons->insertWidget(m_buttons->count() - 1, named(name, button(text, [this, masks] { fill(masks); })));
+    m_buttons->insertWidget(m_buttons->count() - 1, named(name, button(text, [this, masks] { replaceBy(masks); })));
     return this;
 }
 
@@ -101,13 +101,14 @@ void TMaskList::EndLabelEdit()
     }
 }
 
-void TMaskList::clear()
+void TMaskList::replaceBy(const QStringList &masks)
 {
+    const bool loses = std::ranges::any_of(std::as_const(m_masks), [&](const QString &mask) { return !masks.contains(mask); });
     const QString question = tr("This will remove all the data from the list above.\nDo you really want to proceed?");
-    if (QMessageBox::question(this, tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    if (loses && QMessageBox::question(this, tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
         return;
     m_list->setFocus();
-    fill({});
+    fill(masks);
 }
 
 void TMaskList::write()

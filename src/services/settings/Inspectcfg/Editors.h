@@ -28,7 +28,7 @@ private:
     QListWidgetItem *append(const QString &mask);
     void add();
     void edit(QListWidgetItem *item);
-    void clear();
+    void replaceBy(const QStringList &masks);
     void write();
     void enableButtons();
 

@@ -142,8 +142,12 @@ TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
     QGuiApplication::clipboard()->setText("*/old\n*/sold\n");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_V, Qt::ControlModifier);
     EXPECT_EQ(applied(), DefaultExclusions() + QStringList({"*/old", "*/sold"}));
-    click(dialog, "seDefault");
-    applied();
+    for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+        QTimer::singleShot(0, [&] { dialog.findChild<QMessageBox *>()->button(answer)->click(); });
+        click(dialog, "seDefault");
+        EXPECT_EQ(applied().size() == DefaultExclusions().size(), answer == QMessageBox::Yes);
+    }
+    show(dialog);
     click(dialog, "seAdd");
     QTest::keyClicks(QApplication::focusWidget(), "*[a");
     click(dialog, "ScanCheckExt");

@@ -507,14 +507,21 @@ void TfmAdcampaigns::chooseEngines()
     const std::optional<QList<int>> ids = ShowEngineChoice(m_data->Engines);
     if (!ids)
         return;
-    m_data->ChooseEngines(*ids);
+    QList<TBasePPCObject *> leaving;
     for (TSearchEngine &engine : m_data->Engines) {
-        if (engine.IsChosen)
+        if (ids->contains(engine.Id))
             continue;
-        dropConsole(engine);
+        leaving += &engine;
         for (TAccount &account : engine.Accounts)
-            dropConsole(account);
+            leaving += &account;
     }
+    for (TBasePPCObject *each : std::as_const(leaving)) {
+        if (TConsole *console = m_consoles.value(each); console && !console->mayGo())
+            return;
+    }
+    m_data->ChooseEngines(*ids);
+    for (TBasePPCObject *each : std::as_const(leaving))
+        dropConsole(*each);
     if (m_notesBox->isHidden())
         m_rollNotes->setChecked(false);
     buildTree(m_node);

@@ -301,6 +301,25 @@ TEST_F(Campaigns, AnEnginesLastPageIsItsSession)
     EXPECT_TRUE(window->shows("Help"));
 }
 
+TEST_F(Campaigns, AnEngineGoesWithAHalfWrittenPageOnlyIfTheUserWants)
+{
+    provider.server.set("/signup", {.lines = {Provider::Html}, .body = "<script>onbeforeunload = () => 'typed'; onclick = () => document.title = 'Typed'</script>"});
+    openWithAccounts();
+    the("rbGoToPage").click();
+    the("go").click();
+    ASSERT_TRUE(QTest::qWaitFor([&] {
+        if (window->browser())
+            QTest::mouseClick(window->browser()->focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        QTest::qWait(100); // a page that isn't drawn yet takes no clicks
+        return window->browser() && window->browser()->title() == "Typed";
+    }, 30'000));
+    for (const auto wish : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
+        answer("Confirmation", wish);
+        choose({});
+        EXPECT_EQ(rows(), wish == QDialogButtonBox::No ? "Google Ads(anna|boris)" : "");
+    }
+}
+
 TEST_F(Campaigns, AScriptErrorWaitsForTheUserWhoIsInAnotherTool)
 {
     provider.server.set("/signup", {.lines = {Provider::Html}, .body = "<script>first()</script><script>document.title = 'Went on'</script>"});

@@ -18,8 +18,12 @@ using namespace zqStSkinTree;
 
 void TReportsView::remove(const QStringList &files, const QString &next)
 {
-    if (files.isEmpty()
-        || !zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?")))
+    QStringList texts; // a page's row stands for all of its reports
+    for (const TReport &report : m_archives.reports()) {
+        if (files.contains(report.File))
+            texts += report.Text;
+    }
+    if (files.isEmpty() || !zqdlgs::MayLose(this, tr("Confirmation"), tr("Do you really want to delete the selected report(s)?"), texts))
         return;
     m_archives.remove(files);
     ShowNewest();

@@ -318,7 +318,10 @@ TEST_F(AnalyserWindow, ShowsAndDeletesReports)
     EXPECT_THAT(shown("FArchive"), testing::Not(HasSubstr("Web page analysis"))) << "a further click must not delete the newest report";
     for (const size_t left : {2u, 0u}) { // the newer page is on top
         tree.setSelected({tree.Root()->children().front()});
-        answer("Confirmation", QDialogButtonBox::Yes);
+        inDialog("Confirmation", [&, all = reports() - left](QDialog &question) {
+            EXPECT_EQ(static_cast<QMessageBox &>(question).text().count(u'\n'), int(all) + 1) << "all reports of the page";
+            press(question, QDialogButtonBox::Yes);
+        });
         get("tbbDelete").click();
         EXPECT_EQ(reports(), left);
     }

@@ -203,7 +203,12 @@ void PagePreview::match(std::vector<Letter> letters)
     const auto &words = page().words();
     m_words.assign(words.size(), -1);
     int next = 0;
+    auto hidden = page().hidden().begin();
     for (size_t i = 0; i < words.size(); ++i) {
+        for (; hidden != page().hidden().end() && hidden->next <= int(i); ++hidden) { // often the same menu once more
+            const QString passed = lettersIn(hidden->text);
+            next += QStringView(all).mid(next, passed.size()) == passed ? int(passed.size()) : 0;
+        }
         QString wanted = lettersIn(words[i].text);
         const int length = int(wanted.size());
         if (!length)

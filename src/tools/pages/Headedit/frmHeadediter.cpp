@@ -872,7 +872,7 @@ bool THeadediterForm::leaveMeta()
     const QStringList files = chosenFiles();
     const auto answer = confirm(files.size() == 1 ? tr("Save changes in %1?").arg(files.first())
         : tr("Save changes in the %1 selected files?").arg(files.size()) + "\n\n" + files.mid(0, 5).join(u'\n') + (files.size() > 5 ? "\n..." : ""),
-        QMessageBox::Cancel);
+        QMessageBox::Cancel, files.size() == 1 ? QMessageBox::Yes : QMessageBox::Cancel);
     if (answer == QMessageBox::Yes)
         return saveMeta();
     if (answer == QMessageBox::No)

@@ -782,7 +782,8 @@ TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
     const QByteArray other = "<title>Other</title>";
     platform::writeFile(m_folder.filePath("b.html"), other);
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
-    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    pages.selectAll();
     QTest::qWait(100);
     for (const auto answer : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
         control<QLineEdit>("edTitle").setText("New");
@@ -795,6 +796,12 @@ TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
         EXPECT_TRUE(asked);
         EXPECT_EQ(page("b.html") == other, answer == QDialogButtonBox::No);
     }
+    control<QLineEdit>("edTitle").setText("Newest");
+    inDialog({}, [](QDialog &question) { QTest::keyClick(&question, Qt::Key_Return); });
+    QTest::keyClick(&pages, Qt::Key_Down);
+    EXPECT_FALSE(page("b.html").contains("Newest")) << "an Enter by habit";
+    inDialog({}, [](QDialog &question) { ::press(question, QDialogButtonBox::No); });
+    QTest::keyClick(&pages, Qt::Key_Down);
 }
 
 TEST_F(EditorWindow, KeepsTypedTagsWhenTheFolderHasVanished)

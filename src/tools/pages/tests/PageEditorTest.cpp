@@ -256,6 +256,8 @@ TEST(Preview, TypesIntoTheSource)
         {"a letter before anybody has clicked", "[]<!doctype html><title>Big</title><p>world", {Qt::Key_X}, "<!doctype html><title>Big</title><p>xworld"},
         {"a letter behind a drawing that has the same word", "<svg><text>Big</text></svg><p>[]Big map", {Qt::Key_Right, Qt::Key_Left, Qt::Key_X},
             "<svg><text>Big</text></svg><p>xBig map"},
+        {"a letter behind a menu for phones that has the same word", "<a>Map</a><ul style='display:none'><li>Big<li>map</ul><p>[]Big map",
+            {Qt::Key_Right, Qt::Key_Left, Qt::Key_X}, "<a>Map</a><ul style='display:none'><li>Big<li>map</ul><p>xBig map"},
         {"a letter in an empty page", "[]<!doctype html><title>Big</title><body class=a><div id=app></div>", {Qt::Key_X},
             "<!doctype html><title>Big</title><body class=a>x<div id=app></div>"},
         {"a letter where there is only code", "[]<?php session_start();", {Qt::Key_X}, "<?php session_start();"},

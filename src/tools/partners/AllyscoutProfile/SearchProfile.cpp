@@ -209,7 +209,7 @@ bool TSearchProfileForm::isComplete()
 
 void TSearchProfileForm::reject()
 {
-    if (zqdlgs::MayDrop(this, m_keywords->HasTyped() || m_competitors->HasTyped()))
+    if (m_keywords->HasTyped() || m_competitors->HasTyped() ? zqdlgs::MayDrop(this, true) : zqdlgs::MayDropTexts(this))
         TdlgSimple3::reject();
 }
 

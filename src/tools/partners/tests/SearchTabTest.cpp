@@ -87,6 +87,10 @@ TEST_F(SearchTab, LeadsFromNothingToAProfile)
         control<QPlainTextEdit>(dialog, "edExclude").setPlainText("[open");
         press(dialog, QDialogButtonBox::Ok);
         EXPECT_TRUE(dialog.isVisible());
+        control<QPlainTextEdit>(dialog, "edExclude").insertPlainText("spam.test\n");
+        answer("Confirmation", QDialogButtonBox::No);
+        press(dialog, QDialogButtonBox::Cancel);
+        EXPECT_TRUE(dialog.isVisible()) << "with a list of domains";
         control<QPlainTextEdit>(dialog, "edExclude").setPlainText("*.spam.test");
         press(dialog, QDialogButtonBox::Ok);
     });

@@ -148,12 +148,28 @@ void TaskActions::showHistory()
         OnShowHistory(task);
 }
 
+bool TaskActions::confirmed(const QString &question, const QList<Definition> &tasks)
+{
+    QStringList names;
+    for (const Definition &task : tasks)
+        names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;
+    return zqdlgs::MayLose(&m_tree, tr("Confirm"), question, names);
+}
+
+bool TaskActions::mayStart(const QList<Definition> &tasks)
+{
+    return confirmed(tr("Do you really want to start these tasks now? Those that mail or publish reports send them to your clients."), tasks);
+}
+
 // What finds no place waits for one: else only the first ten of forty would ever be started.
 void TaskActions::run()
 {
+    const QList<Definition> selected = m_tree.selectedTasks();
+    if (selected.size() > 1 && !mayStart(selected)) // all may still be selected when one is meant
+        return;
     const bool anyPlace = SchedulerConfig::read().concurrent_activities > 0;
     bool limited = false;
-    for (const Definition &task : m_tree.selectedTasks()) {
+    for (const Definition &task : selected) {
         const int status = DecodeTaskStatus(*task);
         if (status == core::Paused)
             task->Task()->Continue();
@@ -201,11 +217,7 @@ void TaskActions::remove()
     const QList<Definition> selected = m_tree.selectedTasks();
     if (selected.isEmpty()) // a filter has just hidden them
         return;
-    QStringList names;
-    for (const Definition &task : selected)
-        names += projectName(*task) + " :: " + task->PluginHelper()->Info().shortCaption;
-    const QString question = tr("Do you really want to delete all selected tasks?") + u' ' + tr("The history of their runs goes with them.");
-    if (!zqdlgs::MayLose(&m_tree, tr("Confirm"), question, names))
+    if (!confirmed(tr("Do you really want to delete all selected tasks?") + u' ' + tr("The history of their runs goes with them."), selected))
         return;
     bool running = false, dashboard = false, removed = false;
     for (const Definition &task : selected) {
@@ -237,21 +249,24 @@ void TaskActions::selectAll()
     m_tree.selectAll();
 }
 
-// Elsewhere these keys load a page anew.
+// Elsewhere these keys load a page anew, and save it under another name.
 void TaskActions::startAll()
 {
-    const QString question = tr("Do you really want to start all enabled tasks now? Those that mail or publish reports send them to your clients.");
-    if (QMessageBox::question(&m_tree, tr("Confirm"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) != QMessageBox::Yes)
+    QList<Definition> enabled = definitions(*engine()->ScheduleManager());
+    enabled.removeIf([](const Definition &task) { return !task->Enabled() || task->IsTransient(); });
+    if (enabled.isEmpty() || !mayStart(enabled))
         return;
-    for (const Definition &task : definitions(*engine()->ScheduleManager())) {
-        if (task->Enabled() && !task->IsTransient())
-            engine()->RunNow(task, false);
-    }
+    for (const Definition &task : std::as_const(enabled))
+        engine()->RunNow(task, false);
 }
 
 void TaskActions::stopAll()
 {
-    for (const Definition &task : definitions(*engine()->ScheduleManager()))
+    QList<Definition> atWork = definitions(*engine()->ScheduleManager());
+    atWork.removeIf([](const Definition &task) { return task->TaskStatus() == core::Stopped && !task->IsQueued(); });
+    if (atWork.isEmpty() || !confirmed(tr("Do you really want to stop these tasks? They send no reports before their next time."), atWork))
+        return;
+    for (const Definition &task : std::as_const(atWork))
         engine()->Dequeue(task);
     engine()->StopRunningTasks();
 }

@@ -22,6 +22,8 @@ public:
 private:
     QAction *add(const char *name, const QString &text, void (TaskActions::*command)(), const QKeySequence &keys = {});
     Definition single() const; // none unless exactly one is selected
+    bool confirmed(const QString &question, const QList<Definition> &tasks);
+    bool mayStart(const QList<Definition> &tasks);
 
     void addTask(const Ref<core::IPluginHelper> &tool, const Ref<core::ISiteGeneric> &project);
     void edit();

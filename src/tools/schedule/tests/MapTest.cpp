@@ -95,7 +95,7 @@ TEST_F(Window, TellsWhatItRefuses)
                                          HasSubstr("scheduler://task-run-error/" + std::to_string(locked->JobId()))));
     setConfig("concurrent_activities", 0);
     QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
-    command("cmRun").trigger();
+    inDialog([&] { command("cmRun").trigger(); }, answer(QMessageBox::Yes));
     EXPECT_EQ(log.size(), 1);
     EXPECT_THAT(logged(), HasSubstr("settings://scheduler/general"));
     inDialog([&] { command("cmDelete").trigger(); }, answer(QMessageBox::Yes));
@@ -109,14 +109,19 @@ TEST_F(Window, StartsAllSelectedOneAfterTheOther)
     setConfig("concurrent_activities", 1);
     open();
     QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
-    command("cmRun").trigger();
+    const auto start = [&](QMessageBox::StandardButton button) { inDialog([&] { command("cmRun").trigger(); }, answer(button)); };
+    start(QMessageBox::No);
+    EXPECT_EQ(first->TaskStatus(), core::Stopped) << "all are still selected when one is meant";
+    start(QMessageBox::Yes);
     EXPECT_TRUE(first->TaskStatus() == core::Running && second->IsQueued());
     taskOf(first)->end();
     events();
     EXPECT_EQ(second->TaskStatus(), core::Running);
 
-    command("cmRun").trigger();
+    start(QMessageBox::Yes);
     EXPECT_TRUE(first->IsQueued());
+    inDialog([&] { command("cmStopAll").trigger(); }, answer(QMessageBox::No));
+    EXPECT_TRUE(first->IsQueued() && second->TaskStatus() == core::Running) << "elsewhere these keys save under another name";
     command("cmStop").trigger();
     events();
     EXPECT_TRUE(first->TaskStatus() == core::Stopped && second->TaskStatus() == core::Stopped);
@@ -133,7 +138,7 @@ TEST_F(Window, StartsTheOthersWhenOneCannotBeMade)
     for (const char *start : {"cmStartAll", "cmRun"}) {
         missing->SetEnabled(true);
         QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
-        start == QString("cmStartAll") ? inDialog([&] { command(start).trigger(); }, answer(QMessageBox::Yes)) : command(start).trigger();
+        inDialog([&] { command(start).trigger(); }, answer(QMessageBox::Yes));
         events();
         EXPECT_EQ(sound->TaskStatus(), core::Running) << start;
         EXPECT_EQ(missing->LastExitCode(), core::FailedOrCancelled);

@@ -384,7 +384,8 @@ void TManual::makeStatusRecord(const TManualStatus &status)
 
 void TManual::resetRecord()
 {
-    if (!Confirm(this, tr("Are you sure you want to reset record(s)?"), true))
+    const QString notes = m_notes->document()->isEmpty() ? QString() : "\n\n" + tr("Your notes on it will be deleted, too.");
+    if (!Confirm(this, tr("Are you sure you want to reset record(s)?") + notes, true))
         return;
     Data().History().RemoveStatistic(focused().Name, {Data().HomeUrl});
     m_notes->document()->setModified(false);

@@ -556,6 +556,11 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     const auto focused = [&tree] { return tree.Items().cell(*tree.GetNodeFocused(), 0).text; };
     tree.SetNodeFocused(tree.Root()->shown().front()->shown().front());
     EXPECT_EQ(focused(), "Tea guide");
+    inDialog("Warning!", [](QDialog &dialog) {
+        EXPECT_TRUE(dynamic_cast<QMessageBox &>(dialog).text().contains("Your notes"));
+        press(dialog, QDialogButtonBox::No);
+    });
+    the("acManualResetRecord").click();
     answer("Warning!", QDialogButtonBox::Yes);
     choose(the<QMenu>("ManualMenu"), "Delete directory/SE");
     EXPECT_EQ(focused(), "tea guide2");

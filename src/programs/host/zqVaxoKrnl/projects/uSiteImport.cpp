@@ -11,9 +11,9 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/projects/ProjectCommands.h"
 #include "zqVaxoKrnl/projects/Resources.h"
-#include "zqVaxoKrnl/projects/SitesOffline.h"
 #include "zqVaxoKrnl/projects/uProjectsMgr.h"
 #include "zqVaxoKrnl/projects/uValidateURL.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QFileDialog>
@@ -40,25 +40,21 @@ static QString reasonFor(TUrlCheck check)
     }
 }
 
-TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
+TSiteList ReadSiteList(const QString &text, QChar delimiter)
 {
-    TImportResult result;
+    TSiteList result;
     KnownSites known = ReadKnownSites();
-    QList<TNewSite> sites;
     static const QRegularExpression caption("^(?!localhost$)[^.:/]+$", QRegularExpression::CaseInsensitiveOption);
     for (auto [url, name, line] : zqUtils::AddressList(text, delimiter)) {
         const QString description = name.isEmpty() ? url : name;
         ++result.found;
-        if (sites.isEmpty() && caption.match(url).hasMatch()) // there may be a title, too
+        if (result.sites.isEmpty() && caption.match(url).hasMatch()) // there may be a title, too
             result.refused.append({url, tr("This looks like a caption. If it is an address, write http:// before it.")});
         else if (const TUrlCheck check = ValidateSiteURL(url, known); isValid(check))
-            sites.append({url, description});
+            result.sites.append({url, description});
         else
             result.refused.append({url.isEmpty() ? line : platform::readableUrl(url), reasonFor(check)});
     }
-    result.imported = int(sites.size());
-    if (!sites.isEmpty())
-        ApplySitesOffline(sites, folder);
     return result;
 }
 
@@ -104,7 +100,7 @@ void TframeDelimiter::fillFolders(int chosen)
     m_folder->setCurrentIndex(qMax(0, m_folder->findData(chosen)));
 }
 
-static void showResults(const QString &file, const TImportResult &result)
+static void showResults(const QString &file, const TSiteList &result)
 {
     QDialog dialog(QApplication::activeWindow());
     dialog.setWindowTitle(tr("Results of the import procedure"));
@@ -113,8 +109,8 @@ static void showResults(const QString &file, const TImportResult &result)
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.")
                                       .arg(plain(file), QString::number(result.found)))};
-    if (result.imported > 0)
-        lines += text(result.imported == 1 ? tr("1 site was imported successfully.") : tr("%1 sites were imported successfully.").arg(result.imported), "green_bold");
+    if (const qsizetype imported = result.sites.size())
+        lines += text(imported == 1 ? tr("1 site was imported successfully.") : tr("%1 sites were imported successfully.").arg(imported), "green_bold");
     if (!result.refused.isEmpty()) {
         auto *list = named("grRefused", new QTreeWidget);
         list->setHeaderLabels({tr("Site URL"), tr("Reason")});
@@ -147,11 +143,15 @@ void ImportSites()
     if (!dialog.exec())
         return;
     const QString file = dialog.selectedFiles().value(0);
-    TImportResult result;
-    {
-        const BusyCursor busy;
-        result = ImportSiteList(zqUTF::TextOfFile(platform::readFile(file)), options->Delimiter(), options->FolderID());
-    }
+    const TSiteList result = ReadSiteList(zqUTF::TextOfFile(platform::readFile(file)), options->Delimiter());
+    QStringList addresses;
+    for (const TNewSite &site : result.sites)
+        addresses += platform::readableUrl(site.url);
+    // A list of links looks the same, and projects are deleted one at a time.
+    if (addresses.size() > 1 && !zqdlgs::MayLose(QApplication::activeWindow(), tr("Import sites from file"), tr("Make a project of each of these sites?"), addresses))
+        return;
+    if (const BusyCursor busy; !addresses.isEmpty())
+        ApplySitesOffline(result.sites, options->FolderID());
     RefreshProjects(options->FolderID(), 0);
     if (result.found == 0)
         QMessageBox::warning(QApplication::activeWindow(), tr("Warning"),

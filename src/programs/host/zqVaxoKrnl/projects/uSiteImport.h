@@ -1,20 +1,21 @@
 #pragma once
 // Many projects at once, from a text file with an address and, if wanted, a description in each line.
-#include <QStringList>
+#include "zqVaxoKrnl/projects/SitesOffline.h"
 
 namespace zqVaxoKrnl {
 
 void ImportSites(); // asks for the file, and tells what came of it
 
-struct TImportResult
+struct TSiteList
 {
-    int found = 0, imported = 0;
+    int found = 0;
+    QList<TNewSite> sites; // the valid ones
     struct Refusal
     {
         QString url, reason;
     };
     QList<Refusal> refused;
 };
-TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder); // all valid ones, or an exception and none
+TSiteList ReadSiteList(const QString &text, QChar delimiter);
 
 } // namespace zqVaxoKrnl
