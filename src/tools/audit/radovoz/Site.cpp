@@ -336,7 +336,8 @@ QString TSite::Notice() const
         notices += tr("No other site could be reached, so the links to other sites were not checked.");
     if (const QDate older = olderScan().date(); older.isValid() && older != ScanInfo().Date.date())
         notices += tr("Only some pages have been scanned since %1. The other results are of that day.").arg(QLocale().toString(older, QLocale::ShortFormat));
-    return notices.join(u' ');
+    const std::lock_guard lock(m_guard);
+    return (notices.join(u' ') + u' ' + m_doubt).trimmed();
 }
 
 QDateTime TSite::olderScan() const

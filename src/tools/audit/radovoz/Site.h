@@ -142,10 +142,11 @@ private:
     TForms m_forms;
     QSet<int> m_refused; // log-ins that the site has refused since the last new scan; for the scan alone
 
-    mutable std::mutex m_guard; // of the next seven
+    mutable std::mutex m_guard; // of the next eight
     QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages
     TScanInfo m_scan;
     QDateTime m_older; // see TScanState
+    QString m_doubt; // whether the scan that has just ended saw the site
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;
     bool m_isPartial = false;

@@ -279,6 +279,7 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     sample.server.set("/soon", SampleSite::html({"Opening soon"}));
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_TRUE(audit.messages().last().contains("Pages found: 2,")) << qPrintable(audit.messages().last());
+    EXPECT_TRUE(audit->Notice().contains("Pages found: 2,")) << "in the reports";
 }
 
 TEST(Scan, SilentServerTimesOut)

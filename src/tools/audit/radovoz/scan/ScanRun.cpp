@@ -194,6 +194,7 @@ void TScanRun::prepare()
     if (isNew || !m_site.m_older.isValid())
         m_site.m_older = isNew ? QDateTime() : m_site.m_scan.Date;
     m_site.m_scan = {.Date = m_date, .Seconds = isNew ? 0 : m_site.m_scan.Seconds};
+    m_site.m_doubt.clear();
     m_site.m_clock.start();
     if (isNew)
         m_site.m_orphans = {};
@@ -696,8 +697,13 @@ void TScanRun::warnOfCertificate()
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
 void TScanRun::warnOfLostPages()
 {
-    if (const int now = m_site.ScanInfo().PagesCount; now < m_pagesBefore / 3)
-        m_site.Alarm(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore));
+    const int now = m_site.ScanInfo().PagesCount;
+    if (now >= m_pagesBefore / 3)
+        return;
+    const QString doubt = tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore);
+    m_site.Alarm(doubt);
+    const std::lock_guard lock(m_site.m_guard);
+    m_site.m_doubt = doubt; // the clients' reports tell it, too
 }
 
 void TScanRun::finish()
