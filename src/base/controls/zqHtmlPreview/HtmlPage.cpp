@@ -158,6 +158,20 @@ QString withoutTraps(const QString &html)
     return clean.append(QStringView(html).mid(done));
 }
 
+// A mark is two letters that nobody uses, of fifteen bits each.
+constexpr char32_t FirstMark = 0x100000;
+
+const char *behindMark(const char *word)
+{
+    return word[0] == '\xF4' && word[4] == '\xF4' ? word + 8 : word;
+}
+
+int markOf(const std::string &word)
+{
+    const QList<uint> mark = QString::fromUtf8(word.data(), 8).toUcs4();
+    return int((mark[0] & 0x7fff) << 15 | (mark[1] & 0x7fff));
+}
+
 // Behind a sign, if there is one after thirty letters.
 QString withFolds(QString html)
 {
@@ -440,8 +454,26 @@ struct HtmlPage::Document final : litehtml::document_container
         return litehtml::uint_ptr(made);
     }
     void delete_font(litehtml::uint_ptr font) override { delete &fontOf(font); }
+    // A Chinese letter is a word of its own, and takes the mark before it. Behind a needless end tag a word just goes on.
+    void split_text(const char *text, const std::function<void(const char *)> &onWord, const std::function<void(const char *)> &onSpace) override
+    {
+        if (!from.isWebPage)
+            return document_container::split_text(text, onWord, onSpace);
+        std::string rest;
+        const auto split = [&](const char *word) {
+            rest += word;
+            for (size_t next; (next = rest.find('\xF4', behindMark(rest.c_str()) == rest.c_str() ? 1 : 8)) != std::string::npos; rest.erase(0, next))
+                onWord(rest.substr(0, next).c_str());
+            if (*behindMark(rest.c_str())) {
+                onWord(rest.c_str());
+                rest.clear();
+            }
+        };
+        document_container::split_text(text, split, onSpace);
+    }
     int text_width(const char *text, litehtml::uint_ptr font) override
     {
+        text = behindMark(text);
         const auto [known, isNew] = fontOf(font).widths.try_emplace(text);
         if (isNew)
             known->second = fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
@@ -450,6 +482,7 @@ struct HtmlPage::Document final : litehtml::document_container
     void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
         const litehtml::position &at) override
     {
+        text = behindMark(text);
         if (cut)
             return keep(rectOf(at), [=, this, word = std::string(text)](auto to) { draw_text(to, word.c_str(), font, color, at); });
         QPainter &to = painterOf(hdc);
@@ -610,12 +643,13 @@ struct HtmlPage::Document final : litehtml::document_container
     void transform_text(std::string &text, litehtml::text_transform how) override
     {
         QString changed = QString::fromStdString(text);
+        const int first = behindMark(text.c_str()) == text.c_str() ? 0 : 4;
         if (how == litehtml::text_transform_uppercase)
             changed = changed.toUpper();
         else if (how == litehtml::text_transform_lowercase)
             changed = changed.toLower();
         else if (how == litehtml::text_transform_capitalize && !changed.isEmpty())
-            changed[0] = changed[0].toUpper();
+            changed[first] = changed[first].toUpper();
         text = changed.toStdString();
     }
     std::string resolve_color(const std::string &name) const override
@@ -681,7 +715,6 @@ struct HtmlPage::Document final : litehtml::document_container
     void count(litehtml::element &element, size_t depth, std::vector<double> &elements) const;
     void flatten(litehtml::element &element, size_t depth, size_t deepest) const;
     void collect(litehtml::element &element, int link, HtmlPage &result);
-    static void collectHidden(litehtml::element &element, HtmlPage &result);
     void turnAround(std::vector<Word> &words);
 };
 
@@ -781,25 +814,10 @@ void HtmlPage::Captions::end(std::span<const Word> rows)
         rect.setBottom(next->rect.top() - 1);
 }
 
-// The text that would stand there if it were shown.
-void HtmlPage::Document::collectHidden(litehtml::element &element, HtmlPage &result)
-{
-    static const std::set<std::string_view> others{"head", "title", "script", "style", "textarea", "select", "noscript", "object", "iframe", "template", "svg"};
-    if (others.contains(element.get_tagName()) || element.is_comment())
-        return;
-    for (size_t i = 0; i < element.get_children_count(); ++i)
-        collectHidden(*element.get_child(int(i)), result);
-    std::string text;
-    if (!element.get_children_count() && !element.is_white_space())
-        element.get_text(text);
-    if (!text.empty())
-        result.m_hidden.push_back({int(result.m_words.size()), QString::fromStdString(text)});
-}
-
 void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage &result)
 {
     if (element.get_display() == litehtml::display_none)
-        return collectHidden(element, result);
+        return;
     if (const char *address = element.get_attr("href"); address && !strcmp(element.get_tagName(), "a")) {
         link = int(result.m_links.size());
         result.m_links.push_back(QString::fromUtf8(address));
@@ -834,10 +852,17 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         return;
     std::string text;
     element.get_text(text);
+    const char *shown = behindMark(text.c_str());
     const QRect rect = rectOf(element.get_placement());
-    if (!rect.isEmpty() && (!text.empty() || element.is_replaced()))
-        result.m_words.push_back({rect, QString::fromStdString(text).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
-                                  std::exchange(isAfterBlank, false)});
+    if (!rect.isEmpty() && (*shown || element.is_replaced()))
+        result.m_words.push_back({rect, QString::fromUtf8(shown).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
+                                  std::exchange(isAfterBlank, false), Qt::LeftToRight, false, shown == text.c_str() ? -1 : markOf(text)});
+}
+
+QString MarkOfWord(int number)
+{
+    const char32_t mark[] = {FirstMark + (char32_t(number) >> 15), FirstMark + (char32_t(number) & 0x7fff)};
+    return QString::fromUcs4(mark, 2);
 }
 
 QString ReadHtmlFile(const QString &fileName)
@@ -891,7 +916,6 @@ QSize HtmlPage::layOut(int width)
         return layOut(width);
     }
     m_words.clear();
-    m_hidden.clear();
     m_rows.clear();
     m_captions.clear();
     m_columns.clear();

@@ -27,6 +27,7 @@ struct PageSources
 };
 
 QString ReadHtmlFile(const QString &fileName); // throws when it can't be read
+QString MarkOfWord(int number);                // nobody sees it in the page
 QString WithInterfaceStyle(QString html);      // puts its address in the place that pages keep for it
 
 class HtmlPage
@@ -49,14 +50,9 @@ public:
         bool isAfterBlank = false; // which isn't a word itself, since the line ended there
         Qt::LayoutDirection direction = Qt::LeftToRight;
         bool isHeading = false; // also of a table's columns, or a row with "break-after: avoid"
+        int mark = -1;          // that MarkOfWord() has put before it
     };
     const std::vector<Word> &words() const { return m_words; }
-    struct Hidden
-    {
-        int next; // the word behind it
-        QString text;
-    };
-    const std::vector<Hidden> &hidden() const { return m_hidden; } // what the page has, but doesn't show, as a menu for phones
     const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them
     int anchor(const QString &name) const;                        // its top, -1: none
     const QString &title() const;
@@ -86,7 +82,6 @@ private:
         void end(std::span<const Word> rows); // of the table
     };
     std::vector<Word> m_words, m_rows; // the latter without texts
-    std::vector<Hidden> m_hidden;
     std::vector<Captions> m_captions;
     std::set<int> m_columns; // where cells of tables begin
     std::vector<QString> m_links;

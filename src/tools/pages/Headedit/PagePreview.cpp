@@ -77,8 +77,9 @@ void PagePreview::RefreshPreview()
     const int top = verticalScrollBar()->value(), left = horizontalScrollBar()->value();
     const QString all = m_source->text(), text = zqUTF::MarkupOf(all.first(shownLength(all)), u' ');
     m_isCut = text.size() < all.size();
-    setPage(text, m_from);
-    match(lettersOf(text));
+    m_letters = lettersOf(text);
+    setPage(marked(text), m_from);
+    findWords();
     verticalScrollBar()->setValue(top);
     horizontalScrollBar()->setValue(left);
     SyncSourceToPreview();
@@ -96,7 +97,7 @@ void PagePreview::showEvent(QShowEvent *event)
 void PagePreview::resizeEvent(QResizeEvent *event)
 {
     HtmlView::resizeEvent(event);
-    match(std::move(m_letters)); // lines that break elsewhere have other blanks
+    findWords(); // lines that break elsewhere have other blanks
     SyncSourceToPreview(); // what is chosen stays in view
 }
 
@@ -106,10 +107,12 @@ static bool isBlank(QChar c)
     return c == u' ' || (c >= u'\t' && c <= u'\r');
 }
 
+static const QString restOfTag = "(?:=\\s*(?:\"[^\"]*\"|'[^']*')|[^>])*+>"; // a quote too many is a letter
+
 static QRegularExpression unseenOr(const QString &others)
 {
     return QRegularExpression("<!--.*?(?:-->|$)|"
-        "<(script|style|title|textarea|select|noscript|object|iframe|template|svg)\\b.*?(?:</\\1\\s*>|$)|" + others,
+        "<(script|style|title|textarea|select|noscript|object|iframe|template|svg|math)\\b.*?(?:</\\1\\s*>|$)|" + others,
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
 }
 
@@ -129,7 +132,7 @@ Chosen::Chosen(const SourceEdit &source)
 {
     const QString part = source.textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n');
     static const QRegularExpression markup = unseenOr(
-        "\\x{FFFF}+|<(/?)(?!(?:br|hr|img|input|wbr)\\b)([a-z][^\\s/>]*)(?:\"[^\"]*\"|'[^']*'|[^>\"'])*>");
+        "\\x{FFFF}+|<(/?)(?!(?:br|hr|img|input|wbr)\\b)([a-z][^\\s/>]*)" + restOfTag);
     struct Tag
     {
         qsizetype from, length;
@@ -160,7 +163,7 @@ Chosen::Chosen(const SourceEdit &source)
 
 std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
 {
-    static const QRegularExpression markup = unseenOr("</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);");
+    static const QRegularExpression markup = unseenOr("</?[a-z!?]" + restOfTag + "|&(#?\\w+);");
     std::vector<Letter> letters;
     const auto plain = [&](int from, int to) {
         for (int i = from; i < to; ++i) {
@@ -184,45 +187,44 @@ std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
     return letters;
 }
 
-// What the page hides or makes up itself is in only one of the two: then the next few words tell where they meet again.
-void PagePreview::match(std::vector<Letter> letters)
+bool PagePreview::beginsWord(int letter) const
 {
-    constexpr int sure = 16, far = 20000;
-    m_letters = std::move(letters);
-    QString all;
-    for (const Letter &letter : m_letters)
-        all += letter.letter;
-    const auto lettersIn = [](const QString &word) {
-        QString found;
-        for (const QChar c : word) {
-            if (!isBlank(c))
-                found += c.toLower();
+    return !letter || m_letters[size_t(letter)].from > m_letters[size_t(letter - 1)].to;
+}
+
+// The page hides some words, repeats others, and makes up its own: each from the source brings its place along.
+QString PagePreview::marked(const QString &source) const
+{
+    QString marked;
+    int done = 0;
+    for (int i = 0; i < int(m_letters.size()); ++i) {
+        if (const int from = m_letters[size_t(i)].from; beginsWord(i)) {
+            marked.append(QStringView(source).mid(done, from - done)).append(zqHtmlPreview::MarkOfWord(i));
+            done = from;
         }
-        return found;
-    };
+    }
+    return marked.append(QStringView(source).mid(done));
+}
+
+void PagePreview::findWords()
+{
     const auto &words = page().words();
+    const int end = int(m_letters.size());
+    const auto isSame = [](QChar shown, const Letter &letter) { return shown.toLower() == letter.letter; };
     m_words.assign(words.size(), -1);
-    int next = 0;
-    auto hidden = page().hidden().begin();
+    int next = end;
     for (size_t i = 0; i < words.size(); ++i) {
-        for (; hidden != page().hidden().end() && hidden->next <= int(i); ++hidden) { // often the same menu once more
-            const QString passed = lettersIn(hidden->text);
-            next += QStringView(all).mid(next, passed.size()) == passed ? int(passed.size()) : 0;
-        }
-        QString wanted = lettersIn(words[i].text);
-        const int length = int(wanted.size());
-        if (!length)
+        const QString &text = words[i].text;
+        if (text.isEmpty() || isBlank(text[0]))
             continue;
-        int found = QStringView(all).mid(next, length) == wanted ? next : -1;
-        if (found < 0) {
-            for (size_t more = i + 1; more < words.size() && wanted.size() < sure; ++more)
-                wanted += lettersIn(words[more].text);
-            found = int(QStringView(all).mid(next, far).indexOf(wanted));
-            found += found < 0 ? 0 : next;
-        }
-        m_words[i] = found;
-        if (found >= 0)
-            next = found + length;
+        int first = words[i].mark;
+        if (first < 0) // one of several Chinese letters, each of which is a word, or made up
+            first = next < end && !beginsWord(next) ? next : end;
+        next = first + int(text.size());
+        if (next <= end && std::equal(text.begin(), text.end(), m_letters.begin() + first, isSame))
+            m_words[i] = first;
+        else
+            next = end;
     }
 }
 
@@ -249,13 +251,12 @@ PagePreview::Place PagePreview::placeOf(int source, Side side) const
     const bool behind = letter > 0 && (side == Behind || letter == int(m_letters.size()));
     letter -= behind;
     Place place;
+    int nearest = -1; // a text that a table holds beside its cells is shown before it
     for (int word = 0; word < int(m_words.size()); ++word) {
-        const int first = m_words[size_t(word)];
-        if (first < 0)
-            continue;
-        if (first > letter)
-            break;
-        place = {word, std::min(letter - first + behind, lengthOf(word))};
+        if (const int first = m_words[size_t(word)]; first > nearest && first <= letter) {
+            nearest = first;
+            place = {word, std::min(letter - first + behind, lengthOf(word))};
+        }
     }
     return place;
 }
@@ -274,8 +275,8 @@ void PagePreview::SyncPreviewToSource()
 {
     const auto [first, last] = std::minmax({selectedFrom(), selectedTo()});
     const int from = sourceOf(first), to = first == last ? from : sourceOf(last);
-    if (from >= 0 && to >= from)
-        m_source->select(from, to);
+    if (from >= 0)
+        m_source->select(from, std::max(from, to));
 }
 
 void PagePreview::mouseReleaseEvent(QMouseEvent *event)

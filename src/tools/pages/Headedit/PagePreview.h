@@ -52,7 +52,9 @@ private:
         int from, to; // in the source
     };
     static std::vector<Letter> lettersOf(const QString &source);
-    void match(std::vector<Letter> letters);
+    bool beginsWord(int letter) const; // behind a blank or a tag
+    QString marked(const QString &source) const;
+    void findWords();
     int lengthOf(int word) const { return int(page().words()[size_t(word)].text.size()); }
     int sourceOf(Place place) const; // -1: it has no text
     enum Side { Before, Behind };    // the next letter, the last one
