@@ -280,6 +280,15 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_TRUE(audit.messages().last().contains("Pages found: 2,")) << qPrintable(audit.messages().last());
     EXPECT_TRUE(audit->Notice().contains("Pages found: 2,")) << "in the reports";
+
+    sample.server.set("/", SampleSite::html({SampleSite::links({"/a/1", "/a/2", "/a/3", "/a/4", "/a/5"})}));
+    for (const char *page : {"/a/1", "/a/2", "/a/3", "/a/4", "/a/5"})
+        sample.server.set(page, SampleSite::html({"Tea"}));
+    audit.scan();
+    audit.change([](TAuditOptions &o) { o.Exclude += "*/a/*"; });
+    audit.scan();
+    EXPECT_EQ(audit->ScanInfo().PagesCount, 1);
+    EXPECT_EQ(audit->Notice(), "") << "the user wanted fewer pages";
 }
 
 TEST(Scan, SilentServerTimesOut)

@@ -287,6 +287,19 @@ bool TPageDetailsPage::savePageDetails(bool asks)
 {
     if (!IsDirty())
         return true;
+    // All pages that were chosen to be populated still are.
+    const bool replaces = std::ranges::any_of(m_memos, [](const Memo &memo) { return memo.isMixed && !memo.isUntouched(); });
+    QStringList addresses;
+    for (const TPage &page : std::as_const(m_edited))
+        addresses += platform::readableUrl(page.Address);
+    const QString question = tr("The selected pages have details of their own. Replace them by what you have entered?");
+    const auto answer = !replaces ? QMessageBox::Yes : core::Host()->sessionEnds() ? QMessageBox::No
+        : QMessageBox::question(this, "Sorvane", zqdlgs::Naming(question, addresses), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Cancel);
+    if (answer == QMessageBox::No)
+        loadPageDetails();
+    if (answer != QMessageBox::Yes)
+        return answer == QMessageBox::No;
+
     static const QRegularExpression lineEnd(R"(\s*,?\s*\n\s*)");
     const auto take = [this](TPageDetails &details) {
         for (size_t i = 0; i < m_memos.size(); ++i) {
@@ -305,14 +318,6 @@ bool TPageDetailsPage::savePageDetails(bool asks)
     TFindings findings = ValidatePageDetailFields(typed, Required());
     findings.removeIf([this](const TFinding &each) { return m_memos[size_t(PageDetailNames.indexOf(each.Field))].isUntouched(); });
     if (asks && !Accepts(findings))
-        return false;
-    // All pages that were chosen to be populated still are.
-    const bool replaces = std::ranges::any_of(m_memos, [](const Memo &memo) { return memo.isMixed && !memo.isUntouched(); });
-    QStringList addresses;
-    for (const TPage &page : std::as_const(m_edited))
-        addresses += platform::readableUrl(page.Address);
-    if (replaces && !core::Host()->sessionEnds()
-        && !zqdlgs::MayLose(this, "Sorvane", tr("The selected pages have details of their own. Replace them by what you have entered?"), addresses))
         return false;
     for (TPage &page : m_edited)
         take(page.Details);

@@ -189,11 +189,16 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     the("acSelectAllPages").click();
     QCoreApplication::processEvents();
     EXPECT_EQ(the<QCheckBox>("edAutoPopulate").checkState(), Qt::PartiallyChecked);
-    the<QPlainTextEdit>("edDescription").setPlainText("New");
-    look("pages");
-    answer("Sorvane", QDialogButtonBox::No);
-    the("btnSavePageDetails").click();
-    EXPECT_EQ(shop.data().Pages()[0].Details.Description, "Same");
+    auto &description = the<QPlainTextEdit>("edDescription");
+    for (const auto button : {QDialogButtonBox::Cancel, QDialogButtonBox::No}) {
+        description.setPlainText("New");
+        look("pages");
+        answer("Sorvane", button);
+        EXPECT_EQ(window->CloseQuery(), button == QDialogButtonBox::No);
+        EXPECT_EQ(shop.data().Pages()[0].Details.Description, "Same");
+        EXPECT_EQ(description.toPlainText(), button == QDialogButtonBox::No ? "" : "New");
+    }
+    description.setPlainText("New");
     answer("Sorvane", QDialogButtonBox::Yes);
     answer("Submission", QDialogButtonBox::Ok); // the second has no keywords
     showTab(1);

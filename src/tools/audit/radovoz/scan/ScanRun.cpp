@@ -170,7 +170,7 @@ void TScanRun::logIn(TBaseThread &thread)
 void TScanRun::prepare()
 {
     const bool isNew = m_outcome.mode == TScanMode::New;
-    if (m_site.m_savedIsOwn && m_options->ScanLimit == Inspectcfg::slEntireSite && !m_options->IsLocalScan)
+    if (m_site.m_savedIsOwn && !m_options->IsLocalScan && ReachesTheSame(*m_options, *m_site.Config().Reference()))
         m_pagesBefore = m_site.m_datas->LoadSession().Scan.PagesCount;
     m_site.m_modified = true;
     TAuditOptions reference = *m_options;
