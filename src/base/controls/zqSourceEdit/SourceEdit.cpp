@@ -255,6 +255,7 @@ QMimeData *SourceEdit::createMimeDataFromSelection() const
     auto copied = new QMimeData;
     if (m_copied.isNull()) {
         copied->setText(textCursor().selectedText().replace(QChar::ParagraphSeparator, '\n'));
+        copied->setData(Markup, copied->text().toUtf8());
         return copied;
     }
     copied->setData(Markup, m_copied.toUtf8());
@@ -265,9 +266,13 @@ QMimeData *SourceEdit::createMimeDataFromSelection() const
 
 void SourceEdit::insertFromMimeData(const QMimeData *pasted)
 {
+    static const QRegularExpression last("\n+$");
     QMimeData markup;
-    markup.setText(QString::fromUtf8(pasted->data(Markup)));
-    QPlainTextEdit::insertFromMimeData(pasted->hasFormat(Markup) ? &markup : pasted);
+    if (pasted->hasFormat(Markup))
+        markup.setText(QString::fromUtf8(pasted->data(Markup)));
+    else if (m_pastesText)
+        markup.setText(pasted->text().remove('\r').remove(last).toHtmlEscaped().replace('\n', "<br>\n"));
+    QPlainTextEdit::insertFromMimeData(markup.hasText() ? &markup : pasted);
 }
 
 int SourceEdit::numbersWidth() const

@@ -21,6 +21,8 @@ public:
 
     // The markup that Copy and Cut take along in place of the selection; null: that itself.
     void setCopied(const QString &text) { m_copied = text; }
+    // Text from elsewhere is pasted as people read it, "<title>" and lines included; else it's source.
+    void setPastesText(bool on) { m_pastesText = on; }
 
     // Places that nobody may change: they are grey, and typing does nothing there.
     void setLocked(std::function<bool(int place)> locked);
@@ -43,6 +45,7 @@ private:
     QString m_lineEnd = "\r\n"; // of new lines
     bool m_mixed = false;
     QString m_copied;
+    bool m_pastesText = false;
 };
 
 } // namespace zqSourceEdit

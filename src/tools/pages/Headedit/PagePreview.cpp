@@ -376,7 +376,9 @@ void PagePreview::edit(const std::function<void()> &change)
     const int before = m_source->document()->revision();
     const Chosen chosen(*m_source);
     m_source->setCopied(chosen.goes);
+    m_source->setPastesText(true);
     change();
+    m_source->setPastesText(false);
     m_source->setCopied({});
     if (m_source->document()->revision() == before)
         return;

@@ -301,6 +301,12 @@ QWidget *THeadediterForm::makeWebPages()
         });
         connect(page, &DetailsPage::edited, this, &THeadediterForm::changeDetail);
     }
+    connect(m_content->preview(), &PagePreview::refreshed, this, [this] {
+        if (m_tab < Headings || m_tab > Links || !m_content->preview()->hasFocus())
+            return;
+        const QSignalBlocker headings(m_details[DetailsPage::Headings]), links(m_details[DetailsPage::Links]); // the caret stays in what is typed
+        analyse();
+    });
     auto views = named("splMain", split(Qt::Horizontal, {m_lists, m_stack}));
     views->setStretchFactor(1, 1);
     views->setSizes({372, 1000});

@@ -409,6 +409,20 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
 }
 
+TEST_F(EditorWindow, ChangesAHeadingWhereItStandsNow)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(2);
+    auto &headings = control<zqStSkinTree::TTree>("dbgrHeadings");
+    auto &preview = control<QWidget>("Viewer");
+    preview.setFocus();
+    QTest::keyClicks(&preview, "Another");
+    headings.setFocus();
+    press({Qt::Key_Down, Qt::Key_F2});
+    QTest::keyClicks(QApplication::focusWidget(), "Fourth");
+    press({QKeySequence::Save});
+    EXPECT_TRUE(page("a.html").contains("</h1><h2>Fourth</h2>")) << page("a.html").toStdString();
+}
+
 TEST_F(EditorWindow, SavesTagsWhileTheyAreTyped)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(1);

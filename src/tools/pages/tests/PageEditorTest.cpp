@@ -333,6 +333,16 @@ TEST(Preview, TakesWholeTagsAlong)
     source.selectAll();
     QTest::keySequence(&preview, QKeySequence::Undo);
     EXPECT_EQ(source.text(), "<p>Read <a href=x>our <b>new</b> tips</a> today");
+
+    QApplication::clipboard()->setText("The <title> tag\nAnn & Ben\n");
+    source.moveCursor(QTextCursor::End);
+    QTest::keySequence(&preview, QKeySequence::Paste);
+    EXPECT_EQ(source.text(), "<p>Read <a href=x>our <b>new</b> tips</a> todayThe &lt;title&gt; tag<br>\nAnn &amp; Ben") << "as it reads elsewhere";
+    source.select(0, 3);
+    source.copy();
+    source.moveCursor(QTextCursor::End);
+    QTest::keySequence(&preview, QKeySequence::Paste);
+    EXPECT_TRUE(source.text().endsWith("Ben<p>")) << "the page's own source";
 }
 
 namespace {
