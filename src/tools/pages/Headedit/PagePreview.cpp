@@ -279,6 +279,12 @@ void PagePreview::SyncPreviewToSource()
         m_source->select(from, std::max(from, to));
 }
 
+void PagePreview::mousePressEvent(QMouseEvent *event)
+{
+    HtmlView::mousePressEvent(event);
+    SyncPreviewToSource(); // the click may end a change elsewhere in the page, which moves the place
+}
+
 void PagePreview::mouseReleaseEvent(QMouseEvent *event)
 {
     HtmlView::mouseReleaseEvent(event);

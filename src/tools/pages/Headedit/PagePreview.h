@@ -36,6 +36,7 @@ Q_SIGNALS:
     void refreshed();
 
 protected:
+    void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     bool tellsAddress(const QString &) const override { return true; }
     void keyPressEvent(QKeyEvent *event) override;

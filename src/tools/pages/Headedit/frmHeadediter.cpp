@@ -294,6 +294,8 @@ QWidget *THeadediterForm::makeWebPages()
             showCounts();
         });
         connect(page, &DetailsPage::focused, this, [this](const PageDetail &detail) {
+            if (m_content->preview()->hasFocus()) // what is typed there next would replace this one
+                return;
             m_content->source()->select(detail.place, detail.place + detail.length);
             m_content->preview()->SyncSourceToPreview();
             if (m_lists->isCompetition())
@@ -304,10 +306,8 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_content->preview(), &PagePreview::refreshed, this, [this] {
         if (m_tab < Headings || m_tab > Links || !m_content->preview()->hasFocus())
             return;
-        DetailsPage *shown = m_details[m_tab - Headings];
-        const QSignalBlocker typing(shown); // or the caret would jump to the chosen one
         m_page = AnalysePage(m_content->source()->text());
-        shown->show(m_page);
+        m_details[m_tab - Headings]->show(m_page);
     });
     auto views = named("splMain", split(Qt::Horizontal, {m_lists, m_stack}));
     views->setStretchFactor(1, 1);
@@ -794,6 +794,7 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
     if (detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink)
         written = '"' + AroundCode(written, [](QString part) { return part.replace('"', "&quot;"); }) + '"';
     m_content->source()->replace(detail.place, detail.length, detail.before + written);
+    m_content->preview()->RefreshPreview(); // a click there may have ended the change
     analyse();
     showCounts();
 }

@@ -423,6 +423,26 @@ TEST_F(EditorWindow, ChangesAHeadingWhereItStandsNow)
     EXPECT_TRUE(page("a.html").contains("</h1><h2>Fourth</h2>")) << page("a.html").toStdString();
 }
 
+TEST_F(EditorWindow, TypesWhereTheCaretIsNotOverTheChosenHeading)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(2);
+    auto &headings = control<zqStSkinTree::TTree>("dbgrHeadings");
+    auto &preview = control<QAbstractScrollArea>("Viewer");
+    headings.setFocus();
+    press({Qt::Key_F2});
+    QTest::keyClicks(QApplication::focusWidget(), "The longer one");
+    const QPoint end = preview.viewport()->rect().bottomRight();
+    preview.setFocus(); // as the click does first
+    QTest::mousePress(preview.viewport(), Qt::LeftButton, {}, end);
+    QTest::qWait(50);
+    QTest::mouseRelease(preview.viewport(), Qt::LeftButton, {}, end);
+    QTest::keyClicks(&preview, "ab");
+    press({QKeySequence::Undo});
+    QTest::keyClicks(&preview, "c");
+    press({QKeySequence::Save});
+    EXPECT_EQ(page("a.html"), "<title>Old</title><h1>The longer one</h1><h2>Secondc</h2>");
+}
+
 TEST_F(EditorWindow, SavesTagsWhileTheyAreTyped)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
