@@ -109,13 +109,7 @@ class Page : public core::TPluginExtension<core::IPluginConfigurator>
 {
 public:
     using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override
-    {
-        auto page = new QWidget(owner);
-        page->setFocusProxy(new QLineEdit(page));
-        new QPlainTextEdit(page);
-        return page;
-    }
+    QWidget *CreatePage(QWidget *owner) override { return new QLineEdit(owner); }
     void Save() override
     {
         if (++saves == 1)
@@ -475,9 +469,7 @@ TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)
 {
     {
         Person person({[](QWidget &dialog) { dialog.findChild<QLineEdit *>()->setText("kept"); }, press(Qt::Key_Return), click(QMessageBox::Ok),
-                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); },
-                       [](QWidget &dialog) { QTest::keyClicks(dialog.findChild<QPlainTextEdit *>(), QString(60, u'x')); }, press(Qt::Key_Escape),
-                       click(QMessageBox::No), press(Qt::Key_Return)});
+                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); }, press(Qt::Key_Return)});
         m_form.RunCommand("acSettings");
     }
     EXPECT_EQ(m_settings->saves, 2);

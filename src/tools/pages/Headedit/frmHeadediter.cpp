@@ -304,8 +304,10 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_content->preview(), &PagePreview::refreshed, this, [this] {
         if (m_tab < Headings || m_tab > Links || !m_content->preview()->hasFocus())
             return;
-        const QSignalBlocker headings(m_details[DetailsPage::Headings]), links(m_details[DetailsPage::Links]); // the caret stays in what is typed
-        analyse();
+        DetailsPage *shown = m_details[m_tab - Headings];
+        const QSignalBlocker typing(shown); // or the caret would jump to the chosen one
+        m_page = AnalysePage(m_content->source()->text());
+        shown->show(m_page);
     });
     auto views = named("splMain", split(Qt::Horizontal, {m_lists, m_stack}));
     views->setStretchFactor(1, 1);

@@ -8,11 +8,9 @@
 #include "platform/system/Application.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QMessageBox>
-#include <QPlainTextEdit>
 #include <QScopedValueRollback>
 #include <QScreen>
 #include <QTabBar>
@@ -36,11 +34,6 @@ public:
     TfrmSettings();
     void Open(const Ref<IPluginHelper> &plugin, const QString &page); // of a tool, or of the program itself
     void accept() override;
-    void reject() override
-    {
-        if (zqdlgs::MayDropTexts(this)) // as a header for all reports
-            QDialog::reject();
-    }
 
 private:
     struct Page
@@ -139,8 +132,6 @@ bool TfrmSettings::save()
             return false;
         }
     }
-    for (const QPlainTextEdit *text : findChildren<QPlainTextEdit *>())
-        text->document()->setModified(false);
     return true;
 }
 
