@@ -312,7 +312,10 @@ TEST_F(ProjectWindows, ListsOfSitesAreImported)
     EXPECT_TRUE(names().contains("St. Four"));
 
     const QString links = platform::programFile("links.txt");
-    platform::writeFile(links, "http://link1.test/\nhttp://link2.test/\n");
+    QByteArray addresses;
+    for (int i = 1; i <= 11; ++i)
+        addresses += "http://link" + QByteArray::number(i) + ".test/\n";
+    platform::writeFile(links, addresses);
     Coreforms::DSAIdentsSetState("CSVInformation", false);
     const Person person({[&](QWidget &files) {
         static_cast<QFileDialog &>(files).selectFile(links);

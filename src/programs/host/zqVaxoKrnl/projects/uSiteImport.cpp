@@ -147,8 +147,8 @@ void ImportSites()
     QStringList addresses;
     for (const TNewSite &site : result.sites)
         addresses += platform::readableUrl(site.url);
-    // A list of links looks the same, and projects are deleted one at a time.
-    if (addresses.size() > 1 && !zqdlgs::MayLose(QApplication::activeWindow(), tr("Import sites from file"), tr("Make a project of each of these sites?"), addresses))
+    // A long list of links looks the same, and projects are deleted one at a time.
+    if (addresses.size() > 10 && !zqdlgs::MayLose(QApplication::activeWindow(), tr("Import sites from file"), tr("Make a project of each of these sites?"), addresses))
         return;
     if (const BusyCursor busy; !addresses.isEmpty())
         ApplySitesOffline(result.sites, options->FolderID());
