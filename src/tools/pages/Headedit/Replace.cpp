@@ -53,7 +53,7 @@ QByteArray partsOf(const QString &page)
 {
     static const QRegularExpression read("(?i)^(alt|title|content|placeholder|aria-label)$"), button("(?i)^(submit|button|reset)$"),
         setting("=|^(https?:|/)"), // "text/html; charset=utf-8"
-        reference("&#?\\w+;");
+        reference(R"(&#?\w+;|(?<![\w.@+-])[\w.@+-]+\.[a-z]{2,}(?!\w)(/[^\s<"'&]*)?)");
     const QString markup = MarkupOf(page), withoutCode = MarkupOf(page, QChar::Null);
     QByteArray parts(page.size(), Code);
     JXHtmlLib::TjxWideHTMLParser parser;
@@ -75,7 +75,7 @@ QByteArray partsOf(const QString &page)
                     char(Words | NoTags | (quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : Bare)));
         }
     }
-    for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;"
+    for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;", "tea" in "ann@tea.test"
         std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
     for (qsizetype i = 0; i < page.size(); ++i) {
         if (withoutCode[i] != page[i])

@@ -71,6 +71,8 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
+        {"a name that is also in addresses", "tea", ExactMatch, "Tea. Write to ann@tea.test or see www.tea.test/tea, tea-shop.test. 'Tea'",
+            "X. Write to ann@tea.test or see www.tea.test/tea, tea-shop.test. 'X'"},
         {"a telephone number", "555-123-4567", ExactMatch, "<a href='tel:555-123-4567'>555-123-4567</a><script>{\"telephone\":\"555-123-4567\"}</script>",
             "<a href='tel:X'>X</a><script>{\"telephone\":\"X\"}</script>"},
         {"years", "2025-2026", ExactMatch, "<img src=/2025-2026/a.jpg>2025-2026", "<img src=/2025-2026/a.jpg>X"},
