@@ -356,6 +356,21 @@ bool PagePreview::enterText()
     return body || from > 0 || markup.isEmpty();
 }
 
+// A search also finds what the page doesn't show, as the address of a link: who then types here hasn't chosen that.
+bool PagePreview::showsChosen() const
+{
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
+    const auto begin = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= from; });
+    const auto end = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.from < to; });
+    if (from == to || (begin != m_letters.begin() && (begin - 1)->to == from)) // blanks or tags behind a word
+        return true;
+    for (int word = 0; word < int(m_words.size()); ++word) {
+        if (const int first = m_words[size_t(word)]; first >= 0 && first < end - m_letters.begin() && first + lengthOf(word) > begin - m_letters.begin())
+            return true;
+    }
+    return false;
+}
+
 void PagePreview::chooseAll()
 {
     selectAll();
@@ -377,6 +392,8 @@ void PagePreview::edit(const std::function<void()> &change)
         RefreshPreview();
     if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
         return;
+    if (const int caret = sourceOf(selectedTo()); caret >= 0 && !showsChosen())
+        m_source->select(caret, caret);
     if (!enterText() || m_source->isReadOnly()) // a template's locked part may begin there
         return;
     const int before = m_source->document()->revision();

@@ -60,6 +60,7 @@ private:
     int sourceOf(Place place) const; // -1: it has no text
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
+    bool showsChosen() const;
     bool enterText();
     void erase(bool behind);
     void chooseWord(bool behind);

@@ -294,6 +294,14 @@ TEST(Preview, TypesIntoTheSource)
         }
         EXPECT_EQ(source.text(), QString(c.expected).replace("LONG", longText)) << c.what;
     }
+
+    for (const QString unseen : {"<p>Big <a href=map>world</a>", "<p>Big<ul style='display:none'><li>Big map</ul>world"}) {
+        source.setSource(unseen);
+        source.select(int(unseen.indexOf("map")), int(unseen.indexOf("map")) + 3); // as a search does
+        preview.RefreshPreview();
+        QTest::keyClick(&preview, Qt::Key_X);
+        EXPECT_EQ(source.text(), QString(unseen).replace("<p>Big", "<p>Bigx"));
+    }
 }
 
 TEST(Preview, TypesWhereItStandsInANarrowerWindow)
