@@ -103,8 +103,8 @@ function dateRange(...values) {
     const from = Object.assign({}, ...parts.slice(0, count / 2)), to = Object.assign({}, ...parts.slice(count / 2));
     if (kinds(from) != kinds(to))
         return count == 2 && ['day month', 'month year'].includes(kinds(from) + ' ' + kinds(to)) && isNow(all);
-    if (count == 2 && from.day)
-        from.month = to.month = month;
+    if (count == 2 && from.day) // "1, 31" is each month
+        return from.day <= day && day <= to.day;
     const start = new Date(from.year ?? year, from.month ?? 0, from.day ?? 1);
     const end = new Date(to.year ?? year, (to.month ?? 11) + (to.day ? 0 : 1), to.day ?? 0, 23, 59, 59, 999);
     const exist = (!from.day || start.getDate() == from.day) && (!to.day || end.getDate() == to.day);
