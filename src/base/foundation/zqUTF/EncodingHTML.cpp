@@ -208,7 +208,7 @@ bool IsUtf8Despite(quint16 declared, QByteArrayView page)
         return GetMaxCharSize(declared) == 1 && StringToUnicode(UnicodeToString(QStringView(&c, 1), declared), declared) == c;
     };
     QString beyond; // ASCII
-    for (const QChar c : page.isValidUtf8() ? Utf8ToUnicode(page) : QString()) {
+    for (const QChar c : declared != 65001 && page.isValidUtf8() ? Utf8ToUnicode(page) : QString()) {
         if (c.unicode() >= 0x80 && !beyond.contains(c) && ((beyond += c).size() > 2 || (c.isLetter() && has(c))))
             return true;
     }

@@ -54,7 +54,7 @@ QByteArray partsOf(const QString &page)
     static const QRegularExpression read("(?i)^(alt|title|content|placeholder|aria-label)$"), button("(?i)^(submit|button|reset)$"),
         setting("=|^(https?:|/)"), // "text/html; charset=utf-8"
         reference(R"(&#?\w+;|(?<![\w.@+-])[\w.@+-]+\.[a-z]{2,}(?!\w)(/[^\s<"'&]*)?)");
-    const QString markup = MarkupOf(page), withoutCode = MarkupOf(page, QChar::Null);
+    const QString withoutCode = MarkupOf(page, QChar::Null), markup = QString(withoutCode).replace(QChar::Null, u'x');
     QByteArray parts(page.size(), Code);
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(markup);

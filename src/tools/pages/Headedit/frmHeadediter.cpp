@@ -880,7 +880,7 @@ bool THeadediterForm::leaveMeta()
         return true;
     const QStringList files = chosenFiles();
     const auto answer = confirm(files.size() == 1 ? tr("Save changes in %1?").arg(files.first())
-        : tr("Save changes in the %1 selected files?").arg(files.size()) + "\n\n" + files.mid(0, 5).join(u'\n') + (files.size() > 5 ? "\n..." : ""),
+        : zqdlgs::Naming(tr("Save changes in the %1 selected files?").arg(files.size()), files),
         QMessageBox::Cancel, files.size() == 1 ? QMessageBox::Yes : QMessageBox::Cancel);
     if (answer == QMessageBox::Yes)
         return saveMeta();

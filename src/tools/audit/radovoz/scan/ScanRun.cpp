@@ -471,11 +471,12 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
     const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
-    std::optional<QString> notice;
+    std::optional<Fetchmgr::TLoadResult> home;
     if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
-        notice = ask(m_site.m_cookies).location;
-    if (notice && platform::canonicalUrl(*notice) == platform::canonicalUrl(before->URL))
-        notice.reset();
+        home = ask(m_site.m_cookies);
+    std::optional<QString> notice;
+    if (home && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
+        notice = home->location;
     const auto isGate = [&](const QString &url) {
         return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = url}).isEmpty());
     };
@@ -491,7 +492,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     const QList<int> read = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
     if ((pages + away).isEmpty() || read.isEmpty())
         return;
-    auto start = ask(m_site.m_cookies);
+    auto start = home ? *home : ask(m_site.m_cookies);
     if (platform::IsTooMuch(start.head)) { // the scan has just asked for many pages
         bePatient(start.head);
         waitForServers(thread);
