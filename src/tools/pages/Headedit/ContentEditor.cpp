@@ -108,6 +108,7 @@ QLayout *ContentEditor::makeToolBar()
     };
     auto undo = tool("actContentUndo", tr("Undo"), "editor/undo", [this] { m_source->undo(); }, QKeySequence::Undo);
     auto redo = tool("actContentRedo", tr("Redo"), "editor/redo", [this] { m_source->redo(); }, QKeySequence::Redo);
+    new QShortcut(QKeySequence("Ctrl+Y"), this, redo, &QToolButton::click, Qt::WidgetWithChildrenShortcut); // as in office programs
     undo->setEnabled(false);
     redo->setEnabled(false);
     connect(m_source, &QPlainTextEdit::undoAvailable, undo, &QWidget::setEnabled);
@@ -178,9 +179,10 @@ void ContentEditor::updateEditable()
 
 void ContentEditor::toggleTag(const QString &tag, bool wanted)
 {
+    const bool mayChange = !m_preview->hasFocus() || m_preview->enterChosen();
     const QString page = m_source->text();
     const int from = m_source->selectionStart(), to = m_source->selectionEnd();
-    if (IsFormatTagAt(page, tag, from, to) != wanted) {
+    if (mayChange && IsFormatTagAt(page, tag, from, to) != wanted) {
         const TextChange change = ToggleFormatTag(page, tag, from, to, wanted);
         m_source->replace(change.from, change.length, change.text);
         m_source->select(change.selectFrom, change.selectTo);
@@ -190,6 +192,8 @@ void ContentEditor::toggleTag(const QString &tag, bool wanted)
 
 void ContentEditor::wrapTextColor()
 {
+    if (m_preview->hasFocus() && !m_preview->enterChosen())
+        return;
     const QColor color = QColorDialog::getColor(Qt::black, this);
     if (!color.isValid())
         return;

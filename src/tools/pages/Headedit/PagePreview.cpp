@@ -295,13 +295,20 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
 {
     const int key = event->key();
     const bool shift = event->modifiers() & Qt::ShiftModifier;
-    const bool toEnd = (key == Qt::Key_Home || key == Qt::Key_End) && !(event->modifiers() & Qt::ControlModifier); // of the line
+    const bool ctrl = event->modifiers() & Qt::ControlModifier;
+    const bool toEnd = (key == Qt::Key_Home || key == Qt::Key_End) && !ctrl; // of the line
+    if (ctrl && (key == Qt::Key_Left || key == Qt::Key_Right)) {
+        chooseWord(key == Qt::Key_Right);
+        if (!shift)
+            select(selectedTo(), selectedTo());
+        return SyncPreviewToSource();
+    }
     if (toEnd || key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down) {
         moveCaret(key, shift);
         return;
     }
     const QString typed = event->text();
-    const bool letter = !typed.isEmpty() && typed[0].isPrint() && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+    const bool letter = !typed.isEmpty() && typed[0].isPrint() && !ctrl && !(event->modifiers() & Qt::AltModifier);
     const bool enter = key == Qt::Key_Return || key == Qt::Key_Enter;
     const bool erases = key == Qt::Key_Backspace || (key == Qt::Key_Delete && !shift); // with Shift it cuts
     const auto means = [event](QKeySequence::StandardKey keys) { return event->matches(keys); };
@@ -313,7 +320,7 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
     if (!letter && !enter && !erases
         && std::ranges::none_of(std::array{QKeySequence::Undo, QKeySequence::Redo, QKeySequence::Cut, QKeySequence::Paste}, means))
         return HtmlView::keyPressEvent(event);
-    if (erases && event->modifiers() & Qt::ControlModifier && selectedFrom() == selectedTo())
+    if (erases && ctrl && selectedFrom() == selectedTo())
         chooseWord(key == Qt::Key_Delete);
     if (means(QKeySequence::Undo) || means(QKeySequence::Redo)) // replace nothing that is chosen
         m_source->select(m_source->selectionEnd(), m_source->selectionEnd());
@@ -384,17 +391,22 @@ void PagePreview::copyChosen()
     m_source->setCopied({});
 }
 
-void PagePreview::edit(const std::function<void()> &change)
+bool PagePreview::enterChosen()
 {
     if (m_source->isReadOnly())
-        return;
+        return false;
     if (m_refresh.isActive())
         RefreshPreview();
     if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
-        return;
+        return false;
     if (const int caret = sourceOf(selectedTo()); caret >= 0 && !showsChosen())
         m_source->select(caret, caret);
-    if (!enterText() || m_source->isReadOnly()) // a template's locked part may begin there
+    return enterText() && !m_source->isReadOnly(); // a template's locked part may begin there
+}
+
+void PagePreview::edit(const std::function<void()> &change)
+{
+    if (!enterChosen())
         return;
     const int before = m_source->document()->revision();
     const Chosen chosen(*m_source);
@@ -424,12 +436,27 @@ void PagePreview::erase(bool behind)
         m_source->insertPlainText({});
         return;
     }
+    const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
+    const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());
+    const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? after->from : caret;
+    // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
+    static const QRegularExpression lineEnd = unseenOr("(^\\s*<p\\b[^>]*>|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)"
+        "|(</?(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
+    QRegularExpressionMatch end;
+    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
+        if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))
+            end = match;
+    }
+    if (end.hasMatch()) {
+        if (end.capturedLength(2) > 0)
+            m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});
+        return;
+    }
     if (const int near = caret - !behind; near >= 0 && m_source->document()->characterAt(near).isSpace()) {
         m_source->replace(near, 1, {});
         return;
     }
-    const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
-    if (after == (behind ? m_letters.end() : m_letters.begin()))
+    if (isLast)
         return;
     const Letter &letter = behind ? *after : *(after - 1);
     m_source->replace(letter.from, letter.to - letter.from, {});

@@ -26,7 +26,8 @@ public:
     void RefreshPreview();
     void SyncSourceToPreview();
     void SyncPreviewToSource();
-    void edit(const std::function<void()> &change); // the source, at what is chosen here
+    bool enterChosen(); // the source's selection becomes what a change here is meant for; false: that can't be changed
+    void edit(const std::function<void()> &change); // the source, there
     void copyChosen();
     void chooseAll();
     bool isPending() const { return m_refresh.isActive(); }

@@ -3,6 +3,7 @@
 #include "platform/objects/Patterns.h"
 #include "platform/objects/Text.h"
 #include "platform/objects/Typed.h"
+#include "zqUTF/EncodingUtils.h"
 #include <mutex>
 
 namespace Headedit {
@@ -13,15 +14,20 @@ QRegularExpression FindPattern(const QString &text, int options)
     if (options & ExactMatch) {
         static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
+        const auto sign = [](QChar c) { // "©" may be written "&copy;" or "&#169;"
+            const QString plain = QRegularExpression::escape(c);
+            return c != u'&' && c.unicode() < 128 ? plain
+                : QString("(?:%1|&%2;|&#%3;)").arg(plain, zqUTF::EntityName(c.unicode(), true)).arg(c.unicode());
+        };
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
             const QString escaped = QRegularExpression::escape(each);
-            tokens += !isWord ? escaped
+            tokens += !isWord ? sign(each[0])
                 : platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge;
         }
-        pattern = tokens.join("\\s*");
+        pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
         if (!tokens.isEmpty() && !text.contains(word)) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
             pattern = blankOf(text.front()) + pattern + blankOf(text.back());

@@ -132,7 +132,18 @@ TEST(ContentEditor, FormatsWhatIsTypedNext)
         QTest::keyClick(view, Qt::Key_B, Qt::ControlModifier);
         QTest::keyClicks(view, "xy");
         EXPECT_EQ(editor.source()->text(), "<p>Tea<B>xy</B> and cups</p>") << view->objectName();
+        QTest::keyClick(view, Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_FALSE(editor.source()->text().contains("xy"));
+        QTest::keyClick(view, Qt::Key_Y, Qt::ControlModifier);
+        EXPECT_TRUE(editor.source()->text().contains("xy")) << view->objectName();
     }
+
+    editor.source()->setSource("<p>Tea<a href=cups.html>mugs</a></p>");
+    editor.source()->select(14, 18); // as a search does
+    preview->RefreshPreview();
+    preview->setFocus();
+    QTest::keyClick(preview, Qt::Key_B, Qt::ControlModifier);
+    EXPECT_TRUE(editor.source()->text().contains("<a href=cups.html>mugs</a>")) << editor.source()->text();
 }
 
 TEST(KeywordCounts, TakeWhatVisitorsRead)
@@ -241,8 +252,14 @@ TEST(Preview, TypesIntoTheSource)
         {"the same with Shift still down", "Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::SHIFT | Qt::Key_Backspace}, "Big <b>roun</b> world"},
         {"Backspace of whole words", "A big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::CTRL | Qt::Key_Backspace, Qt::CTRL | Qt::Key_Backspace}, "A  <b></b> world"},
         {"Delete of a whole word", "Big []<b>round</b> world", {Qt::CTRL | Qt::Key_Delete}, "Big <b></b> world"},
+        {"a letter in place of a chosen word", "Big []round world map", {Qt::CTRL | Qt::Key_Right, Qt::CTRL | Qt::SHIFT | Qt::Key_Right, Qt::Key_X}, "Big roundx map"},
         {"Delete of the number pad", "Big []<b>round</b> world", {Qt::KeypadModifier | Qt::Key_Delete}, "Big <b>ound</b> world"},
         {"a key that deletes the rest of the source's line", "Big []round <b>world</b>", {Qt::CTRL | Qt::Key_K}, "Big round <b>world</b>"},
+        {"Backspace after Return", "<p>Big.[] <b>round</b> world", {Qt::Key_Return, Qt::Key_Backspace}, "<p>Big. <b>round</b> world"},
+        {"Backspace after a new line", "<p>Big.[] round world", {Qt::SHIFT | Qt::Key_Return, Qt::Key_Backspace}, "<p>Big. round world"},
+        {"Backspace where a paragraph begins", "<p>Big</p>\n<p class=a>\n  []round</p>", {Qt::Key_Backspace}, "<p>Big\n  round</p>"},
+        {"Delete where one ends", "<p>Big[]</p><!-- </p><p> --><br>\n<p>round</p>", {Qt::Key_Delete, Qt::Key_Delete}, "<p>Big</p><!-- </p><p> --><br>\n<p>round</p>"},
+        {"Backspace where a cell begins", "<tr><td>Big</td>\n<td>[]round</td>", {Qt::Key_Backspace}, "<tr><td>Big</td>\n<td>round</td>"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
