@@ -1,6 +1,7 @@
 #include "zqdlgs/TypedText.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 
@@ -29,10 +30,13 @@ bool MayDrop(QWidget *dialog, bool isTyped)
 
 bool MayDropTexts(QWidget *dialog)
 {
+    constexpr int few = 50;
     const auto isTyped = [](const QPlainTextEdit *memo) {
-        return memo->document()->isModified() && (memo->blockCount() > 1 || memo->document()->characterCount() > 50);
+        return memo->document()->isModified() && (memo->blockCount() > 1 || memo->document()->characterCount() > few);
     };
-    return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped));
+    const auto isLong = [](const QLineEdit *field) { return field->isModified() && field->text().size() > few; };
+    return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped)
+        || std::ranges::any_of(dialog->findChildren<QLineEdit *>(), isLong));
 }
 
 void LimitLength(QPlainTextEdit *memo, int most)

@@ -469,7 +469,9 @@ TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)
 {
     {
         Person person({[](QWidget &dialog) { dialog.findChild<QLineEdit *>()->setText("kept"); }, press(Qt::Key_Return), click(QMessageBox::Ok),
-                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); }, press(Qt::Key_Return)});
+                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); },
+                       [](QWidget &dialog) { QTest::keyClicks(dialog.findChild<QLineEdit *>(), QString(60, u'x')); }, press(Qt::Key_Escape),
+                       click(QMessageBox::No), press(Qt::Key_Return)});
         m_form.RunCommand("acSettings");
     }
     EXPECT_EQ(m_settings->saves, 2);

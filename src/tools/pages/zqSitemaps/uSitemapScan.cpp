@@ -10,8 +10,6 @@
 #include "platform/network/Urls.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
-#include "zqScanUtils/PageFetcher.h"
-#include <QRegularExpression>
 
 using namespace std::chrono_literals;
 
@@ -74,31 +72,14 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
     const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread, .sentBy = siteUrl});
     const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
-    // A hotel's network sends everybody to its log-in page, which often can't be read itself, as with a certificate of its own. A site that
-    // has moved to another domain has that file there.
-    const bool isSentAway = !scanner->IsSiteURL(robots.location) && !QUrl(robots.location).path().endsWith(u"/robots.txt");
-    // A shop that isn't open yet, or closed for a while, leads from all its pages to one: "302 Found --> /password?from=/teas".
-    const auto answer = [&](int id) { return store->Page(id).value_or(Crawlopsintf::TPage()).CondPhrase.section(u'?', 0, 0); };
-    static const QRegularExpression forNow("^30[237] ");
-    const QString first = answer(ids.value(0));
-    const bool leadsToOne = ids.size() > 1 && first.contains(forNow) && std::ranges::all_of(ids, [&](int id) { return answer(id) == first; });
-    // If it was closed while its pages were read, only the later ones do, and its home page by now.
-    const auto hasClosed = [&] {
-        const auto home = Fetchmgr::LoadManager()->Load({.url = siteUrl, .thread = &thread, .sentBy = siteUrl});
-        const auto listed = std::ranges::find(pages, siteUrl, &TPage::url);
-        const auto before = listed == pages.end() ? std::nullopt : store->Page(ids.value(listed - pages.begin()));
-        const bool wasOpen = before && before->RespCode / 100 == 2;
-        return (wasOpen && platform::canonicalUrl(home.location) != siteUrl)
-            || !zqScanUtils::WhatIsAskedFirst({.Url = siteUrl, .FinalUrl = home.location}).isEmpty();
-    };
-    const bool isShut = leadsToOne || (std::ranges::any_of(ids, [&](int id) { return answer(id).startsWith(u'3'); }) && hasClosed());
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
         if (!found || found->CheckState != Crawlopsintf::csChecked)
             continue;
         if (found->RespCode / 100 != 2) {
-            const bool isGone = (found->RespCode / 100 == 3 && !isSentAway && !isShut) || found->RespCode == 404 || found->RespCode == 410;
+            // Not one that leads elsewhere for now, as all do while a shop is closed, or a hotel's network wants a log-in.
+            const bool isGone = QList{301, 308, 404, 410}.contains(found->RespCode);
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }

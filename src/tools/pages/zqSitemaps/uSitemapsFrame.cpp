@@ -264,7 +264,8 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
         };
         tell(tr("These pages have gone or moved, but the sitemaps name them, and search engines report that as errors. Remove them from the list of "
                 "pages:\n%1"), doubts.gone);
-        tell(tr("These pages could not be read. The sitemaps name them all the same, with what was known of them before:\n%1"), doubts.missing);
+        tell(tr("These pages could not be read, or lead elsewhere for now. The sitemaps name them all the same, with what was known of them "
+                "before:\n%1"), doubts.missing);
         tell(tr("These pages are closed to search engines, by \"noindex\" or in robots.txt, but the sitemaps name them. If they are to stay closed, "
                 "remove them from the list of pages:\n%1"), doubts.closed);
     }

@@ -75,6 +75,7 @@ private:
     QList<TPage> selectedPages() const;
     void followSelection();
     void loadPageDetails();
+    QMessageBox::StandardButton askAboutDetails(const QString &question);
     bool savePageDetails(bool asks);
     void write(const QList<TPage> &pages);
     void count(size_t memo);
@@ -283,18 +284,23 @@ void TPageDetailsPage::count(size_t memo)
     m_memos[memo].counter->setText(number + (memo ? tr(" characters") : tr(" words")));
 }
 
+QMessageBox::StandardButton TPageDetailsPage::askAboutDetails(const QString &question)
+{
+    QStringList addresses;
+    for (const TPage &page : std::as_const(m_edited))
+        addresses += platform::readableUrl(page.Address);
+    return QMessageBox::question(this, "Sorvane", zqdlgs::Naming(question, addresses), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+                                 QMessageBox::Cancel);
+}
+
 bool TPageDetailsPage::savePageDetails(bool asks)
 {
     if (!IsDirty())
         return true;
     // All pages that were chosen to be populated still are.
     const bool replaces = std::ranges::any_of(m_memos, [](const Memo &memo) { return memo.isMixed && !memo.isUntouched(); });
-    QStringList addresses;
-    for (const TPage &page : std::as_const(m_edited))
-        addresses += platform::readableUrl(page.Address);
-    const QString question = tr("The selected pages have details of their own. Replace them by what you have entered?");
     const auto answer = !replaces ? QMessageBox::Yes : core::Host()->sessionEnds() ? QMessageBox::No
-        : QMessageBox::question(this, "Sorvane", zqdlgs::Naming(question, addresses), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Cancel);
+        : askAboutDetails(tr("The selected pages have details of their own. Replace them by what you have entered?"));
     if (answer == QMessageBox::No)
         loadPageDetails();
     if (answer != QMessageBox::Yes)
@@ -357,8 +363,12 @@ bool TPageDetailsPage::validatePagesDetails()
 
 void TPageDetailsPage::populateSelected(bool fromHomePage)
 {
-    if (savePageDetails(false))
-        populate(m_edited, fromHomePage, AllTexts);
+    if (!savePageDetails(false))
+        return;
+    const auto answer = std::ranges::none_of(m_memos, &Memo::isMixed) ? QMessageBox::Yes
+        : askAboutDetails(tr("The selected pages have details of their own. Replace them by those found now? With \"No\" only what is missing is filled in."));
+    if (answer != QMessageBox::Cancel)
+        populate(m_edited, fromHomePage, answer == QMessageBox::Yes ? AllTexts : MissingTexts);
 }
 
 void TPageDetailsPage::StopFetching()

@@ -327,6 +327,28 @@ TEST_F(SubmissionWindow, PopulatesAPageThatIsListedUnderBothItsNames)
     EXPECT_EQ(shop.data().Pages()[1].Details.Title, "Green tea");
 }
 
+TEST_F(SubmissionWindow, AsksBeforeDifferentDetailsArePopulated)
+{
+    shop.fillIn({}, 2);
+    QList<TPage> pages = shop.data().Pages();
+    pages[0].Details.Title = "Typed";
+    shop.data().WritePageDetails(pages);
+    for (const QByteArray page : {"/p0", "/p1"})
+        shop.site.set(page, {.body = "<title>Live " + page + "</title><meta name=description content=Tea>"});
+    open();
+    showTab(0, 1);
+    the("acSelectAllPages").click();
+    QCoreApplication::processEvents();
+    const std::pair<QDialogButtonBox::StandardButton, const char *> cases[] = {
+        {QDialogButtonBox::Cancel, "Typed"}, {QDialogButtonBox::No, "TypedTea"}, {QDialogButtonBox::Yes, "Live /p0Tea"}};
+    for (const auto &[button, expected] : cases) {
+        answer("Sorvane", button);
+        the("btnPopulatePages").click();
+        const TPageDetails details = shop.data().Pages()[0].Details;
+        EXPECT_EQ(details.Title + details.Description, expected);
+    }
+}
+
 TEST_F(SubmissionWindow, ReportsAllThatWasSent)
 {
     shop.setEngines({shop.plainEngine("A")});

@@ -8,8 +8,10 @@
 #include "platform/system/Application.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QScopedValueRollback>
 #include <QScreen>
@@ -34,6 +36,11 @@ public:
     TfrmSettings();
     void Open(const Ref<IPluginHelper> &plugin, const QString &page); // of a tool, or of the program itself
     void accept() override;
+    void reject() override
+    {
+        if (zqdlgs::MayDropTexts(this)) // as a header for all reports
+            QDialog::reject();
+    }
 
 private:
     struct Page
@@ -132,6 +139,8 @@ bool TfrmSettings::save()
             return false;
         }
     }
+    for (QLineEdit *field : findChildren<QLineEdit *>())
+        field->setModified(false);
     return true;
 }
 
