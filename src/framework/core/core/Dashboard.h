@@ -22,8 +22,8 @@ namespace core {
 // today, so that a scheduled run doesn't take it for done.
 inline constexpr char AsksForMeasuring[] = "dashboard::measured";
 
-// FillReport() sets this parameter where the newest figures count results of an earlier day, since a search engine has refused to
-// answer since: the first such day.
+// FillReport() sets this parameter where the newest figures count results of an earlier day, since not all were asked for again, or a search
+// engine has refused to answer: the first such day.
 inline constexpr char CountsFrom[] = "dashboard::countsfrom";
 
 // FillReport() sets this parameter where the newest figures lack results that no scan has got yet: their number.

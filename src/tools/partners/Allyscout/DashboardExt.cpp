@@ -32,9 +32,16 @@ public:
     void FillReport(const Ref<IInterface> &report) override
     {
         const int project = requireAgreements(report);
-        if (!GetChartReport(*dataOf(report), TjxPartnerAgreements::Load(project)))
+        const TjxPartnerAgreements agreements = TjxPartnerAgreements::Load(project);
+        if (!GetChartReport(*dataOf(report), agreements))
             throw core::ENoData();
-        dataOf(report)->Params()->SetValue("period::date", GetLastCheckAgreementDate(project));
+        const QDateTime last = GetLastCheckAgreementDate(project);
+        QDate oldest = last.date(); // some may have been reviewed alone
+        for (const TjxPartnerAgreement &each : agreements.Agreements)
+            oldest = each.Worst() == rUnknown ? oldest : std::min(oldest, each.Default().ScanDate.date());
+        dataOf(report)->Params()->SetValue("period::date", last);
+        if (oldest < last.date())
+            dataOf(report)->Params()->SetValue(core::CountsFrom, oldest);
     }
 
     QByteArray WriteTaskConfig(const Ref<IInterface> &report) override

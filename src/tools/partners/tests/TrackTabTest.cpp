@@ -266,6 +266,10 @@ TEST_F(TrackTab, FeedsTheDashboard)
     EXPECT_EQ(feed->GetDataTime(report).date(), QDate::currentDate());
     ExecSql("UPDATE CHECKDATA SET SCAN_DATE = SCAN_DATE - 2 WHERE ID_AGREEMENT = :ID", {{"ID", GetCheckedAgreements(project.Id).first()}});
     EXPECT_LT(feed->GetDataTime(report).date(), QDate::currentDate()) << "a scheduled refresh would take all for reviewed";
+    EXPECT_FALSE(report->GetData()->Params()->GetValue(core::CountsFrom).toDate().isValid());
+    const auto later = newReport();
+    feed->FillReport(later);
+    EXPECT_EQ(later->GetData()->Params()->GetValue(core::CountsFrom).toDate(), QDate::currentDate().addDays(-2));
     ExecSql("UPDATE CHECKDATA SET SCAN_DATE = CURRENT_TIMESTAMP");
     agree("d", goodPage());
     EXPECT_FALSE(feed->GetDataTime(report).isValid()) << "the new one waits for its first review";
