@@ -148,7 +148,8 @@ QWidget *TPageDetailsPage::makeEditor()
         const Memo memo{named(name, name == fields[2].name ? Pagelists::keywordList() : new QPlainTextEdit), styled("hint_text", new QLabel)};
         memo.edit->setTabChangesFocus(true);
         memo.edit->setMinimumHeight(44);
-        memo.edit->installEventFilter(this);
+        if (name != fields[2].name) // there Enter begins the next keyword; the next control would fetch other texts
+            memo.edit->installEventFilter(this);
         connect(memo.edit, &QPlainTextEdit::textChanged, this, [this, index = m_memos.size()] {
             count(index);
             SetDirty(true);

@@ -123,7 +123,11 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
     EXPECT_EQ(shop.data().Pages().first().Details.Title, "Black tea");
-    the<QPlainTextEdit>("edKeywords").setPlainText("green tea\nteapots,\ntea from China\n"); // a column
+    auto &keywords = the<QPlainTextEdit>("edKeywords");
+    keywords.setPlainText("green tea\nteapots,"); // a column
+    keywords.moveCursor(QTextCursor::End);
+    QTest::keyClick(&keywords, Qt::Key_Return);
+    QTest::keyClicks(&keywords, "tea from China");
     the("btnSavePageDetails").click();
     EXPECT_EQ(shop.data().Pages().first().Details.KeyWords, "green tea, teapots, tea from China");
     look("details");
