@@ -200,7 +200,10 @@ bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
         && (parts.path.startsWith(sitePath, Qt::CaseInsensitive)
             || platform::withPlainEscapes(parts.path.toString()).startsWith(sitePath, Qt::CaseInsensitive)))
         return true;
-    return !domains.empty() && MatchesAny(QString(host % parts.path), domains);
+    if (domains.empty())
+        return false;
+    const QString url = host % parts.path;
+    return MatchesAny(url, domains) || (ignoreWww && MatchesAny("www." + url, domains));
 }
 
 bool CrawlSettings::isSiteUrl(QStringView url) const
