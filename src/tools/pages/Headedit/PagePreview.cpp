@@ -279,8 +279,16 @@ void PagePreview::SyncPreviewToSource()
         m_source->select(from, std::max(from, to));
 }
 
+// What changes next is meant for the page as it is now, which may have been laid out for an earlier source.
+void PagePreview::catchUp()
+{
+    if (m_refresh.isActive())
+        RefreshPreview();
+}
+
 void PagePreview::mousePressEvent(QMouseEvent *event)
 {
+    catchUp();
     HtmlView::mousePressEvent(event);
     SyncPreviewToSource(); // the click may end a change elsewhere in the page, which moves the place
 }
@@ -293,6 +301,7 @@ void PagePreview::mouseReleaseEvent(QMouseEvent *event)
 
 void PagePreview::keyPressEvent(QKeyEvent *event)
 {
+    catchUp();
     const int key = event->key();
     const bool shift = event->modifiers() & Qt::ShiftModifier;
     const bool ctrl = event->modifiers() & Qt::ControlModifier;
@@ -348,19 +357,19 @@ void PagePreview::inputMethodEvent(QInputMethodEvent *event)
 // until somebody has clicked, or has chosen all of it. False: the page has no place for text.
 bool PagePreview::enterText()
 {
-    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
-    if (!m_letters.empty()) {
-        if (const int first = m_letters.front().from; from < first)
-            m_source->select(first, from == to ? first : std::clamp(to, first, m_letters.back().to));
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd(), first = m_letters.empty() ? -1 : m_letters.front().from;
+    if (first >= 0 && from >= first)
         return true;
-    }
     const QString markup = MarkupOf(m_source->text());
     JXHtmlLib::TjxWideHTMLParser parser;
     parser.Parse(markup);
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
-    if (const int first = body ? EndOfTag(markup, *body) : 0; from < first)
-        m_source->select(first, first);
-    return body || from > 0 || markup.isEmpty();
+    const int start = body ? EndOfTag(markup, *body) : 0;
+    if (first >= 0 && (!body || from < start)) // else he has just emptied the page's first heading
+        m_source->select(first, from == to ? first : std::clamp(to, first, m_letters.back().to));
+    else if (from < start)
+        m_source->select(start, start);
+    return first >= 0 || body || from > 0 || markup.isEmpty();
 }
 
 // A search also finds what the page doesn't show, as the address of a link: who then types here hasn't chosen that.
@@ -395,8 +404,7 @@ bool PagePreview::enterChosen()
 {
     if (m_source->isReadOnly())
         return false;
-    if (m_refresh.isActive())
-        RefreshPreview();
+    catchUp();
     if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
         return false;
     if (const int caret = sourceOf(selectedTo()); caret >= 0 && !showsChosen())
@@ -440,8 +448,8 @@ void PagePreview::erase(bool behind)
     const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());
     const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? after->from : caret;
     // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
-    static const QRegularExpression lineEnd = unseenOr("(^\\s*<p\\b[^>]*>|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)"
-        "|(</?(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
+    static const QRegularExpression lineEnd = unseenOr("(^(?:\\s|</?(?:a|b|i|u|em|strong|span|font)\\b[^>]*>)*\\K<p\\b[^>]*>"
+        "|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)|(</?(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
     QRegularExpressionMatch end;
     for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))

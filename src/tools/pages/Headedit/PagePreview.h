@@ -62,6 +62,7 @@ private:
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;
     bool showsChosen() const;
+    void catchUp();
     bool enterText();
     void erase(bool behind);
     void chooseWord(bool behind);

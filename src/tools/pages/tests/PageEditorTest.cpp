@@ -144,6 +144,13 @@ TEST(ContentEditor, FormatsWhatIsTypedNext)
     preview->setFocus();
     QTest::keyClick(preview, Qt::Key_B, Qt::ControlModifier);
     EXPECT_TRUE(editor.source()->text().contains("<a href=cups.html>mugs</a>")) << editor.source()->text();
+
+    editor.source()->setSource("<p>Tea and cups</p>");
+    preview->RefreshPreview();
+    editor.source()->select(3, 6);
+    for (const QKeyCombination key : {Qt::CTRL | Qt::Key_B, QKeyCombination(Qt::Key_End), QKeyCombination(Qt::Key_X)}) // faster than the view is laid out
+        QTest::keyClick(preview, key.key(), key.keyboardModifiers());
+    EXPECT_EQ(editor.source()->text(), "<p><B>Tea</B> and cupsx</p>");
 }
 
 TEST(KeywordCounts, TakeWhatVisitorsRead)
@@ -257,6 +264,8 @@ TEST(Preview, TypesIntoTheSource)
         {"a key that deletes the rest of the source's line", "Big []round <b>world</b>", {Qt::CTRL | Qt::Key_K}, "Big round <b>world</b>"},
         {"Backspace after Return", "<p>Big.[] <b>round</b> world", {Qt::Key_Return, Qt::Key_Backspace}, "<p>Big. <b>round</b> world"},
         {"Backspace after a new line", "<p>Big.[] round world", {Qt::SHIFT | Qt::Key_Return, Qt::Key_Backspace}, "<p>Big. round world"},
+        {"the same between words", "<p>Big <b>[]round</b> world", {Qt::Key_Return, Qt::Key_Backspace}, "<p>Big <b>round</b> world"},
+        {"a new heading after the first one was deleted", "<body><h1>[Big]</h1><p>round world", {Qt::Key_Delete, Qt::Key_X}, "<body><h1>x</h1><p>round world"},
         {"Backspace where a paragraph begins", "<p>Big</p>\n<p class=a>\n  []round</p>", {Qt::Key_Backspace}, "<p>Big\n  round</p>"},
         {"Delete where one ends", "<p>Big[]</p><!-- </p><p> --><br>\n<p>round</p>", {Qt::Key_Delete, Qt::Key_Delete}, "<p>Big</p><!-- </p><p> --><br>\n<p>round</p>"},
         {"Backspace where a cell begins", "<tr><td>Big</td>\n<td>[]round</td>", {Qt::Key_Backspace}, "<tr><td>Big</td>\n<td>round</td>"},
