@@ -312,14 +312,17 @@ void TRadovozStorage::DeletePages(const QList<int> &pages)
 TUrlIndex::TUrlIndex(const IRadovozStorage &storage, bool caseSensitive) : m_caseSensitive(caseSensitive)
 {
     storage.ForEachPage([this](const TPage &page) {
-        if (const QString text = key(page.URL); !m_pages.contains(text))
-            m_pages[text] = page.ID;
+        const QString text = key(page.URL);
+        m_pages[text] = page.ID;
+        if (page.QP & qpInternal) // the hosts of a site, such as before and after it has moved, show the same files
+            m_pages[text.mid(text.indexOf(u'/'))] = page.ID;
     });
 }
 
 int TUrlIndex::FindPageByUrl(const QString &url) const
 {
-    return m_pages.value(key(url), -1);
+    const QString text = key(url);
+    return m_pages.value(text, m_pages.value(text.mid(text.indexOf(u'/')), -1));
 }
 
 QString TUrlIndex::key(const QString &url) const

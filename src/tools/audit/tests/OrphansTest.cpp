@@ -82,6 +82,25 @@ TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
     EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
 }
 
+// One of its pages still links to the old address.
+TEST_F(OrphanSearch, KnowsTheFilesOfASiteThatHasMoved)
+{
+    WebServer before, now;
+    const QByteArray host = "http://localhost:" + QByteArray::number(now.port());
+    for (const QByteArray path : {"/", "/about.html"})
+        before.set(path, SampleSite::redirect(301, host + path));
+    now.set("/", SampleSite::html({SampleSite::links({before.url("/about.html").toUtf8(), "/store/6.html"})}));
+    for (const QByteArray path : {"/about.html", "/store/6.html"})
+        now.set(path, SampleSite::html({SampleSite::links({"/"})}));
+    Audit audit(before.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www, o.Domains = QStringList{"localhost/*"}; });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    const auto isListed = [&](const char *path) { return std::ranges::count(audit->Orphans().Files, before.url(path), &TOrphan::URL); };
+    EXPECT_TRUE(isListed("/store/unused.html"));
+    EXPECT_FALSE(isListed("/store/6.html"));
+}
+
 TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 {
     SampleSite sample;
