@@ -29,6 +29,9 @@ inline constexpr char CountsFrom[] = "dashboard::countsfrom";
 // FillReport() sets this parameter where the newest figures lack results that no scan has got yet: their number.
 inline constexpr char MissingResults[] = "dashboard::missing";
 
+// FillReport() sets this parameter where a chart's line rises since more is counted, as keywords that were added: the last such day.
+inline constexpr char CountsMoreSince[] = "dashboard::moresince";
+
 // FillReport() sets this parameter to what else the reader has to know of the figures: "Top 10".
 inline constexpr char Remark[] = "dashboard::remark";
 

@@ -74,7 +74,7 @@ public:
         switch (m_info.type) {
         case ProjectsOverview: return projects(timeOfProjects(transaction));
         case TasksOverview: return tools(timeOfTools(transaction));
-        case Summary: return byProject(jobs(transaction, QString("0, SUM(%1)").arg(SpentSql), " GROUP BY PROJECT_ID, PLUGIN_NAME"), stop);
+        case Summary: return byProject(jobs(transaction, QString("0, SUM(%1)").arg(SpentSql), " GROUP BY PROJECT_ID, PLUGIN_NAME, TASK_TYPE"), stop);
         case DetailsByTask: return byProject(jobs(transaction, QString("START_DATE * 86400000 + START_TIME, ABS(%1)").arg(SpentSql)), stop);
         case Notes: return notes(transaction, stop);
         }
@@ -92,17 +92,18 @@ private:
     }
     Query jobs(Transaction &transaction, const QString &columns, const QString &rest = {}) const
     {
-        return inPeriod(transaction, "SELECT PROJECT_ID, PLUGIN_NAME, " + columns + " FROM JOBS WHERE START_DATE BETWEEN :A AND :B" + rest);
+        return inPeriod(transaction, "SELECT PROJECT_ID, PLUGIN_NAME, TASK_TYPE, " + columns + " FROM JOBS WHERE START_DATE BETWEEN :A AND :B" + rest);
     }
-    // Agencies bill by these: an hour with several tools open is one hour.
+    // Agencies bill by these: an hour with several tools open is one hour, and the Scheduler's hours stand apart.
     Totals timeOfProjects(Transaction &transaction) const
     {
         Totals sums, counted;
-        Query query = inPeriod(transaction, "SELECT PROJECT_ID, START_DATE * 86400000 + START_TIME, FINISH_DATE * 86400000 + FINISH_TIME "
+        Query query = inPeriod(transaction, "SELECT PROJECT_ID, START_DATE * 86400000 + START_TIME, FINISH_DATE * 86400000 + FINISH_TIME, TASK_TYPE "
                                             "FROM JOBS WHERE START_DATE BETWEEN :A AND :B ORDER BY 2");
         while (query.next()) {
-            qint64 &until = counted[query.text(0)];
-            sums[query.text(0)] += std::max(0LL, query.large(2) - std::max(until, query.large(1)));
+            const QString whose = query.text(0) + (query.integer(3) == Scheduled ? "s" : "");
+            qint64 &until = counted[whose];
+            sums[whose] += std::max(0LL, query.large(2) - std::max(until, query.large(1)));
             until = std::max(until, query.large(2));
         }
         return sums;
@@ -120,6 +121,7 @@ private:
     {
         return m_wanted.contains(project) && m_tools.contains(plugin) && (m_info.plugin.isEmpty() || plugin == m_info.plugin);
     }
+    static void nameScheduler(Row &row) { row.name = tr("%1 (Scheduler)").arg(row.name); }
     Row projectRow(int id) const
     {
         return m_names.contains(id) ? Row{Row::Project, m_names[id]} : Row{Row::Independent, independentTasks()};
@@ -127,10 +129,13 @@ private:
 
     Rows projects(const Totals &sums) const
     {
-        const auto withTime = [&](int id) {
-            Row row = projectRow(id);
-            row.spent = sums.value(QString::number(id));
-            return row;
+        const auto add = [&](Rows &to, int id) {
+            to.push_back(projectRow(id));
+            to.back().spent = sums.value(QString::number(id));
+            if (const qint64 scheduled = sums.value(QString::number(id) + 's')) {
+                nameScheduler(to.emplace_back(projectRow(id)));
+                to.back().spent = scheduled;
+            }
         };
         Rows rows;
         QHash<int, size_t> folders;
@@ -139,9 +144,9 @@ private:
                 folders[project.folder] = rows.size();
                 rows.push_back({Row::Folder, project.folderName});
             }
-            rows[folders[project.folder]].children.push_back(withTime(project.id));
+            add(rows[folders[project.folder]].children, project.id);
         }
-        rows.push_back(withTime(NoProject));
+        add(rows, NoProject);
         return rows;
     }
 
@@ -168,8 +173,10 @@ private:
                 rows.push_back(projectRow(project));
             }
             Row &row = rows[groups[project]].children.emplace_back(m_tools[plugin]);
-            row.start = query.large(2);
-            row.spent = query.large(3);
+            row.start = query.large(3);
+            row.spent = query.large(4);
+            if (query.integer(2) == Scheduled)
+                nameScheduler(row);
         }
         for (Row &group : rows)
             std::ranges::stable_sort(group.children, {}, &Row::start);

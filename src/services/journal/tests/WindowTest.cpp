@@ -234,16 +234,16 @@ TEST_F(JournalWindow, ShowsADayOfWork)
 
     addProfile(1, "All", "1,2,3,9,-1");
     open();
-    EXPECT_THAT(rows(), ElementsAre("Main", " Alder, 1 h 37 m 30 s", " Birch, 15 m 0 s", " Zelkova, <no data>", "Project-independent tasks, 45 s"));
+    EXPECT_THAT(rows(), ElementsAre("Main", " Alder, 1 h 30 m 0 s", " Alder (Scheduler), 7 m 30 s", " Birch, 15 m 0 s", " Zelkova, <no data>", "Project-independent tasks, 45 s"));
     tree().Sort(0, zqStSkinTree::stDesc);
-    EXPECT_THAT(rows(), ElementsAre("Main", " Zelkova, <no data>", testing::_, testing::_, "Project-independent tasks, 45 s"));
+    EXPECT_THAT(rows(), ElementsAre("Main", " Zelkova, <no data>", testing::_, testing::_, testing::_, "Project-independent tasks, 45 s"));
     choose(journal::Summary);
-    EXPECT_THAT(rows(), ElementsAre("Alder", " Audit, 7 m 30 s", " Ranking, 1 h 30 m 0 s", "Birch", " Ranking, 15 m 0 s",
+    EXPECT_THAT(rows(), ElementsAre("Alder", " Audit (Scheduler), 7 m 30 s", " Ranking, 1 h 30 m 0 s", "Birch", " Ranking, 15 m 0 s",
                                     "Project-independent tasks", " Audit, 45 s"));
     choose(journal::DetailsByTask);
     EXPECT_THAT(rows(), ElementsAre("Alder",
-                                    " Audit, 10 Mar 2026 12:00:00, 10 Mar 2026 12:03:00, 3 m 0 s",
-                                    " Audit, 10 Mar 2026 12:33:00, 10 Mar 2026 12:37:30, 4 m 30 s",
+                                    " Audit (Scheduler), 10 Mar 2026 12:00:00, 10 Mar 2026 12:03:00, 3 m 0 s",
+                                    " Audit (Scheduler), 10 Mar 2026 12:33:00, 10 Mar 2026 12:37:30, 4 m 30 s",
                                     " Ranking, 10 Mar 2026 09:00:00, 10 Mar 2026 09:20:00, 20 m 0 s",
                                     " Ranking, 10 Mar 2026 23:30:00, 11 Mar 2026 00:40:00, 1 h 10 m 0 s",
                                     "Birch", " Ranking, 10 Mar 2026 09:20:00, 10 Mar 2026 09:35:00, 15 m 0 s",

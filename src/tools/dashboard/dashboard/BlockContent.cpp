@@ -68,6 +68,7 @@ TBlockContent LoadContent(TDashboardBlockData &block)
         content.Day = params->GetValue("period::date").toDate();
         content.CountsFrom = params->GetValue(core::CountsFrom).toDate();
         content.MissingResults = params->GetValue(core::MissingResults).toInt();
+        content.CountsMoreSince = params->GetValue(core::CountsMoreSince).toDate();
         content.Remark = params->GetValue(core::Remark).toString();
         return content;
     } catch (const core::ENoData &) {
@@ -106,6 +107,8 @@ QString AgeOf(const TBlockContent &content)
         notes += content.Remark;
     if (content.MissingResults)
         notes += tr("Incomplete (queries not answered yet: %1)").arg(content.MissingResults);
+    if (content.CountsMoreSince.isValid())
+        notes += tr("Some results are counted only since %1").arg(QLocale().toString(content.CountsMoreSince, QLocale::ShortFormat));
     if (content.CountsFrom.isValid())
         notes += tr("Some figures are as of %1").arg(QLocale().toString(content.CountsFrom, QLocale::ShortFormat));
     else if (content.Day.isValid() && content.Day != QDate::currentDate())

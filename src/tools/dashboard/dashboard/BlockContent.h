@@ -17,6 +17,7 @@ struct TBlockContent
     QDate Day = {};                          // of figures that don't tell it themselves
     QDate CountsFrom = {};                   // see core::CountsFrom
     int MissingResults = 0;                  // see core::MissingResults
+    QDate CountsMoreSince = {};              // see core::CountsMoreSince
     QString Remark = {};                     // see core::Remark
 };
 

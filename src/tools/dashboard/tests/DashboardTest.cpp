@@ -452,7 +452,8 @@ TEST_F(Dashboard, TellsFromWhichDaySomeFiguresAreAndHowManyAreMissing)
     shop::profile("One", {12}, {"dash_SiteRankings"});
     for (const char *from : {"the tool", "the cache"}) {
         show();
-        EXPECT_EQ(status(0), "Top 5. Incomplete (queries not answered yet: 3). Some figures are as of " + QLocale().toString(QDate::currentDate().addDays(-2), QLocale::ShortFormat).toStdString()) << from;
+        EXPECT_EQ(status(0), "Top 5. Incomplete (queries not answered yet: 3). Some results are counted only since "
+                + QLocale().toString(QDate::currentDate(), QLocale::ShortFormat).toStdString() + ". Some figures are as of " + QLocale().toString(QDate::currentDate().addDays(-2), QLocale::ShortFormat).toStdString()) << from;
     }
 }
 

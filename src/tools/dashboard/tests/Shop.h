@@ -67,6 +67,8 @@ public:
         if (meter->daysOld != 1)
             data->Params()->SetValue(core::CountsFrom, GetDataTime(report).date());
         data->Params()->SetValue(core::MissingResults, meter->missing.load());
+        if (meter->missing)
+            data->Params()->SetValue(core::CountsMoreSince, QDate::currentDate());
         data->Params()->SetValue(core::Remark, meter->missing ? "Top 5" : "");
         for (int day = 0; day < meter->days; ++day) {
             QVariantMap values{{"date", QDate::currentDate().addDays(7 * (day - meter->days))}};

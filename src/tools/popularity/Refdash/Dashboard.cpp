@@ -154,21 +154,27 @@ public:
             line->SetValue("column", block.column(id));
             line->SetValue("title", title);
         }
-        QDate oldest = counts.Days()[0];
+        QList<QDate> days = counts.Days().mid(0, MostDays);
+        std::ranges::reverse(days);
+        QDate oldest = days.last(), moreSince;
         int missing = 0;
         for (const int engine : block.record.SeIds) {
             for (const int phrase : block.record.PhraseIds) {
-                const QDate last = counts.Last({engine, phrase}).Day;
-                missing += !last.isValid();
-                if (last.isValid())
-                    oldest = std::min(oldest, last);
+                const QList<TDayCount> all = counts.History().value({engine, phrase});
+                missing += all.isEmpty();
+                if (all.isEmpty())
+                    continue;
+                oldest = std::min(oldest, all.first().Day);
+                const QDate begin = all.last().Day;
+                if (begin > days.first() && block.sum(counts, block.record.ReportCode == scanMySite ? engine : phrase, begin.addDays(-1)) >= 0)
+                    moreSince = std::max(moreSince, begin);
             }
         }
+        if (moreSince.isValid())
+            block.data->Params()->SetValue(core::CountsMoreSince, moreSince);
         block.data->Params()->SetValue(core::MissingResults, missing);
-        if (oldest != counts.Days()[0])
+        if (oldest != days.last())
             block.data->Params()->SetValue(core::CountsFrom, oldest);
-        QList<QDate> days = counts.Days().mid(0, MostDays);
-        std::ranges::reverse(days);
         for (const QDate day : std::as_const(days)) {
             const auto point = block.data->Table("main")->AddRow();
             point->SetValue("date", day);

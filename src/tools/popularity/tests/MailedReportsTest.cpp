@@ -108,6 +108,7 @@ TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)
     feed()->FillReport(filled);
     EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsFrom).toDate(), LinkShop::Day2) << "Beta wasn't asked on the third day";
     EXPECT_EQ(filled->GetData()->Params()->GetValue(core::MissingResults), 0);
+    EXPECT_EQ(filled->GetData()->Params()->GetValue(core::CountsMoreSince).toDate(), LinkShop::Day3) << "Beta's first answer for the second site is no growth";
     EXPECT_EQ(feed()->GetDataTime(blockOf("dash_Competition", project->GetId())).date(), LinkShop::Day3);
     const auto scheduled = blockOf("dash_Competition", project->GetId());
     scheduled->GetData()->Params()->SetValue(core::AsksForMeasuring, true);

@@ -138,10 +138,14 @@ public:
         QMap<TFound::key_type, QDate> measured;
         QString whyEmpty; // the newest day is
         TQueries answered;
+        QDate moreSince;
         for (TFound last; const QDate day : std::as_const(scanned)) {
             if (stop.stop_requested())
                 return;
+            const qsizetype before = answered.size();
             const TFound found = block.foundOn(day, last, stop, whyEmpty, answered);
+            if (answered.size() > before && !days.isEmpty())
+                moreSince = day;
             last.insert(found);
             for (const auto &query : found.keys())
                 measured[query] = day;
@@ -166,6 +170,8 @@ public:
             block.data->Params()->SetValue(core::CountsFrom, oldest);
         if (block.selection.Report == repCompetitors)
             block.data->Params()->SetValue(core::Remark, tr("Top %1").arg(block.top()));
+        if (moreSince.isValid())
+            block.data->Params()->SetValue(core::CountsMoreSince, moreSince);
         block.data->Params()->SetValue(core::MissingResults, block.selection.QueryCount() - int(answered.size()));
         for (const auto &[column, title] : block.columns()) {
             const auto row = block.data->Table("columns")->AddRow();

@@ -284,6 +284,14 @@ TEST_F(ScheduledCheck, DashboardBeginsWithWhatIsKnownFromBefore)
     for (const int daysAgo : {50, 5})
         store(daysAgo, {TeaShop::White});
     EXPECT_EQ(block("dash_SiteRankings", {"top5"}), QStringList(30, "3"));
+    const auto moreSince = [this] {
+        const auto report = reportOf("dash_SiteRankings");
+        feed()->FillReport(report);
+        return report->GetData()->Params()->GetValue(core::CountsMoreSince).toDate();
+    };
+    EXPECT_FALSE(moreSince().isValid());
+    shop.store.StoreResults(repMySite, shop.today.addDays(-3), {{.Engine = TeaShop::Beta, .Keyword = TeaShop::White, .Hits = {TeaShop::hit(1, "/")}}});
+    EXPECT_EQ(moreSince(), shop.today.addDays(-3)) << "the line rises, and no ranking has";
 }
 
 } // namespace
