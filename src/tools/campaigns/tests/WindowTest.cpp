@@ -252,7 +252,8 @@ TEST_F(Campaigns, OnlyTheLogInsOwnHostGetsThePassword)
     QObject::connect(window->browser(), &TConsole::loaded, [&] { hasEnded = true; });
     window->browser()->load(impostor.url("/both"));
     ASSERT_TRUE(QTest::qWaitFor([&] { return hasEnded; }, 30'000));
-    EXPECT_TRUE(provider.server.requests().isEmpty());
+    for (const WebRequest &request : provider.server.requests())
+        EXPECT_EQ(request.path, "/favicon.ico") << "the page before may ask for its picture late";
     window.reset();
 }
 
