@@ -28,15 +28,20 @@ bool MayDrop(QWidget *dialog, bool isTyped)
     return !isTyped || MayLose(dialog, tr("Confirmation"), tr("Do you want to discard the text that you have typed?"));
 }
 
+constexpr int few = 50; // signs
+
+bool IsLongLine(const QLineEdit *field)
+{
+    return field->isModified() && field->text().size() > few;
+}
+
 bool MayDropTexts(QWidget *dialog)
 {
-    constexpr int few = 50;
     const auto isTyped = [](const QPlainTextEdit *memo) {
         return memo->document()->isModified() && (memo->blockCount() > 1 || memo->document()->characterCount() > few);
     };
-    const auto isLong = [](const QLineEdit *field) { return field->isModified() && field->text().size() > few; };
     return MayDrop(dialog, std::ranges::any_of(dialog->findChildren<QPlainTextEdit *>(), isTyped)
-        || std::ranges::any_of(dialog->findChildren<QLineEdit *>(), isLong));
+        || std::ranges::any_of(dialog->findChildren<QLineEdit *>(), IsLongLine));
 }
 
 void LimitLength(QPlainTextEdit *memo, int most)

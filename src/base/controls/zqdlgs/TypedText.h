@@ -3,6 +3,7 @@
 #include <QStringList>
 #include <QTextOption>
 
+class QLineEdit;
 class QPlainTextEdit;
 class QWidget;
 
@@ -20,7 +21,8 @@ QString Naming(const QString &question, const QStringList &what); // for a box o
 //             TdlgSimple3::reject();
 //     }
 [[nodiscard]] bool MayDrop(QWidget *dialog, bool isTyped);
-[[nodiscard]] bool MayDropTexts(QWidget *dialog); // asks when any of its boxes has several new lines, or a long one
+[[nodiscard]] bool MayDropTexts(QWidget *dialog); // asks when any of its fields has several new lines, or a long one
+bool IsLongLine(const QLineEdit *field);          // such a one, typed
 
 // Drops what is typed or pasted beyond that many characters, and says so. A text that is longer already stays as it is. Notes that a
 // tool shows when it opens need a limit: Qt takes minutes to lay out a huge line without blanks.

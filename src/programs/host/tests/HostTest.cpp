@@ -624,7 +624,7 @@ TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
         const auto mayAsk = [&] { return ++questions > 0; };
         EXPECT_TRUE(m_form->MayLogOut(mayAsk));
         EXPECT_EQ(questions, 0);
-        text->insertPlainText("Dear");
+        QTest::keyClicks(text, QString(60, u'x'));
         EXPECT_FALSE(m_form->MayLogOut(mayAsk)) << "the user stays with it";
         letter.mayDrop = true;
         for (int i = 0; i < 20; ++i)
@@ -635,6 +635,7 @@ TEST_F(Host, AsksBeforeALogOutAboutWhatIsTyped)
     };
     test(new QPlainTextEdit);
     test(new QTextEdit); // a partner's letter may have bold text and links
+    test(new QLineEdit); // the header of all reports
 }
 
 // A signal, or a log-out while it is in the tray.

@@ -11,8 +11,10 @@
 #include "zqVaxoKrnl/tools/LastSession.h"
 #include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/TypedText.h"
 #include <QApplication>
 #include <QCloseEvent>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPointer>
@@ -77,7 +79,8 @@ static bool holdsTyped(const QDialog &dialog)
 {
     const auto isTyped = [](const auto *text) { return text->document()->isModified(); };
     return dialog.isVisible()
-        && (std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), isTyped) || std::ranges::any_of(dialog.findChildren<QTextEdit *>(), isTyped));
+        && (std::ranges::any_of(dialog.findChildren<QPlainTextEdit *>(), isTyped) || std::ranges::any_of(dialog.findChildren<QTextEdit *>(), isTyped)
+            || std::ranges::any_of(dialog.findChildren<QLineEdit *>(), zqdlgs::IsLongLine));
 }
 
 bool THostForm::MayLogOut(const std::function<bool()> &mayAsk)
