@@ -90,6 +90,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
     EXPECT_EQ(replaced(everywhere, "tea house", "Ben's", ExactMatch), "<title>Ben's</title><meta content='Ben&#39;s'><img alt=\"Ben's\" "
         "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script>"
         "<?php f('Tea House') ?>") << "strings of scripts would end";
+    EXPECT_EQ(replaced("Tea &amp; Cups<?php f('Tea &amp; Cups') ?>", "Tea & Cups", "Ben's", ExactMatch), "Ben's<?php f('Tea &amp; Cups') ?>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
