@@ -112,13 +112,13 @@ QString withEncodedQuery(const QString &url, quint16 codePage)
     return url.first(start) % QLatin1StringView(query) % url.sliced(end);
 }
 
-// "*.a.test", or "https://shop.a.test:8443/" copied from the address bar, stands for all that lies there. Ports don't tell sites apart.
+// "*.a.test", or "https://shop.a.test:8443/de/" copied from the address bar, stands for all that lies there. Ports don't tell sites apart.
 QStringList asSiteMasks(QStringList masks)
 {
     static const QRegularExpression scheme(QStringLiteral("^https?://"), QRegularExpression::CaseInsensitiveOption),
-        port(QStringLiteral("^([^/]*):\\d+(?=/|$)")), host(QStringLiteral("^([^/]*[^/*])/?$"));
+        port(QStringLiteral("^([^/]*):\\d+(?=/|$)")), all(QStringLiteral("^([^/]*[^/*])$|/$"));
     const QString first = QStringLiteral("\\1");
-    return masks.replaceInStrings(scheme, QString()).replaceInStrings(port, first).replaceInStrings(host, first + "/*");
+    return masks.replaceInStrings(scheme, QString()).replaceInStrings(port, first).replaceInStrings(all, first + "/*");
 }
 
 class Reader

@@ -1,4 +1,5 @@
 #include "zqScanUtils/UrlParse.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/Punycode.h"
 #include <QRegularExpression>
@@ -369,7 +370,8 @@ bool CheckURLsLeftRight(const QString &first, const QString &second)
 QHash<QString, QString> FindMovedPages(const QStringList &pages, const QStringList &others)
 {
     const auto placeOf = [](const QString &url) {
-        const auto parts = platform::splitUrl(url);
+        const QString page = platform::withPlainEscapes(platform::canonicalUrl(url)); // WordPress writes "%c3%a9" where others have "%C3%A9"
+        const auto parts = platform::splitUrl(page);
         if (!parts)
             return url;
         const QString host = platform::withoutWww(parts->host).toString().toLower(), port = QString::number(parts->port == 443 ? 80 : parts->port);

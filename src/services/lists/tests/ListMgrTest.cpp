@@ -343,17 +343,19 @@ TEST(PageLists, FollowTheSiteToItsNewAddress)
     QWidget window;
     const auto frame = factory()->NewListFrame();
     fill(*frame, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}},
-         {{u"http://a.test/1"_s, false}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, true}, {u"http://a.test/?p=1"_s, true}});
+         {{u"http://a.test/1"_s, false}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, true}, {u"http://a.test/?p=1"_s, true},
+          {u"http://a.test/%d1%87"_s, false}});
     frame->CreateListFrame(&window);
     QApplication::clipboard()->setText(u"1. https://www.a.test/1, https://a.test/2\nhttps://www.a.test/2\nhttp://a.test/3\nhttps://a.test/3\n[Two](https://a.test/Tea_(green)?p=2)"_s);
     inDialog([](QWidget &manual) { press(manual, QDialogButtonBox::Ok); });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
-    QApplication::clipboard()->setText(u"http://a.test/1"_s); // from an old list
+    QApplication::clipboard()->setText(u"http://a.test/1\nhttp://a.test/ч"_s); // from an old list, and as people type it
     inDialog([](QWidget &manual) { press(manual, QDialogButtonBox::Ok); });
     window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[2]->trigger();
     EXPECT_EQ(pages(frame->GetListResult()),
               (QMap<QString, bool>{{u"https://www.a.test/1"_s, false}, {u"https://a.test/2"_s, true}, {u"https://www.a.test/2"_s, true},
-                                   {u"http://a.test/3"_s, true}, {u"https://a.test/3"_s, true}, {u"http://a.test/?p=1"_s, true}, {u"https://a.test/Tea_(green)?p=2"_s, true}}));
+                                   {u"http://a.test/3"_s, true}, {u"https://a.test/3"_s, true}, {u"http://a.test/?p=1"_s, true}, {u"https://a.test/Tea_(green)?p=2"_s, true},
+                                   {u"http://a.test/%d1%87"_s, false}}));
 }
 
 TEST(PageLists, AreBuiltInTheDialog)

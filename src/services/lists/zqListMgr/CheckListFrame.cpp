@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Import.h"
 #include "jxFactory/Data.h"
+#include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -454,9 +455,10 @@ void TCheckLstFrame::addLines(const QStringList &typed, bool byHand)
     QHash<QString, QString> moved;
     if (m_entries.kind == TEntries::SitePages)
         moved = zqScanUtils::FindMovedPages(lines.values(), others);
-    lines.removeIf([&](const QString &line) { // the old address of a page that has moved to https
+    lines.removeIf([&](const QString &line) { // the old address of a page that has moved to https, or the same in other escapes
         const QString present = moved.value(line);
-        return present.startsWith(u"https:") && line.startsWith(u"http:") && isListed(present);
+        const bool isOld = present.startsWith(u"https:") && line.startsWith(u"http:");
+        return (isOld || platform::withPlainEscapes(line) == platform::withPlainEscapes(present)) && isListed(present);
     });
     const int added = int(lines.size());
     Nodes old;

@@ -975,9 +975,12 @@ TEST(Scan, SaysWhenTheSiteHasMoved)
     WebServer server;
     server.set("/", SampleSite::redirect(301, "http://localhost:" + QByteArray::number(server.port()) + "/new.html"));
     server.set("/new.html", SampleSite::html({}));
-    Audit audit(server.url());
-    audit.scan();
-    EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("/new.html"); }, true)));
+    for (const bool reportsRedirects : {true, false}) {
+        Audit audit(server.url());
+        audit.change([&](TAuditOptions &o) { o.ScanRedir = reportsRedirects; });
+        EXPECT_TRUE(audit.scan().unreachable);
+        EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("/new.html"); }, true)));
+    }
 }
 
 TEST(Scan, SaysThatBrowsersWarnOfTheSite)

@@ -337,7 +337,7 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
         if (letter)
             m_source->insertPlainText(typed.toHtmlEscaped());
         else if (enter)
-            m_source->insertPlainText(shift ? "<br>" : "<p>");
+            beginLine(shift ? "<br>" : "<p>");
         else if (erases)
             erase(key == Qt::Key_Delete);
         else
@@ -436,6 +436,20 @@ void PagePreview::edit(const std::function<void()> &change)
     RefreshPreview();
 }
 
+void PagePreview::beginLine(const QString &tag)
+{
+    static const QRegularExpression headingEnd("^(?:</\\w+>)*?</h[1-6]>", QRegularExpression::CaseInsensitiveOption);
+    const int caret = m_source->selectionEnd();
+    const auto end = headingEnd.match(m_source->text().mid(caret, 100));
+    if (tag == "<p>" && caret == m_source->selectionStart() && end.hasMatch()) // the next paragraph is no part of the heading
+        m_source->select(caret + int(end.capturedLength()), caret + int(end.capturedLength()));
+    m_source->insertPlainText(tag);
+    m_begun = m_source->textCursor();
+    m_begun.movePosition(QTextCursor::Left, QTextCursor::MoveAnchor, int(tag.size()));
+    m_begun.movePosition(QTextCursor::Right, QTextCursor::KeepAnchor, int(tag.size()));
+    m_begun.setKeepPositionOnInsert(true);
+}
+
 // What the reader sees before or behind the caret, never a part of a tag.
 void PagePreview::erase(bool behind)
 {
@@ -444,12 +458,14 @@ void PagePreview::erase(bool behind)
         m_source->insertPlainText({});
         return;
     }
+    if (!behind && m_begun.hasSelection() && m_begun.selectionEnd() == caret)
+        return m_begun.removeSelectedText();
     const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
     const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());
     const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? after->from : caret;
     // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
-    static const QRegularExpression lineEnd = unseenOr("(^(?:\\s|</?(?:a|b|i|u|em|strong|span|font)\\b[^>]*>)*\\K<p\\b[^>]*>"
-        "|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)|(</?(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
+    static const QRegularExpression lineEnd = unseenOr("(^\\s*\\K<p\\b[^>]*>|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)"
+        "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
     QRegularExpressionMatch end;
     for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))

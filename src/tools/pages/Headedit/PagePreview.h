@@ -2,6 +2,7 @@
 // A simple view of the page in a source editor. Both select the same, and what is typed here goes into the source there.
 #include "Headedit/Downloads.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include <QTextCursor>
 #include <QTimer>
 
 namespace zqSourceEdit {
@@ -64,6 +65,7 @@ private:
     bool showsChosen() const;
     void catchUp();
     bool enterText();
+    void beginLine(const QString &tag);
     void erase(bool behind);
     void chooseWord(bool behind);
     void moveCaret(int key, bool extend);
@@ -72,6 +74,7 @@ private:
     zqHtmlPreview::PageSources m_from;
     std::vector<Letter> m_letters;
     std::vector<int> m_words; // the first letter of each word of the page, -1: it isn't in the source
+    QTextCursor m_begun; // the tag that Return has written last: Backspace behind it takes it back
     QTimer m_refresh;
     bool m_stale = false; // wasn't seen since the last change
     bool m_isCut = false;

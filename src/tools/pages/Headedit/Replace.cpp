@@ -45,9 +45,10 @@ QRegularExpression FindPattern(const QString &text, int options)
 
 bool IsCode(const QString &text)
 {
-    static const QRegularExpression signs(R"(((?<=\d)[./](?=\d)|(?!^&#?\w+;$)&#?\w+;)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w)"
+    static const QRegularExpression signs(R"((?<=\d)[./](?=\d)(*SKIP)(*FAIL)|[<>="`{}[\]\\;/@]|(?<!\w)'|'(?!\w)|:\S|\w\(|[.#$%]\w\w)"
         R"(|\d{6}|\d(\W{0,2}\d){8}|^[A-Z]{1,3}-[A-Z\d-]{5,}$)", QRegularExpression::UseUnicodePropertiesOption);
-    return text.trimmed().size() > 1 && text.contains(signs);
+    const QString read = zqUTF::DecodeAmpersand(text);
+    return text.trimmed().size() > 1 && (read.trimmed().size() > 1 ? read : text).contains(signs); // a reference alone is code
 }
 
 namespace {
@@ -159,7 +160,7 @@ std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype
         return with;
     if (m_parts.isEmpty())
         m_parts = partsOf(m_text);
-    const char part = std::max_element(m_parts.begin() + from, m_parts.begin() + to)[0]; // "&copy;" alone is code
+    const char part = *std::max_element(m_parts.begin() + from, m_parts.begin() + to); // its character references are code
     if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
         return {};
     return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;

@@ -70,6 +70,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"character references", "euro", ExactMatch, "5 Euro, 5 &euro;", "5 X, 5 &euro;"},
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
         {"a sign that is written as one", "© 2026", ExactMatch, "© 2026, &copy; 2026, &#169;&nbsp;2026, &reg; 2026", "X, X, X, &reg; 2026"},
+        {"text written as them", "&Eacute;t&eacute;", ExactMatch, "&Eacute;t&eacute;<script>f('&Eacute;t&eacute;')</script>", "X<script>f('&Eacute;t&eacute;')</script>"},
         {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;", "X, X&nbsp;&amp;"},
         {"that one alone", "&", ExactMatch, "Tea & Cups&nbsp;", "Tea X Cups&nbsp;"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
@@ -90,7 +91,8 @@ TEST_F(Replacing, FindsTheTextAsWished)
     EXPECT_EQ(replaced(everywhere, "tea house", "Ben's", ExactMatch), "<title>Ben's</title><meta content='Ben&#39;s'><img alt=\"Ben's\" "
         "title=\"Ben's\"><p>Ben's<script type=application/ld+json>{\"name\":\"Tea House\"}</script><script>f('Tea House')</script>"
         "<?php f('Tea House') ?>") << "strings of scripts would end";
-    EXPECT_EQ(replaced("Tea &amp; Cups<?php f('Tea &amp; Cups') ?>", "Tea & Cups", "Ben's", ExactMatch), "Ben's<?php f('Tea &amp; Cups') ?>");
+    EXPECT_EQ(replaced("<img alt='A &amp; B'>A&nbsp;&amp;&nbsp;B<script>f('A &amp; B')</script>", "A & B", "Ben's", ExactMatch),
+        "<img alt='Ben&#39;s'>Ben's<script>f('A &amp; B')</script>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");

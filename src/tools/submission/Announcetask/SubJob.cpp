@@ -148,6 +148,8 @@ void TSubJob::dispatch()
             hasWork |= lane.sending || !lane.waiting.empty();
         }
     }
+    while (isCancelled && zqVaxoUtils::GetJobManager()->Counts(core::JobGroup(this)).total)
+        std::this_thread::yield(); // until then the group takes no job, and the next run may lie at this address
 }
 
 void TSubJob::handRegisterSite(Lane &lane)

@@ -3,7 +3,9 @@
 #include "Site.h"
 #include "core/Coreinst.h"
 #include "core/Sites.h"
+#include "framework/contracts/Host.h"
 #include "plugin.h"
+#include "zqBase/Autobackup.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "core/StoredSettings.h"
@@ -554,6 +556,10 @@ TEST_F(Window, WritesNoReferencesIntoScripts)
 
 TEST_F(Window, ClosesWhileTheServerIsSilent)
 {
+    struct Closing : Object<core::IHost>
+    {
+        bool isClosing() override { return true; }
+    };
     put(local, {{"a.htm", "1"}});
     open();
     connectServer();
@@ -564,10 +570,13 @@ TEST_F(Window, ClosesWhileTheServerIsSilent)
     });
     steps = {push("Yes")};
     const QWidget *host = window->window();
+    core::Core()->Register("host", query<IInterface>(std::make_shared<Closing>()));
     press(here, Qt::Key_F5, "a.htm");
     EXPECT_TRUE(waitFor([this] { return !window; }));
+    core::Core()->Register("host", {});
     ASSERT_TRUE(host->findChild<QMessageBox *>());
     EXPECT_TRUE(host->findChild<QMessageBox *>()->text().contains("a.htm\" was cut off"));
+    EXPECT_TRUE(zqBase::TakeToldAtStart().contains("a.htm\" was cut off")) << "by the next start, as the box goes with the program";
 }
 
 TEST_F(Window, AsksForTheAccessAndTakesAnAddressApart)

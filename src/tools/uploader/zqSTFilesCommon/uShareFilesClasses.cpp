@@ -1,7 +1,9 @@
 #include "zqSTFilesCommon/uShareFilesClasses.h"
 #include "core/Log.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/StoppableWait.h"
+#include "zqBase/Autobackup.h"
 #include "zqSTFilesCommon/Steps.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
@@ -258,6 +260,8 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
                 box->setModal(false);
                 box->show();
                 QObject::connect(VT.Form, &QObject::destroyed, box, &QWidget::activateWindow, Qt::QueuedConnection);
+                if (core::Host()->isClosing()) // and the box with the program
+                    zqBase::TellAtStart(VT.Form->windowTitle() + u'\n' + box->text());
             }
             return;
         }

@@ -298,11 +298,16 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         const std::lock_guard lock(m_guard);
         m_failure = result.text;
     }
+    const TPage page = m_storage.Page(id).value_or(TPage());
     if (result.ok())
-        m_site.m_forms.TakeTokens(m_storage.Page(id).value_or(TPage()), result.body);
+        m_site.m_forms.TakeTokens(page, result.body);
+    if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
+        const std::lock_guard lock(m_guard);
+        m_shownAt = result.location;
+    }
     const bool isForbidden = result.code == 403 || result.code == 406; // to programs: nobody links to what no visitor may see
     const bool isMissing = result.head.value("Content-Type").contains("/xml"); // storage services forbid also what they don't have
-    const bool isClosed = isForbidden && !isMissing && !m_scanner.IsSiteURL(m_storage.Page(id).value_or(TPage()).URL);
+    const bool isClosed = isForbidden && !isMissing && !m_scanner.IsSiteURL(page.URL);
     if (isClosed || platform::AdmitsOnlyBrowsers(result.head)) { // what a visitor sees remains unknown
         const std::lock_guard lock(m_guard);
         m_closed += id;
@@ -669,16 +674,22 @@ void TScanRun::searchOrphans(TBaseThread &thread)
 // Empty: into the site.
 QString TScanRun::whereStartLeads() const
 {
+    std::unique_lock guard(m_guard);
+    QString shownAt = m_shownAt;
+    guard.unlock();
     const auto lock = m_storage.Store().Lock();
     const TPage *start = m_storage.Store().Find(m_storage.GetChildren(-1).value(0, -1));
-    if (!start || !(start->QP & qpRedirect))
+    const bool isReported = start && start->QP & qpRedirect;
+    if (!start || (!isReported && shownAt.isEmpty()))
         return {};
-    const bool isAnswered = m_storage.GetCount({.all = qpInternal, .none = qpRedirect, .checked = true});
+    const bool isOthers = !isReported && !m_scanner.IsSiteURL(shownAt); // what stands as the start page
+    const bool isAnswered = m_storage.GetCount({.all = qpInternal, .none = qpRedirect, .checked = true}) > isOthers;
+    if (const TPage *shown = isReported ? m_storage.BehindRedirects(start) : nullptr)
+        shownAt = shown->URL;
     const int pages = m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true});
     // All that a shop shows while it is closed. A log-in also has pages for those who have lost their password, or have none yet.
-    const TPage *shown = pages == 1 || pages < m_pagesBefore / 3 ? m_storage.BehindRedirects(start) : nullptr;
-    const bool isShut = shown && !zqScanUtils::WhatIsAskedFirst({.Url = start->URL, .FinalUrl = shown->URL}).isEmpty();
-    return isAnswered && !isShut ? QString() : start->CondPhrase;
+    const bool isShut = (pages == 1 || pages < m_pagesBefore / 3) && !zqScanUtils::WhatIsAskedFirst({.Url = start->URL, .FinalUrl = shownAt}).isEmpty();
+    return isAnswered && !isShut ? QString() : isReported ? start->CondPhrase : shownAt;
 }
 
 // The scan reads such a site all the same, but what its visitors see is a warning.

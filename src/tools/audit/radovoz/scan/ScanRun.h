@@ -88,6 +88,7 @@ private:
     QSet<int> m_closed;           // pages that only browsers may see
     QSet<int> m_answers;          // pages that have just answered a form
     QString m_failure;            // of the first failed page
+    QString m_shownAt;            // the start page, where redirects are followed silently
     QDeadlineTimer m_nextCount;
 };
 
