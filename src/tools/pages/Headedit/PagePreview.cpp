@@ -458,7 +458,8 @@ void PagePreview::erase(bool behind)
         m_source->insertPlainText({});
         return;
     }
-    if (!behind && m_begun.hasSelection() && m_begun.selectionEnd() == caret)
+    const QString begun = m_begun.selectedText(); // once that tag is gone, what is typed there
+    if (!behind && m_begun.selectionEnd() == caret && (begun == "<p>" || begun == "<br>"))
         return m_begun.removeSelectedText();
     const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
     const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());

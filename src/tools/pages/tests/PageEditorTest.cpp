@@ -266,6 +266,7 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after a new line", "<p>Big.[] round world", {Qt::SHIFT | Qt::Key_Return, Qt::Key_Backspace}, "<p>Big. round world"},
         {"a paragraph below a heading", "<h1><b>Big[]</b></h1><p>round", {Qt::Key_Return, Qt::Key_X}, "<h1><b>Big</b></h1><p>x<p>round"},
         {"Backspace instead", "<h1>Big[]</h1><p>round", {Qt::Key_Return, Qt::Key_Backspace, Qt::Key_Backspace}, "<h1>Bi</h1><p>round"},
+        {"Backspace after what is typed then", "Big[] world", {Qt::Key_Return, Qt::Key_Backspace, Qt::Key_X, Qt::Key_Y, Qt::Key_Backspace}, "Bigx world"},
         {"the same where a point begins", "<li>Big<li><b>[]round</b>", {Qt::Key_Return, Qt::Key_X, Qt::Key_Backspace, Qt::Key_Backspace}, "<li>Big<li><b>round</b>"},
         {"a new heading after the first one was deleted", "<body><h1>[Big]</h1><p>round world", {Qt::Key_Delete, Qt::Key_X}, "<body><h1>x</h1><p>round world"},
         {"Backspace where a paragraph begins", "<p>Big</p>\n<p class=a>\n  []round</p>", {Qt::Key_Backspace}, "<p>Big\n  round</p>"},
