@@ -52,7 +52,7 @@ TEST(Letters, GetTheirPlaceholdersFilled)
               "<b><i>b.test</i></b> b.test<b></b> &lt;<b>Other</b>&gt;");
     EXPECT_EQ(UnknownPlaceholder({"<myemail>", "a<3 <http://a.test> <me@a.test> <PartnerDomain> <Partner name> <x>"}), "<Partner name>");
     for (const QString name : {"[Your Name]", "{first_name}", "%name%"})
-        EXPECT_EQ(UnknownPlaceholder({"Links", "[url]http://a.test/Gr%C3%BCn%20er[/url] 5 % [1]\nDear " + name + ","}), name);
+        EXPECT_EQ(UnknownPlaceholder({"Links", "[url]http://a.test/Gr%C3%BCn%20er[/url] [Tea](http://a.test) ann [at] a.test 5 % [1]\nDear " + name + ","}), name);
     EXPECT_EQ(UnknownPlaceholder({"Links", "Our code:\n<li><a href=\"http://a.test/\"><b>Tea</b></a><BR>\nGood teas"}), "");
     for (const TTemplate &shipped : GetTemplateForProject(0))
         EXPECT_EQ(UnknownPlaceholder(shipped), "");
