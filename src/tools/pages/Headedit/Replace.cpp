@@ -14,10 +14,10 @@ QRegularExpression FindPattern(const QString &text, int options)
     if (options & ExactMatch) {
         static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        const auto sign = [](QChar c) { // "©" may be written "&copy;" or "&#169;"
+        const auto sign = [](QChar c) { // "©" may be written "&copy;" or "&#169;", "&" also "&#038;"
             const QString plain = QRegularExpression::escape(c);
             return c != u'&' && c.unicode() < 128 ? plain
-                : QString("(?:%1|&%2;|&#%3;)").arg(plain, zqUTF::EntityName(c.unicode(), true)).arg(c.unicode());
+                : QString("(?:%1|&%2;|&#0*%3;)").arg(plain, zqUTF::EntityName(c.unicode(), true)).arg(c.unicode());
         };
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
@@ -110,7 +110,7 @@ public:
 
 private:
     std::optional<QString> fitting(QString with, qsizetype from, qsizetype to);
-    ReplaceAnswer ask(qsizetype from, qsizetype to);
+    ReplaceAnswer ask(qsizetype from, qsizetype to, const QString &with);
     void replace(qsizetype from, qsizetype to, QStringView with);
     QString withLineEnds(QString text) const { return text.remove('\r').replace('\n', m_lineEnd); }
 
@@ -124,9 +124,15 @@ private:
     qsizetype m_done = 0;
 };
 
+// In code, what would end a string or a value.
+bool hasMarkup(const QString &text)
+{
+    static const QRegularExpression signs("[<>=\"'`{}[\\]\\\\;]");
+    return text.contains(signs);
+}
+
 bool Replacer::run()
 {
-    const QString with = withLineEnds(m_task.with);
     auto matches = m_task.find.globalMatch(m_text);
     qsizetype to = 0;
     while (matches.hasNext()) {
@@ -138,11 +144,12 @@ bool Replacer::run()
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
             continue;
-        if (m_question) { // the user sees what he does
-            if (ask(from, to) == ReplaceAnswer::Cancel)
+        const auto text = fitting(m_task.with, from, to);
+        if (m_question && (text || !hasMarkup(m_task.with))) { // the user sees what he does, but not that a quote ends a string
+            if (ask(from, to, text.value_or(m_task.with)) == ReplaceAnswer::Cancel)
                 return false;
-        } else if (const auto text = fitting(with, from, to)) {
-            replace(from, to, *text);
+        } else if (text) {
+            replace(from, to, withLineEnds(*text));
         }
     }
     if (!matches.isValid() && to < m_text.size()) // PCRE gave up
@@ -154,9 +161,9 @@ bool Replacer::run()
 // text would break the page there, as a link would in a title.
 std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
 {
-    static const QRegularExpression markup("[<>=\"'`{}[\\]\\\\;]"), endsValue("^$|[\\s\"'=>`]");
+    static const QRegularExpression endsValue("^$|[\\s\"'=>`]");
     const QString found = m_text.sliced(from, to - from);
-    if (IsCode(found) && (found.contains(markup) || !with.contains(markup)))
+    if (IsCode(found) && (hasMarkup(found) || !hasMarkup(with)))
         return with;
     if (m_parts.isEmpty())
         m_parts = partsOf(m_text);
@@ -179,7 +186,7 @@ bool isLineEnd(QChar c)
     return c == u'\n' || c == u'\r';
 }
 
-ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to)
+ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to, const QString &with)
 {
     const QString before = m_result + m_text.sliced(m_done, from - m_done);
     const qsizetype lineStart = std::find_if(before.rbegin(), before.rend(), isLineEnd).base() - before.begin();
@@ -189,8 +196,8 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to)
     const QString rest = m_text.sliced(to, end - to);
 
     const QString line = before.sliced(start);
-    ReplaceStep step{m_counts.fileName, line + m_text.sliced(from, to - from) + rest, line + m_task.with + rest,
-        int(line.size()), int(to - from), int(m_task.with.size())};
+    ReplaceStep step{m_counts.fileName, line + m_text.sliced(from, to - from) + rest, line + with + rest,
+        int(line.size()), int(to - from), int(with.size())};
     const ReplaceAnswer answer = m_question(step);
     if (answer == ReplaceAnswer::Replace || answer == ReplaceAnswer::ReplaceAll) {
         // When the rest of the line was edited as well, nothing more is looked for there.

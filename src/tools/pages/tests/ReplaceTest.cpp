@@ -71,7 +71,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
         {"a sign that is written as one", "© 2026", ExactMatch, "© 2026, &copy; 2026, &#169;&nbsp;2026, &reg; 2026", "X, X, X, &reg; 2026"},
         {"text written as them", "&Eacute;t&eacute;", ExactMatch, "&Eacute;t&eacute;<script>f('&Eacute;t&eacute;')</script>", "X<script>f('&Eacute;t&eacute;')</script>"},
-        {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;", "X, X&nbsp;&amp;"},
+        {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;, Tea &#038; Cups", "X, X&nbsp;&amp;, X"},
         {"that one alone", "&", ExactMatch, "Tea & Cups&nbsp;", "Tea X Cups&nbsp;"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
@@ -132,6 +132,9 @@ TEST_F(Replacing, AsksForEachMatch)
     EXPECT_EQ(replaced("a a\na", "a", "b", 0, question), "a b\nb");
     answers = {Replace};
     EXPECT_EQ(replaced("a a\n", "a", "b", 0, question), "b a!\n");
+    answers = {Replace, Replace, Cancel};
+    EXPECT_EQ(replaced("<?php f('Tea') ?><img alt='Tea'>Tea", "Tea", "Ben's", 0, question), "<?php f('Tea') ?><img alt='Ben&#39;s'>Ben's")
+        << "no server could run 'Ben's'";
 }
 
 TEST_F(Replacing, LeavesLockedPartsAndUnknownSetsAlone)
