@@ -8,6 +8,7 @@
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace platform {
@@ -58,6 +59,9 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
     bool done = true;
     if (!stat(target.constData(), &old))
         done = takeRights(made, old);
+    char readers[4096]; // the web server may be one by this list alone
+    if (const ssize_t size = getxattr(target.constData(), "system.posix_acl_access", readers, sizeof readers); size > 0)
+        fsetxattr(made, "system.posix_acl_access", readers, size_t(size), 0);
     done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);

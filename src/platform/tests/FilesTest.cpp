@@ -10,6 +10,7 @@
 #include <grp.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 using namespace platform;
@@ -22,12 +23,16 @@ TEST(Files, AreReplacedInPlace)
     const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup;
     QFile::setPermissions(file, rights);
     QFile::link("page.html", link);
+    const QByteArray server = QByteArray::fromHex("02000000" "01000600ffffffff" "0200040021000000" "04000000ffffffff" "10000400ffffffff" "20000000ffffffff");
+    const QByteArray path = file.toLocal8Bit();
+    const bool hasLists = !setxattr(path.constData(), "system.posix_acl_access", server.constData(), size_t(server.size()), 0); // not every disk
     QFile(folder.filePath(".page.html.sorvane-new")).open(QFile::WriteOnly); // left by a killed program
 
     writeFile(link, "new");
     EXPECT_EQ(readFile(file), "new");
     EXPECT_TRUE(QFileInfo(link).isSymLink());
     EXPECT_EQ(QFile::permissions(file) & QFile::Permissions(0x7077), rights);
+    EXPECT_EQ(getxattr(path.constData(), "system.posix_acl_access", nullptr, 0), hasLists ? server.size() : -1);
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
     const QString longest = folder.filePath(QString(255, u'x'));
     writeFile(longest, "page");

@@ -231,9 +231,11 @@ bool CrawlSettings::isLocal(const QString &url) const
 bool CrawlSettings::isOnlyRead(const QString &url) const
 {
     constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
+    // Who has written his site himself calls it "delete_user.php?id=7", in his own language, and has links that write to all customers.
     static const QRegularExpression deletes(QStringLiteral(
-        R"([?&;](_wpnonce=|(delete|remove_item)(_?id)?=|del=\d+(&|$)|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy|deactivate|uninstall)))"
-        R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
+        R"([?&;](_wpnonce=|(delete|remove_item)(_?id)?=|del=\d+(&|$)|(a[ck]tion|accion|act|do|task|cmd|op|mode|method)=([\w./:-]*[./:_-])?(%1|deactivate|uninstall)))"
+        R"(|/\w*%1\w*\.\w+\?(.*&)?\w*id=|/(\w+_)?%1(_\w+)?(\.\w+\?|/\d)|/\d+/%1/?(\?|$))")
+            .arg(QStringLiteral("(delete|remove|trash|destroy|cancel|send(?![a-z])|loeschen|supprimer|eliminar|borrar|verwijder(en)?)")), anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
         R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);
     // The log-in also holds beside the folder that a site may be, and on hosts such as "accounts.a.test".

@@ -374,7 +374,7 @@ void PageAnalysis::setOutcome(TExcode excode)
     else if (excode == exStopped || (excode == exNotLoaded && m_result.state == Fetchmgr::rsAborted))
         leave(tr("Aborted by user"), esStopped);
     else if (excode == exNotLoaded && !m_settings->isOnlyRead(m_page.URL))
-        leave(notChecked + tr(" - This link logs out or deletes something"), esApplication);
+        leave(notChecked + tr(" - This link logs out, deletes or sends something"), esApplication);
     else if (excode == exNotLoaded)
         leave(notChecked, esNone);
     else if (excode == exDeepLimit)

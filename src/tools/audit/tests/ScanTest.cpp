@@ -1194,7 +1194,7 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
         each->scan(TScanMode::Selected);
         EXPECT_TRUE(IsChecked(each->page("/members.html")));
     }
-    EXPECT_EQ(audit.page("/user/logout").CondPhrase, "Not checked - This link logs out or deletes something");
+    EXPECT_EQ(audit.page("/user/logout").CondPhrase, "Not checked - This link logs out, deletes or sends something");
     EXPECT_FALSE(requestsFor(sample.server, "/user/logout"));
 
     audit.reopen(true);

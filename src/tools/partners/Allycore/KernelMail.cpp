@@ -330,7 +330,7 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
     const TEmailOptions options = GetEmailOptions(projectId);
     const QList<TTemplate> cycle = GetCycleTemplates(projectId);
     QList<TMailingRow> sites = sitesOf(projectId, ssAutomatic);
-    const QSet<QString> excluded = ZQEMailFind::ExcludedAddresses();
+    const auto excluded = ZQEMailFind::ExcludedAddresses();
     QHash<QString, QString> sitesByAddress; // those that the user has taken over, then the first that was written to
     const auto firstSite = [&](const QString &address, const QString &domain) {
         QString &first = sitesByAddress[address.toLower()];
@@ -350,7 +350,7 @@ QList<TMailingRow> GetAutomaticMailingReport(int projectId)
             continue;
         QStringList addressees = zqUtils::SplitCommaText(site.Emails);
         addressees.removeIf([&](const QString &address) {
-            if (excluded.contains(address.toLower()))
+            if (excluded.contains(address))
                 return true;
             const QString first = firstSite(address, site.Domain);
             if (first != site.Domain)

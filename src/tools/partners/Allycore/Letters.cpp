@@ -73,9 +73,10 @@ QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TT
 
 QString UnknownPlaceholder(const TLetterText &text)
 {
-    // Many letters bring the HTML code of a link along.
+    // Many letters bring the HTML code of a link along, or that for forums. Other mail programs, and letters from the web, have "%name%" or "[Name]".
     static const QRegularExpression placeholder(
-        uR"(<(?!([abipsu]|[bht]r|[uo]l|li|t[dh]|h\d|em|strong|small|big|center|font|span|div|table|tbody|code|pre)>)\p{L}[\w -]{0,40}>)"_s,
+        uR"(<(?!([abipsu]|[bht]r|[uo]l|li|t[dh]|h\d|em|strong|small|big|center|font|span|div|table|tbody|code|pre)>)(?<name>\p{L}[\w -]{0,40})>)"
+        uR"(|\[(?!(url|img|[biu]|at|dot)\])(?&name)\](?!\()|\{ ?(?&name)\}|(?<!\S)%(?&name)%)"_s,
         QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::CaseInsensitiveOption);
     const TLetterText filled = text.Filled({});
     return placeholder.match(filled.Subject + u'\n' + filled.Body).captured();
@@ -129,7 +130,7 @@ QStringList WithAddresses(QStringList known, const QString &found)
 QString WithoutExcluded(const QString &addresses)
 {
     QStringList allowed = zqUtils::SplitCommaText(addresses);
-    allowed.removeIf([excluded = ZQEMailFind::ExcludedAddresses()](const QString &address) { return excluded.contains(address.toLower()); });
+    allowed.removeIf([excluded = ZQEMailFind::ExcludedAddresses()](const QString &address) { return excluded.contains(address); });
     return zqUtils::CommaText(allowed);
 }
 

@@ -74,7 +74,7 @@ QString unescaped(const QString &text)
 
 } // namespace
 
-QSet<QString> ExcludedAddresses()
+TExcludedAddresses ExcludedAddresses()
 {
     static std::mutex guard;
     const std::lock_guard lock(guard);
@@ -85,8 +85,11 @@ QSet<QString> ExcludedAddresses()
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
     QString text = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower();
     text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }); // copied from a Hebrew or Arabic letter
-    const QStringList addresses = zqVaxoUtils::SplitEMails(text);
-    return {addresses.begin(), addresses.end()};
+    static const QRegularExpression name(u"^[^@*]+@"_s);
+    TExcludedAddresses excluded;
+    for (const QString &entry : zqVaxoUtils::SplitEMails(text))
+        excluded.entries += entry.contains(name) ? entry : domainOf(entry.section(u'@', -1));
+    return excluded;
 }
 
 TLookupHosts TLookupHosts::Read()
@@ -305,7 +308,7 @@ void TMyScanner::search(const QString &text, Place place)
         const bool isOwn = domain == m_domain
             || (!m_config.Options.OwnDomainOnly && (domain.endsWith(u'.' + m_domain) || m_domain.endsWith(u'.' + domain)));
         m_showsOwn |= isOwn;
-        if (m_excluded.contains(address.toLower()) || address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
+        if (m_excluded.contains(address) || address.contains(notForLetters) || (domain != m_domain && domain.contains(sample)))
             continue;
         if (isOwn) {
             addEMail(address, address.contains(forAll) ? 3 : 2);
@@ -324,7 +327,7 @@ void TMyScanner::addEMail(const QString &address, int rating)
 {
     const auto isIt = [&](const Address &known) { return !known.text.compare(address, Qt::CaseInsensitive); };
     const bool isTrap = rating < 3 && m_addresses.size() >= 1000; // some pages invent endless addresses for those who collect them
-    if (!isTrap && !m_excluded.contains(address.toLower()) && std::ranges::none_of(m_addresses, isIt))
+    if (!isTrap && !m_excluded.contains(address) && std::ranges::none_of(m_addresses, isIt))
         m_addresses += Address{address, rating};
 }
 

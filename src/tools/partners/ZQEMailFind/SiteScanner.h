@@ -21,7 +21,17 @@ struct TZQEMiniMailFindConfig
     TLookupHosts Hosts;
 };
 
-QSet<QString> ExcludedAddresses(); // that are never to be used, in lower case; the user's file
+// The user's list of those that are never to be used. "shop.test" or "@shop.test" stands for all of that domain.
+struct TExcludedAddresses
+{
+    QSet<QString> entries; // in lower case
+    bool contains(const QString &address) const
+    {
+        const QString lower = address.toLower();
+        return entries.contains(lower) || entries.contains(lower.section(u'@', -1));
+    }
+};
+TExcludedAddresses ExcludedAddresses();
 QStringList FindEMails(const QString &page); // in its order
 
 class TMyScanner
@@ -54,7 +64,7 @@ private:
     const std::stop_token m_stop;
     const QString m_url, m_domain;
     QString m_home; // the domain to which it may have moved
-    const QSet<QString> m_excluded;
+    const TExcludedAddresses m_excluded;
     QList<Address> m_addresses; // in the order of the pages
     QStringList m_elsewhere;    // at other domains
     QString m_owner;            // the one of them that may be the owner's

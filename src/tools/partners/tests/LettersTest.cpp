@@ -51,6 +51,8 @@ TEST(Letters, GetTheirPlaceholdersFilled)
     EXPECT_EQ(CorrectMessageBody("&lt;<b><i>PartnerDomain</i></b>&gt; &lt;Partner<b>Domain&gt;</b> &lt;<b>Other</b>&gt;", values, tkHtml),
               "<b><i>b.test</i></b> b.test<b></b> &lt;<b>Other</b>&gt;");
     EXPECT_EQ(UnknownPlaceholder({"<myemail>", "a<3 <http://a.test> <me@a.test> <PartnerDomain> <Partner name> <x>"}), "<Partner name>");
+    for (const QString name : {"[Your Name]", "{first_name}", "%name%"})
+        EXPECT_EQ(UnknownPlaceholder({"Links", "[url]http://a.test/Gr%C3%BCn%20er[/url] [Tea](http://a.test) ann [at] a.test 5 % [1]\nDear " + name + ","}), name);
     EXPECT_EQ(UnknownPlaceholder({"Links", "Our code:\n<li><a href=\"http://a.test/\"><b>Tea</b></a><BR>\nGood teas"}), "");
     for (const TTemplate &shipped : GetTemplateForProject(0))
         EXPECT_EQ(UnknownPlaceholder(shipped), "");
@@ -145,13 +147,14 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, NeverUsesExcludedAddresses)
 {
     const QString list = platform::programFile("DB/exclude_emails.lst");
-    platform::writeFile(list, "Ann Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n");
+    platform::writeFile(list, "Ann Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\nhttp://www.e.test/\r\n*@f.test");
     WebServer web;
     web.set("/", {.body = "Welcome"});
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
     addAddressee(project.Id, "a.test", "ann@a.test,bob@a.test");
     project.add(QString("b.localhost:%1").arg(web.port()), ssAutomatic);
     addAddressee(project.Id, "c.test", "ann@a.test");
+    addAddressee(project.Id, "d.test", "info@D.test,cy@e.test,dee@f.test"); // whole domains, as people write them
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(2).StateText(), "-") << "the question before sending would name it";
     run();
     EXPECT_EQ(post.all("to"), QStringList("bob@a.test"));

@@ -157,6 +157,7 @@ public:
         QList<QDate> days = counts.Days().mid(0, MostDays);
         std::ranges::reverse(days);
         QDate oldest = days.last(), moreSince;
+        std::map<int, QDate> begins; // of the lines
         int missing = 0;
         for (const int engine : block.record.SeIds) {
             for (const int phrase : block.record.PhraseIds) {
@@ -166,11 +167,13 @@ public:
                     continue;
                 oldest = std::min(oldest, all.first().Day);
                 const QDate begin = all.last().Day;
-                if (begin > days.first() && block.sum(counts, block.record.ReportCode == scanMySite ? engine : phrase, begin.addDays(-1)) >= 0)
-                    moreSince = std::max(moreSince, begin);
+                QDate &first = begins.emplace(block.record.ReportCode == scanMySite ? engine : phrase, begin).first->second;
+                if (begin != first)
+                    moreSince = std::max({moreSince, begin, first});
+                first = std::min(first, begin);
             }
         }
-        if (moreSince.isValid())
+        if (moreSince > days.first())
             block.data->Params()->SetValue(core::CountsMoreSince, moreSince);
         block.data->Params()->SetValue(core::MissingResults, missing);
         if (oldest != days.last())
