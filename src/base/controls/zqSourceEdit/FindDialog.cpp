@@ -306,22 +306,19 @@ void FindDialog::run(Mode mode)
     Q_EMIT found();
 }
 
-int FindDialog::replace(const std::vector<Match> &all)
+int FindDialog::replace(std::vector<Match> all)
 {
-    int count = 0;
+    std::erase_if(all, [this](const Match &match) { return m_locked(match.from, match.length); });
     QTextCursor edit = m_source->textCursor();
     edit.beginEditBlock();
     for (size_t i = all.size(); i-- > 0;) {
         const Match &match = all[i];
-        if (m_locked(match.from, match.length))
-            continue;
         edit.setPosition(match.from);
         edit.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
         edit.insertText(match.replacement);
-        ++count;
     }
     edit.endEditBlock();
-    return count;
+    return int(all.size());
 }
 
 // Where the match can still be seen.

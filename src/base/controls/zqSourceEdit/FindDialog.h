@@ -43,7 +43,7 @@ private:
     std::vector<Match> matches(int from, int to, bool firstOnly) const;
     std::vector<Match> rest(int at, bool backward, bool firstOnly) const;
     Match next(int at, bool backward) const;
-    int replace(const std::vector<Match> &all);
+    int replace(std::vector<Match> all);
     int start(bool backward, bool goesOn) const;
     void takeSelection();
     void select(const Match &match);

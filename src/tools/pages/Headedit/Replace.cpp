@@ -213,6 +213,15 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to, const QString &with)
 
 } // namespace
 
+bool IsMeant(const QString &page, int from, int length)
+{
+    static QString last; // they ask for each match
+    static QByteArray parts;
+    if (last != page)
+        parts = partsOf(last = page);
+    return IsCode(page.mid(from, length)) || *std::max_element(parts.begin() + from, parts.begin() + from + length) != Code;
+}
+
 bool ReplaceInPage(const QString &fileName, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &result)
 {
     bool goesOn = true;

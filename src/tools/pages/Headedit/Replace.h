@@ -14,6 +14,8 @@ QRegularExpression FindPattern(const QString &text, int options);
 // By its signs, as "<table", "color:red" or "old-shop.com", or since it is the number of a telephone or a counter ("UA-12345-1", "GTM-ABCDEF").
 // Else it is meant for people.
 bool IsCode(const QString &text);
+// Is it read by visitors there, or was it found by its signs? Main thread.
+bool IsMeant(const QString &page, int from, int length);
 
 struct ReplaceTask
 {

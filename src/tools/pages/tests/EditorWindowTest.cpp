@@ -25,6 +25,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QClipboard>
+#include <QComboBox>
 #include <QDir>
 #include <QLineEdit>
 #include <QMdiArea>
@@ -205,6 +206,26 @@ TEST_F(EditorWindow, ReplacesOnlyInThePageThatIsShown)
     EXPECT_TRUE(find());
     Q_EMIT static_cast<Coreforms::TPluginForm *>(m_window)->OnPluginFormDeactivate(); // another tool is in front
     EXPECT_FALSE(control<QWidget>("cbSearchText").window()->isVisible());
+    control<QTabBar>("pgcXMain").setCurrentIndex(0);
+}
+
+TEST_F(EditorWindow, ReplacesCodeOnlyForWhoWorksInTheSource)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    auto &source = control<zqSourceEdit::SourceEdit>("SynEdit1");
+    source.setSource("<title>Tea</title><img src=tea.jpg>tea");
+    const auto replaced = [&](const char *focused, const char *with) {
+        control<QWidget>(focused).setFocus();
+        source.moveCursor(QTextCursor::Start);
+        control<QAbstractButton>("actContentFind").click();
+        control<QComboBox>("cbReplaceText").setEditText(with);
+        control<QComboBox>("cbSearchText").setEditText("tea");
+        control<QWidget>("cbSearchText").window()->findChild<QAbstractButton *>("btnReplaceAll")->click();
+        return source.source();
+    };
+    EXPECT_EQ(replaced("Viewer", "Teabag"), "<title>Teabag</title><img src=tea.jpg>Teabag");
+    EXPECT_EQ(replaced("SynEdit1", "cup"), "<title>cupbag</title><img src=cup.jpg>cupbag");
+    source.document()->setModified(false);
     control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }
 
