@@ -309,29 +309,36 @@ void TRadovozStorage::DeletePages(const QList<int> &pages)
     forget([&](const TLinkInfo &link) { return gone.contains(link.Parent); });
 }
 
-TUrlIndex::TUrlIndex(const IRadovozStorage &storage, bool caseSensitive) : m_caseSensitive(caseSensitive)
-{
-    storage.ForEachPage([this](const TPage &page) {
-        const QString text = key(page.URL);
-        m_pages[text] = page.ID;
-        if (page.QP & qpInternal) // the hosts of a site, such as before and after it has moved, show the same files
-            m_pages[text.mid(text.indexOf(u'/'))] = page.ID;
-    });
-}
-
-int TUrlIndex::FindPageByUrl(const QString &url) const
-{
-    const QString text = key(url);
-    return m_pages.value(text, m_pages.value(text.mid(text.indexOf(u'/')), -1));
-}
-
-QString TUrlIndex::key(const QString &url) const
+static QString fileKey(const QString &url)
 {
     const auto parts = platform::splitUrl(url);
     if (!parts)
         return url;
     const QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
-    return platform::withoutWww(parts->host).toString().toLower() + (m_caseSensitive ? path : path.toCaseFolded());
+    return platform::withoutWww(parts->host).toString().toLower() + path.toCaseFolded();
+}
+
+static QString withoutHost(const QString &key)
+{
+    return key.mid(key.indexOf(u'/'));
+}
+
+TUrlIndex::TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others)
+{
+    storage.ForEachPage([this](const TPage &page) {
+        const QString key = fileKey(page.URL);
+        m_files += key;
+        if (page.QP & qpInternal) // the hosts of a site, such as before and after it has moved, show the same files
+            m_files += withoutHost(key);
+    });
+    for (const QString &url : others)
+        m_files += withoutHost(fileKey(url));
+}
+
+bool TUrlIndex::Contains(const QString &url) const
+{
+    const QString key = fileKey(url);
+    return m_files.contains(key) || m_files.contains(withoutHost(key));
 }
 
 } // namespace radovoz

@@ -113,18 +113,16 @@ private:
     std::function<quint64(const TLink &)> m_flagsOf;
 };
 
-// Finds the page of a file, however its address is encoded and whatever query follows it.
+// Knows the files of a crawl, however their addresses are encoded and whatever query follows them. Many servers don't tell capitals from small
+// letters.
 class TUrlIndex
 {
 public:
-    TUrlIndex(const IRadovozStorage &storage, bool caseSensitive);
-    int FindPageByUrl(const QString &url) const; // -1: none
+    TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others); // these are of the site
+    bool Contains(const QString &url) const;
 
 private:
-    QString key(const QString &url) const;
-
-    const bool m_caseSensitive;
-    QHash<QString, int> m_pages;
+    QSet<QString> m_files;
 };
 
 } // namespace radovoz

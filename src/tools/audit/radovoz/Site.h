@@ -149,6 +149,7 @@ private:
     QString m_doubt; // whether the scan that has just ended saw the site
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;
+    std::optional<QSet<QString>> m_named; // the files that the pages of this scan name; none: unknown, or not wanted
     bool m_isPartial = false;
     std::shared_ptr<const TAuditOptions> m_begunWith; // of a partial scan; none: it can't go on. The reference follows rules that change
 

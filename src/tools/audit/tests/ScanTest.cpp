@@ -1371,6 +1371,28 @@ TEST(Orphans, AreNoFilesWhoseLinksTheScanPassesOver)
     EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/b.png"), 1}));
 }
 
+TEST(Orphans, AreNoFilesThatThePagesUseInOtherWays)
+{
+    WebServer site;
+    site.set("/", SampleSite::html({SampleSite::links({"/team/", "/Menu.HTML"}) + "<form action=\"send.php\"><input name=q></form><script src=js/main.js></script>"
+                                    "<button onclick=\"location.href='offer.html'\">Offer</button>"}));
+    for (const QByteArray path : {"/team/", "/Menu.HTML"})
+        site.set(path, SampleSite::html({}));
+    site.set("/js/main.js", {.lines = {"Content-Type: text/javascript"}, .body = "import './parts.js'; show(\"img/a.jpg\")"});
+    Audit audit(site.url());
+    audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });
+    audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
+        for (const QString path : {"/team.php", "/menu.html", "/send.php", "/offer.html", "/js/parts.js", "/img/a.jpg", "/old/send.php"})
+            search.CheckFile(site.url(path), 1);
+    };
+    audit.scan();
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{site.url("/old/send.php"), 1}));
+    TAuditOptions options = *audit->Config().Options();
+    EXPECT_EQ(DoubtOfOrphans(audit->Storage(), options), "");
+    options.Exclude += "*/shop/*";
+    EXPECT_NE(DoubtOfOrphans(audit->Storage(), options), "") << "pictures of the shop are perhaps elsewhere";
+}
+
 TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
 {
     SampleSite sample;
@@ -1380,16 +1402,16 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
         o.ExclMissOrphaned = QStringList{"*/drafts/*"};
     });
     const auto walk = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
-        for (const QString path : {"/index.html", "/deep/index.html", "/caf%c3%a9%20menu.html", "/Good.html", "/drafts/a.html", "/deep/6.html"})
+        for (const QString path : {"/index.html", "/deep/index.html", "/caf%c3%a9%20menu.html", "/Better.html", "/drafts/a.html", "/deep/6.html"})
             search.CheckFile(sample.url(path), qint64(5) << 30);
     };
     audit->SearchOrphans = walk;
     audit.scan();
     audit.open();
     EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
-    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30}, TOrphan{sample.url("/Good.html"), qint64(5) << 30}));
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30}, TOrphan{sample.url("/Better.html"), qint64(5) << 30}));
 
-    sample.server.set("/gone.html", SampleSite::html({SampleSite::links({"Good.html"})}));
+    sample.server.set("/gone.html", SampleSite::html({SampleSite::links({"Better.html"})}));
     audit.scan(TScanMode::Bad);
     EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30})) << "a mended page links the other";
 

@@ -181,7 +181,7 @@ void TAuditReporter::buildOrphanedFilesReport()
         for (const TOrphan &file : orphans.Files)
             table.AddRow(TReportValues{{"PageID", ++id}, {"PageSize", file.FileSize}} + addressOf(file.URL));
         table.AddRow(totalRow(orphans.Files.size()));
-        m_data.Params["report::warning"] = DoubtOfOrphans(m_storage);
+        m_data.Params["report::warning"] = DoubtOfOrphans(m_storage, m_options);
     }
     if (!orphans.Note.isEmpty())
         m_data.Params["report::note"] = orphans.Note;

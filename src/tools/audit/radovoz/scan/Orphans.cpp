@@ -1,6 +1,7 @@
 #include "radovoz/scan/Orphans.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/HttpEngine.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "radovoz/Configurator.h"
 #include <QRegularExpression>
@@ -10,10 +11,10 @@ namespace radovoz {
 
 using namespace Crawlcommon;
 
-TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
-    : m_index(storage, options.CaseSens), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
+TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options, const QSet<QString> &named)
+    : m_index(storage, named), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
       m_unscanned(ReadUrlMasks(options.Exclude, options.CaseSens)), m_scanned(ReadUrlMasks(options.Include, options.CaseSens)),
-      m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
+      m_indexPage(options.locStartFile)
 {
 }
 
@@ -25,20 +26,22 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
                                               R"(|(apple-touch-icon|android-chrome|mstile)[^/]*\.png|[^/]*(?<!\d)(192|512)(x\d+)?\.png)"
                                               R"(|browserconfig\.xml|(sitemap[^/]*|ror)\.xml(\.gz)?)"
                                               R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
-                                              R"(|(google|yandex_|pinterest-)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|404|50x)\.html|CNAME|\.nojekyll|_(redirects|headers))$)",
+                                              R"(|(google|yandex_|pinterest-)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|40\d|50[\dx])\.(s?html?|php)|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);
     return wellKnown.match(url).hasMatch() || IsLinked(url);
 }
 
 bool TOrphanedEnv::IsLinked(const QString &url) const
 {
-    // An index page is linked as its folder, and "about.html" often as /about. Which file the server takes for that can't be seen, and may differ from folder to folder.
-    static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
-                                               QRegularExpression::CaseInsensitiveOption);
+    // An index page is linked as its folder, and "about.php" often as /about or /about/. Which file the server takes for that can't be seen, and
+    // may differ from folder to folder.
+    static const QRegularExpression pageName(R"(^(.+)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)", QRegularExpression::CaseInsensitiveOption),
+        usualIndex(QStringLiteral("^(index|default)$"), QRegularExpression::CaseInsensitiveOption);
     const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
-    const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
-    const auto isFound = [this](const QString &page) { return m_index.FindPageByUrl(page) != -1; };
-    return isFound(url) || (isIndex && isFound(folder)) || (url.endsWith(u".html") && isFound(url.chopped(5)));
+    const QString page = pageName.match(name).captured(1), shortUrl = url.first(page.isEmpty() ? 0 : url.lastIndexOf(u'.'));
+    const bool isIndex = name.compare(m_indexPage, Qt::CaseInsensitive) == 0 || usualIndex.match(page).hasMatch();
+    return m_index.Contains(url) || (isIndex && m_index.Contains(folder))
+        || (!page.isEmpty() && (m_index.Contains(shortUrl) || m_index.Contains(shortUrl + u'/')));
 }
 
 // By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.
@@ -55,7 +58,7 @@ bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
     return false;
 }
 
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown)
 {
     const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
     if (!start || !IsChecked(*start) || start->QP & qpBroken)
@@ -71,18 +74,35 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
     const int unread = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
         return IsRefused(page) || (page.QP & qpBroken && (page.ErrorSource == Crawlopsintf::esLoader || page.RespCode >= 500));
     }});
-    if (unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
+    if (!areNamesKnown || unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
                   "Scan the entire site to find them.");
     return {};
 }
 
-QString DoubtOfOrphans(const IRadovozStorage &storage)
+QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &options)
 {
+    const QStringList usual = DefaultExclusions();
+    const bool isLimited = !std::ranges::all_of(options.Exclude, [&](const QString &mask) { return usual.contains(mask); });
     const int closed = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
         return IsRefused(page) || (page.QP & qpBroken && (page.RespCode == 401 || platform::MayBeThere(page.RespCode)));
     }});
-    return closed ? tr("Pages or files of the site that could not be read: %1. Files that are used only there are listed, too.").arg(closed) : QString();
+    return closed ? tr("Pages or files of the site that could not be read: %1. Files that are used only there are listed, too.").arg(closed)
+        : isLimited ? tr("The scan left out what the options exclude. Files that are used only there are listed, too.") : QString();
+}
+
+QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QString &start)
+{
+    static const QRegularExpression name(QStringLiteral(R"re((?<![^\s"'`<>(){}[\],;=&?#|*])[^\s"'`<>(){}[\],;=&?#|*]++(?=["'`&?#]))re"));
+    QSet<QString> files;
+    for (const QRegularExpressionMatch &found : name.globalMatch(QString::fromUtf8(body).replace("\\/", "/"))) {
+        const QStringView text = found.capturedView();
+        if (text.size() > 300 || !text.sliced(text.lastIndexOf(u'/') + 1).chopped(1).contains(u'.'))
+            continue;
+        for (const QString &base : {url, start}) // a script's addresses may count from the page
+            files += platform::resolveUrl(base, text.toString()).value_or(QString());
+    }
+    return files;
 }
 
 } // namespace radovoz

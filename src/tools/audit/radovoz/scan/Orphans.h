@@ -27,7 +27,8 @@ struct TOrphans
 class TOrphanedEnv
 {
 public:
-    TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options); // throws for an invalid mask
+    // Also in use is what the site's pages name without a link. Throws for an invalid mask.
+    TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options, const QSet<QString> &named = {});
 
     // The address is encoded. False: the file is orphaned, and recorded.
     bool CheckFile(const QString &url, qint64 size);
@@ -42,12 +43,14 @@ private:
     const TUrlIndex m_index;
     const std::vector<Crawlcommon::TMaskAdv> m_exclusions, m_unscanned, m_scanned; // of the last two the second counts more
     const QString m_indexPage;
-    const Qt::CaseSensitivity m_case;
 };
 
 // Why a search would call files orphaned that are in use; empty when nothing speaks against it.
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage);
-// Where a server keeps pages for itself, as a members' area, files that only they use are found as well: what to say of that beside the list.
-QString DoubtOfOrphans(const IRadovozStorage &storage);
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown = true);
+// Where a server keeps pages for itself, as a members' area, or the user excludes some, files that only they use are found as well: what to say
+// of that beside the list.
+QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &options);
+// The files that a page or a script names: the target of a form, what a button opens, what another script loads.
+QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QString &start);
 
 } // namespace radovoz

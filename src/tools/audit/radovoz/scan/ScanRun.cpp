@@ -196,8 +196,10 @@ void TScanRun::prepare()
     m_site.m_scan = {.Date = m_date, .Seconds = isNew ? 0 : m_site.m_scan.Seconds};
     m_site.m_doubt.clear();
     m_site.m_clock.start();
-    if (isNew)
+    if (isNew) {
         m_site.m_orphans = {};
+        m_site.m_named = m_options->CheckOrphaned != osNone ? std::optional(QSet<QString>()) : std::nullopt;
+    }
     if (isNew || !m_site.m_isPartial)
         m_site.m_begunWith = isNew ? m_options : m_site.Config().Options();
 }
@@ -301,6 +303,13 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
     const TPage page = m_storage.Page(id).value_or(TPage());
     if (result.ok())
         m_site.m_forms.TakeTokens(page, result.body);
+    if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone) {
+        QSet<QString> named = FilesNamedIn(result.body, page.URL, m_site.InitialURL);
+        named.removeIf([this](const QString &url) { return !m_scanner.IsSiteURL(url); });
+        const std::lock_guard lock(m_site.m_guard);
+        if (m_site.m_named)
+            m_site.m_named->unite(named);
+    }
     if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
         const std::lock_guard lock(m_guard);
         m_shownAt = result.location;
@@ -579,7 +588,7 @@ void TScanRun::dropLinkedOrphans()
     TOrphans orphans = m_site.Orphans();
     if (orphans.Files.isEmpty())
         return;
-    const TOrphanedEnv search(m_storage, *m_options);
+    const TOrphanedEnv search(m_storage, *m_options, m_site.m_named.value_or(QSet<QString>()));
     orphans.Files.removeIf([&](const TOrphan &file) { return search.IsInUse(file.URL); });
     const std::lock_guard lock(m_site.m_guard);
     m_site.m_orphans = orphans;
@@ -649,7 +658,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage)
+    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, m_site.m_named.has_value())
         : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
@@ -660,7 +669,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     count(); // the window shows these figures until the search ends, which may take minutes
     setStep(TScanProgress::SearchingOrphans);
     try {
-        TOrphanedEnv search(m_storage, *m_options);
+        TOrphanedEnv search(m_storage, *m_options, *m_site.m_named);
         m_site.SearchOrphans(*m_options, search, [&] { return thread.GetStopped(); });
         if (!thread.GetStopped())
             keep(search.Result);
