@@ -233,6 +233,17 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
     EXPECT_EQ(m_changed.size(), 3);
 }
 
+TEST_F(ReplacePanel, TakesANumberFromATablesCell)
+{
+    platform::writeFile(m_pages.files[0], "<script>call('030 123456')</script>030 123456");
+    find<QPlainTextEdit>("edFindText")->setPlainText("030 123456\n");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("040 987654\n");
+    inDialog({}, [&](QDialog &question) { press(question, QDialogButtonBox::Yes); });
+    click("btnReplaceAllGlobal");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<script>call('040 987654')</script>040 987654");
+}
+
 TEST_F(ReplacePanel, ShowsTheFirstMatchOfALongParagraph)
 {
     const QByteArray links = QByteArray("<li><a href=\"/tea/green.html\">Green tea</a></li>").repeated(40);
