@@ -21,6 +21,8 @@ struct TOrphans
     TState State = NotSearched;
     QString Note{}; // plain text: why it didn't search or failed, which folders it skipped
     QList<TOrphan> Files{};
+
+    void AddNote(const QString &text) { Note += (Note.isEmpty() ? QString() : QStringLiteral(". ")) + text; }
 };
 
 // One search: whoever walks the folders tells it each file, and at the end how it went.

@@ -671,6 +671,8 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     try {
         TOrphanedEnv search(m_storage, *m_options, *m_site.m_named);
         m_site.SearchOrphans(*m_options, search, [&] { return thread.GetStopped(); });
+        if (search.Result.Files.removeIf([this](const TOrphan &file) { return !m_scanner.IsSiteURL(file.URL); })) // as the site in another language
+            search.Result.AddNote(tr("Files beside the folder of the project's address were left out, since the scan doesn't tell who uses them."));
         if (!thread.GetStopped())
             keep(search.Result);
     } catch (const Exception &error) { // the scan itself is good
