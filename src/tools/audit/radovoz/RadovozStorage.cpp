@@ -314,8 +314,10 @@ static QString fileKey(const QString &url)
     const auto parts = platform::splitUrl(url);
     if (!parts)
         return url;
-    const QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
-    return platform::withoutWww(parts->host).toString().toLower() + path.toCaseFolded();
+    QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
+    // WordPress makes "tea-300x200.jpg" of "tea.jpg", and pages use the one that fits.
+    static const QRegularExpression pictureSize(QStringLiteral(R"(-(\d+x\d+|scaled)(?=\.\w+$))"));
+    return platform::withoutWww(parts->host).toString().toLower() + path.remove(pictureSize).toCaseFolded();
 }
 
 static QString withoutHost(const QString &key)

@@ -82,6 +82,19 @@ TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
     EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
 }
 
+TEST_F(OrphanSearch, IsSkippedWhileANoticeStandsInPlaceOfTheSite)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    sample.server.set("/", SampleSite::html({"Back soon <img src=/old%20files/a%20b.zip>"}));
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::NotSearched);
+    EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
+}
+
 // One of its pages still links to the old address.
 TEST_F(OrphanSearch, KnowsTheFilesOfASiteThatHasMoved)
 {

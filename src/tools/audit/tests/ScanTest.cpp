@@ -1378,7 +1378,7 @@ TEST(Orphans, AreNoFilesThatThePagesUseInOtherWays)
                                     "<button onclick=\"location.href='offer.html'\">Offer</button>"}));
     for (const QByteArray path : {"/team/", "/Menu.HTML"})
         site.set(path, SampleSite::html({}));
-    site.set("/js/main.js", {.lines = {"Content-Type: text/javascript"}, .body = "import './parts.js'; show(\"img/a.jpg\")"});
+    site.set("/js/main.js", {.lines = {"Content-Type: text/javascript"}, .body = "import './parts.js'; show(\"img/a-300x200.jpg\")"});
     Audit audit(site.url());
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });
     audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {

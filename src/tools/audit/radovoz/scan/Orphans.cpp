@@ -58,7 +58,7 @@ bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
     return false;
 }
 
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown)
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool isWhole)
 {
     const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
     if (!start || !IsChecked(*start) || start->QP & qpBroken)
@@ -74,7 +74,7 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown)
     const int unread = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
         return IsRefused(page) || (page.QP & qpBroken && (page.ErrorSource == Crawlopsintf::esLoader || page.RespCode >= 500));
     }});
-    if (!areNamesKnown || unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
+    if (!isWhole || unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
                   "Scan the entire site to find them.");
     return {};

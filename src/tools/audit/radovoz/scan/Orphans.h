@@ -48,7 +48,7 @@ private:
 };
 
 // Why a search would call files orphaned that are in use; empty when nothing speaks against it.
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown = true);
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool isWhole = true);
 // Where a server keeps pages for itself, as a members' area, or the user excludes some, files that only they use are found as well: what to say
 // of that beside the list.
 QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &options);

@@ -658,7 +658,8 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, m_site.m_named.has_value())
+    const bool isWhole = m_site.m_named && !hasLostPages();
+    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, isWhole)
         : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
@@ -718,10 +719,15 @@ void TScanRun::warnOfCertificate()
 }
 
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
+bool TScanRun::hasLostPages() const
+{
+    return m_site.Counts().pages < m_pagesBefore / 3;
+}
+
 void TScanRun::warnOfLostPages()
 {
     const int now = m_site.ScanInfo().PagesCount;
-    if (now >= m_pagesBefore / 3)
+    if (!hasLostPages())
         return;
     const QString doubt = tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore);
     m_site.Alarm(doubt);

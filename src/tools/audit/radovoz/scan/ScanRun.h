@@ -55,6 +55,7 @@ private:
     void dropLinkedOrphans();
     QString whereStartLeads() const;
     void warnOfCertificate();
+    bool hasLostPages() const;
     void warnOfLostPages();
     void finish();
     void keep();
