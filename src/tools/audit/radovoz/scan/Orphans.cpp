@@ -94,13 +94,16 @@ QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &opti
 QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QString &start)
 {
     static const QRegularExpression name(QStringLiteral(R"re((?<![^\s"'`<>(){}[\],;=&?#|*])[^\s"'`<>(){}[\],;=&?#|*]++(?=["'`&?#]))re"));
+    static const QRegularExpression ending(QStringLiteral(R"(\.([a-z]\w{1,4}|7z)$)"), QRegularExpression::CaseInsensitiveOption);
     QSet<QString> files;
+    if (body.first(std::min<qsizetype>(body.size(), 1000)).contains('\0')) // a picture
+        return files;
     for (const QRegularExpressionMatch &found : name.globalMatch(QString::fromUtf8(body).replace("\\/", "/"))) {
-        const QStringView text = found.capturedView();
-        if (text.size() > 300 || !text.sliced(text.lastIndexOf(u'/') + 1).chopped(1).contains(u'.'))
+        const QString text = found.captured();
+        if (text.size() > 300 || !text.contains(ending))
             continue;
         for (const QString &base : {url, start}) // a script's addresses may count from the page
-            files += platform::resolveUrl(base, text.toString()).value_or(QString());
+            files += platform::resolveUrl(base, text).value_or(QString());
     }
     return files;
 }
