@@ -325,7 +325,7 @@ static QString withoutHost(const QString &key)
     return key.mid(key.indexOf(u'/'));
 }
 
-TUrlIndex::TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others)
+TUrlIndex::TUrlIndex(const IRadovozStorage &storage)
 {
     storage.ForEachPage([this](const TPage &page) {
         const QString key = fileKey(page.URL);
@@ -333,7 +333,11 @@ TUrlIndex::TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others
         if (page.QP & qpInternal) // the hosts of a site, such as before and after it has moved, show the same files
             m_files += withoutHost(key);
     });
-    for (const QString &url : others)
+}
+
+TUrlIndex::TUrlIndex(const QSet<QString> &urls)
+{
+    for (const QString &url : urls)
         m_files += withoutHost(fileKey(url));
 }
 

@@ -12,7 +12,7 @@ namespace radovoz {
 using namespace Crawlcommon;
 
 TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options, const QSet<QString> &named)
-    : m_index(storage, named), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
+    : m_index(storage), m_named(named), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
       m_unscanned(ReadUrlMasks(options.Exclude, options.CaseSens)), m_scanned(ReadUrlMasks(options.Include, options.CaseSens)),
       m_indexPage(options.locStartFile)
 {
@@ -28,7 +28,7 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
                                               R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
                                               R"(|(google|yandex_|pinterest-)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|40\d|50[\dx])\.(s?html?|php)|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);
-    return wellKnown.match(url).hasMatch() || IsLinked(url);
+    return wellKnown.match(url).hasMatch() || IsLinked(url) || m_named.Contains(url);
 }
 
 bool TOrphanedEnv::IsLinked(const QString &url) const
@@ -93,7 +93,8 @@ QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &opti
 
 QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QString &start)
 {
-    static const QRegularExpression name(QStringLiteral(R"re((?<![^\s"'`<>(){}[\],;=&?#|*])[^\s"'`<>(){}[\],;=&?#|*]++(?=["'`&?#]))re"));
+    static const QString sign = QStringLiteral(R"re([^\s"'`<>(){}[\],;=&?#|*])re");
+    static const QRegularExpression name(QStringLiteral(R"re((?<!%1)(?:(?:https?:)?//%1++|%1++(?=["'`&?#])))re").arg(sign));
     static const QRegularExpression ending(QStringLiteral(R"(\.([a-z]\w{1,4}|7z)$)"), QRegularExpression::CaseInsensitiveOption);
     QSet<QString> files;
     if (body.first(std::min<qsizetype>(body.size(), 1000)).contains('\0')) // a picture

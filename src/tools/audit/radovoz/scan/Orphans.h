@@ -42,7 +42,7 @@ public:
 private:
     bool isLeftOut(const QString &url) const;
 
-    const TUrlIndex m_index;
+    const TUrlIndex m_index, m_named;
     const std::vector<Crawlcommon::TMaskAdv> m_exclusions, m_unscanned, m_scanned; // of the last two the second counts more
     const QString m_indexPage;
 };

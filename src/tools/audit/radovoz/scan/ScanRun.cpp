@@ -303,13 +303,8 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
     const TPage page = m_storage.Page(id).value_or(TPage());
     if (result.ok())
         m_site.m_forms.TakeTokens(page, result.body);
-    if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone) {
-        QSet<QString> named = FilesNamedIn(result.body, page.URL, m_site.InitialURL);
-        named.removeIf([this](const QString &url) { return !m_scanner.IsSiteURL(url); });
-        const std::lock_guard lock(m_site.m_guard);
-        if (m_site.m_named)
-            m_site.m_named->unite(named);
-    }
+    if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
+        noteNamedFiles(page, result.body);
     if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
         const std::lock_guard lock(m_guard);
         m_shownAt = result.location;
@@ -323,6 +318,23 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
     }
     if (platform::AsksForPatience(result.code))
         bePatient(result.head);
+}
+
+// Networks that deliver a site's pictures from the site put its paths behind their own host, or behind the site's.
+void TScanRun::noteNamedFiles(const TPage &page, const QByteArray &body)
+{
+    QSet<QString> files;
+    for (const QString &url : FilesNamedIn(body, page.URL, m_site.InitialURL)) {
+        if (m_scanner.IsSiteURL(url)) {
+            files += url;
+            continue;
+        }
+        for (qsizetype first = 3, last = std::max<qsizetype>(url.count(u'/') - 1, first); first <= last; ++first)
+            files += platform::resolveUrl(m_site.InitialURL, u'/' + url.section(u'/', int(first))).value_or(QString());
+    }
+    const std::lock_guard lock(m_site.m_guard);
+    if (m_site.m_named)
+        m_site.m_named->unite(files);
 }
 
 void TScanRun::bePatient(const Fetchmgr::HttpHead &refusal)
