@@ -277,6 +277,25 @@ TEST_F(Online, DeletesAProjectThereAndHereOnlyWhenTheUserDoes)
     EXPECT_THAT(log(), ElementsAre(HasSubstr("6.test/ has been deleted at the Datacenter")));
 }
 
+TEST_F(Online, AMovedSitesNewProjectCanBeDeletedForTheOld)
+{
+    projects->sites[5] = {{"site_url", "http://old.test/"}, {"description", "Results"}, {"stat_action", "1"}, {"stat_user", "0"}};
+    start();
+    ApplySitesOffline({{"http://new.test/", "Made for the new address"}}, 1);
+    projects->sites[5]["site_url"] = "http://new.test/";
+    announce("sites=5");
+    inDialog("Project Manager", [&](QDialog &manager) {
+        auto *sites = manager.findChild<QTreeWidget *>("grProjects");
+        sites->setCurrentItem(sites->findItems("Made for", Qt::MatchStartsWith).value(0));
+        answer("Confirmation", QDialogButtonBox::Yes);
+        form->RunCommand("acSiteDel");
+        manager.reject();
+    });
+    form->RunCommand("acShowRes");
+    announce("sites=5");
+    EXPECT_EQ(rows("SELECT SRV_ID_SITE, URL, DESCRIPTION, STAT_ACTIVATED FROM VIEWPROJECTS_DESC"), "5|http://new.test/|Results|1");
+}
+
 TEST_F(Online, StoresNewsAndShowsThem)
 {
     start();

@@ -314,8 +314,10 @@ static QString fileKey(const QString &url)
     const auto parts = platform::splitUrl(url);
     if (!parts)
         return url;
-    const QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
-    return platform::withoutWww(parts->host).toString().toLower() + path.toCaseFolded();
+    QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
+    // WordPress makes "tea-300x200.jpg" of "tea.jpg", and pages use the one that fits.
+    static const QRegularExpression pictureSize(QStringLiteral(R"(-(\d+x\d+|scaled)(?=\.\w+$))"));
+    return platform::withoutWww(parts->host).toString().toLower() + path.remove(pictureSize).toCaseFolded();
 }
 
 static QString withoutHost(const QString &key)
@@ -323,7 +325,7 @@ static QString withoutHost(const QString &key)
     return key.mid(key.indexOf(u'/'));
 }
 
-TUrlIndex::TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others)
+TUrlIndex::TUrlIndex(const IRadovozStorage &storage)
 {
     storage.ForEachPage([this](const TPage &page) {
         const QString key = fileKey(page.URL);
@@ -331,7 +333,11 @@ TUrlIndex::TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others
         if (page.QP & qpInternal) // the hosts of a site, such as before and after it has moved, show the same files
             m_files += withoutHost(key);
     });
-    for (const QString &url : others)
+}
+
+TUrlIndex::TUrlIndex(const QSet<QString> &urls)
+{
+    for (const QString &url : urls)
         m_files += withoutHost(fileKey(url));
 }
 

@@ -118,7 +118,8 @@ private:
 class TUrlIndex
 {
 public:
-    TUrlIndex(const IRadovozStorage &storage, const QSet<QString> &others); // these are of the site
+    explicit TUrlIndex(const IRadovozStorage &storage);
+    explicit TUrlIndex(const QSet<QString> &urls); // of one site
     bool Contains(const QString &url) const;
 
 private:

@@ -82,6 +82,19 @@ TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
     EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
 }
 
+TEST_F(OrphanSearch, IsSkippedWhileANoticeStandsInPlaceOfTheSite)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    sample.server.set("/", SampleSite::html({"Back soon <img src=/old%20files/a%20b.zip>"}));
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::NotSearched);
+    EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
+}
+
 // One of its pages still links to the old address.
 TEST_F(OrphanSearch, KnowsTheFilesOfASiteThatHasMoved)
 {
@@ -101,6 +114,22 @@ TEST_F(OrphanSearch, KnowsTheFilesOfASiteThatHasMoved)
     EXPECT_FALSE(isListed("/store/6.html"));
 }
 
+// The site in another language lies beside it, and isn't scanned.
+TEST_F(OrphanSearch, JudgesNoFilesBesideTheProjectsFolder)
+{
+    WebServer site;
+    site.set("/store/", SampleSite::html({SampleSite::links({"6.html"})}));
+    site.set("/store/6.html", SampleSite::html({}));
+    Audit audit(site.url("/store/"));
+    audit.change([&](TAuditOptions &o) {
+        static_cast<TRadovozFtpOptions &>(o) = access();
+        o.CheckOrphaned = osFtp, o.ftpCheckAll = false, o.ftpStartFrom = site.url("/");
+    });
+    audit.scan();
+    EXPECT_THAT(audit->Orphans().Files, testing::ElementsAre(TOrphan{site.url("/store/unused.html"), 1}));
+    EXPECT_TRUE(audit->Orphans().Note.contains("beside the folder"));
+}
+
 TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
 {
     SampleSite sample;
@@ -115,12 +144,12 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
     };
     const QStringList planted{".hidden", "old%20files/a%20b.zip", "old%20files/index.php", "start.html", "store/unused.html"};
     EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; }), planted);
-    EXPECT_EQ(audit->Orphans().Note, "");
+    EXPECT_TRUE(audit->Orphans().Note.endsWith("another site: old files"));
 
     QDir(www).mkdir("locked");
     EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osFtp, static_cast<TRadovozFtpOptions &>(o) = access(); }), planted);
     EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
-    EXPECT_TRUE(audit->Orphans().Note.endsWith("skipped: /www/locked"));
+    EXPECT_TRUE(audit->Orphans().Note.contains("skipped: /www/locked. "));
 
     server.intercept([this](FtpServer::Session &session) { // names a folder as it was asked for, links and all
         if (session.verb != "CWD" || session.argument.endsWith("/locked") || !QFileInfo(root.path() + session.argument).isDir())

@@ -156,6 +156,9 @@ void TFindReplacePanel::start(bool stepwise)
         tellWrong(m_find, error.text());
         return;
     }
+    static const QRegularExpression copiedEnd("(?<=\\S)\\n+$"); // of a table's cell: in a script it would end the new number's string
+    if (m_exact->isChecked())
+        task.with.remove(copiedEnd);
     static const QRegularExpression special(R"([\\^$|?*+(\[{])"); // "[year]" would replace each of the four letters
     const bool isExpression = !m_exact->isChecked() && TextOf(m_find).contains(special);
     const QString warning = isExpression ? aboutExpressions() + "\n\n" : IsCode(TextOf(m_find)) ? QString()

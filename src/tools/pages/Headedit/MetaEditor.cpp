@@ -553,7 +553,8 @@ QString MetaEditor::newTag(MetaTag tag) const
         seconds.removeIf([](QChar c) { return !c.isDigit() && c != u'.'; }); // of "2,5" and "5 sec" browsers take the rest for the address
         if (text.isEmpty() && seconds.isEmpty())
             return {};
-        const QString address = text.isEmpty() ? QString() : ";url=" + encoded;
+        const bool isHost = text.startsWith("www.", Qt::CaseInsensitive); // browsers would look for a page of that name
+        const QString address = text.isEmpty() ? QString() : (isHost ? ";url=http://" : ";url=") + encoded;
         return metaTag("http-equiv", name, (seconds.isEmpty() ? "0" : seconds) + address);
     }
     if (text.isEmpty())

@@ -14,18 +14,25 @@ QRegularExpression FindPattern(const QString &text, int options)
     if (options & ExactMatch) {
         static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        const auto sign = [](QChar c) { // "©" may be written "&copy;" or "&#169;", "&" also "&#038;"
+        const auto sign = [](QChar c) { // "ü" may be written "&uuml;" or "&#252;", "&" also "&#038;"
+            if (c == u'\'' || c == u'’') // blogs make the second one of it
+                return QStringLiteral("(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
+            if (c.isSurrogate())
+                return QString(c);
             const QString plain = QRegularExpression::escape(c);
-            return c != u'&' && c.unicode() < 128 ? plain
+            return c != u'&' && c != u'"' && c.unicode() < 128 ? plain
                 : QString("(?:%1|&%2;|&#0*%3;)").arg(plain, zqUTF::EntityName(c.unicode(), true)).arg(c.unicode());
         };
+        const QString begin = QString("(?:(?!&)%1|(?=&)(?<!\\w))").arg(platform::WordEdge);
+        const QString end = QString("(?:(?<!;)%1|(?<=;)(?!\\w))").arg(platform::WordEdge);
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
             const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
-            const QString escaped = QRegularExpression::escape(each);
-            tokens += !isWord ? sign(each[0])
-                : platform::WordEdge + (options & MatchCase ? escaped : platform::withTurkishCapitals(escaped)) + platform::WordEdge;
+            QString letters;
+            for (const QChar c : each)
+                letters += sign(c);
+            tokens += !isWord ? letters : begin + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + end;
         }
         pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };

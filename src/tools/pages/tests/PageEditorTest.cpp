@@ -438,6 +438,7 @@ TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
         {"edRefresh2", "2,5 sec", "Refresh", "<meta http-equiv=\"Refresh\" content=\"2.5;url=next.htm\">"},
         {"edRefresh2", "۱۰", "Refresh", "<meta http-equiv=\"Refresh\" content=\"10;url=next.htm\">"},
         {"edRefresh2", "0", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
+        {"edRefresh1", "www.tea.test/new", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=http://www.tea.test/new\">"},
         {"edRefresh1", "", "Refresh", "deleted"},
         {"edAuthor", "", "Author", "deleted"},
     };

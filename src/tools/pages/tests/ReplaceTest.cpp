@@ -72,6 +72,9 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"a sign that is written as one", "© 2026", ExactMatch, "© 2026, &copy; 2026, &#169;&nbsp;2026, &reg; 2026", "X, X, X, &reg; 2026"},
         {"text written as them", "&Eacute;t&eacute;", ExactMatch, "&Eacute;t&eacute;<script>f('&Eacute;t&eacute;')</script>", "X<script>f('&Eacute;t&eacute;')</script>"},
         {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;, Tea &#038; Cups", "X, X&nbsp;&amp;, X"},
+        {"letters written as them", "Café Öl", ExactMatch, "Café Öl, caf&eacute; &Ouml;l, <b>Caf&#233;&nbsp;&ouml;l</b>", "X, X, <b>X</b>"},
+        {"whole words of these", "é", ExactMatch, "&eacute;s caf&eacute; &eacute;, &eacute;&nbsp;é", "&eacute;s caf&eacute; X, X&nbsp;X"},
+        {"quotes", "Ben's \"Tea\"", ExactMatch, "Ben's \"Tea\", Ben&apos;s &quot;Tea&quot;, Ben&#8217;s \"Tea\"", "X, X, X"},
         {"that one alone", "&", ExactMatch, "Tea & Cups&nbsp;", "Tea X Cups&nbsp;"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
@@ -231,6 +234,17 @@ TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
     EXPECT_EQ(page(0), "<p>my shop</p>\n<p>old\u00a0times of the old shop</p>\n");
     EXPECT_EQ(page(2), "<p>new shop</p>\n<p>old\u00a0times of the new shop</p>\n");
     EXPECT_EQ(m_changed.size(), 3);
+}
+
+TEST_F(ReplacePanel, TakesANumberFromATablesCell)
+{
+    platform::writeFile(m_pages.files[0], "<script>call('030 123456')</script>030 123456");
+    find<QPlainTextEdit>("edFindText")->setPlainText("030 123456\n");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("040 987654\n");
+    inDialog({}, [&](QDialog &question) { press(question, QDialogButtonBox::Yes); });
+    click("btnReplaceAllGlobal");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<script>call('040 987654')</script>040 987654");
 }
 
 TEST_F(ReplacePanel, ShowsTheFirstMatchOfALongParagraph)

@@ -181,7 +181,7 @@ static void deleteSite(int id)
     if (refuseWhileInUse(id)) // a task may have started meanwhile
         return;
     const bool demo = project->Value("STAT_ACTIVATED").toInt() == 4;
-    const QString services = OnlineSession() ? activeServices(*project) : QString(); // else nobody could deactivate them
+    const QString services = OnlineSession() && project->GetServerId() > 0 ? activeServices(*project) : QString(); // else nobody could deactivate them
     if (!demo && !services.isEmpty()) {
         QMessageBox::warning(QApplication::activeWindow(), tr("Warning"),
                              tr("You cannot delete %1 from your projects because one or more services are activated for it:\n\n%2\n\nIf you want to "

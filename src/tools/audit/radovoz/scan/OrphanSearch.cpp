@@ -136,7 +136,10 @@ public:
                 m_search.CheckFile(file.url, file.size);
         }
         if (!m_skipped.isEmpty())
-            m_search.Result.Note = tr("These folders could not be read and were skipped: %1").arg(m_skipped.join(", "));
+            m_search.Result.AddNote(tr("These folders could not be read and were skipped: %1").arg(m_skipped.join(", ")));
+        if (const QStringList others = foldersOfOthers(withSlash(*real), used); !others.isEmpty())
+            m_search.Result.AddNote(tr("These folders have a start page, but the site uses none of their files. Perhaps they hold another site: %1")
+                                        .arg(others.join(", ")));
     }
 
 private:
@@ -150,6 +153,20 @@ private:
         qint64 size = 0;
         QByteArray target;
     };
+
+    // Many hosts keep further domains in folders of the first one's site.
+    QStringList foldersOfOthers(const QByteArray &start, const QSet<QByteArray> &used) const
+    {
+        QStringList others;
+        for (auto file = m_files.keyBegin(); file != m_files.keyEnd(); ++file) {
+            const QByteArray folder = file->first(file->lastIndexOf('/') + 1);
+            const bool isStartPage = folder.startsWith(start) && folder.count('/') == start.count('/') + 1 && file->sliced(folder.size()).startsWith("index.");
+            if (isStartPage && std::ranges::none_of(used, [&](const QByteArray &path) { return path.startsWith(folder); }))
+                others += QString::fromUtf8(folder.sliced(start.size()).chopped(1));
+        }
+        others.removeDuplicates();
+        return others;
+    }
 
     bool walk(const QByteArray &folder, const QString &url, int links)
     {

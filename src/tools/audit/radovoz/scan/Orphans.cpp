@@ -12,7 +12,7 @@ namespace radovoz {
 using namespace Crawlcommon;
 
 TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options, const QSet<QString> &named)
-    : m_index(storage, named), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
+    : m_index(storage), m_named(named), m_exclusions(ReadUrlMasks(options.ExclMissOrphaned, options.CaseSens)),
       m_unscanned(ReadUrlMasks(options.Exclude, options.CaseSens)), m_scanned(ReadUrlMasks(options.Include, options.CaseSens)),
       m_indexPage(options.locStartFile)
 {
@@ -28,7 +28,7 @@ bool TOrphanedEnv::IsInUse(const QString &url) const
                                               R"(|urllist\d*\.txt(\.gz)?|indexnow\.txt)"
                                               R"(|(google|yandex_|pinterest-)[0-9a-f]+\.html|BingSiteAuth\.xml|(200|40\d|50[\dx])\.(s?html?|php)|CNAME|\.nojekyll|_(redirects|headers))$)",
                                               QRegularExpression::CaseInsensitiveOption);
-    return wellKnown.match(url).hasMatch() || IsLinked(url);
+    return wellKnown.match(url).hasMatch() || IsLinked(url) || m_named.Contains(url);
 }
 
 bool TOrphanedEnv::IsLinked(const QString &url) const
@@ -58,7 +58,7 @@ bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
     return false;
 }
 
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown)
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool isWhole)
 {
     const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
     if (!start || !IsChecked(*start) || start->QP & qpBroken)
@@ -74,7 +74,7 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown)
     const int unread = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
         return IsRefused(page) || (page.QP & qpBroken && (page.ErrorSource == Crawlopsintf::esLoader || page.RespCode >= 500));
     }});
-    if (!areNamesKnown || unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
+    if (!isWhole || unread > 1 + read / 10 || storage.GetCount({.all = qpInternal, .condition = isLeft}))
         return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
                   "Scan the entire site to find them.");
     return {};
@@ -93,14 +93,18 @@ QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &opti
 
 QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QString &start)
 {
-    static const QRegularExpression name(QStringLiteral(R"re((?<![^\s"'`<>(){}[\],;=&?#|*])[^\s"'`<>(){}[\],;=&?#|*]++(?=["'`&?#]))re"));
+    static const QString sign = QStringLiteral(R"re([^\s"'`<>(){}[\],;=&?#|*])re");
+    static const QRegularExpression name(QStringLiteral(R"re((?<!%1)(?:(?:https?:)?//%1++|%1++(?=["'`&?#])))re").arg(sign));
+    static const QRegularExpression ending(QStringLiteral(R"(\.([a-z]\w{1,4}|7z)$)"), QRegularExpression::CaseInsensitiveOption);
     QSet<QString> files;
+    if (body.first(std::min<qsizetype>(body.size(), 1000)).contains('\0')) // a picture
+        return files;
     for (const QRegularExpressionMatch &found : name.globalMatch(QString::fromUtf8(body).replace("\\/", "/"))) {
-        const QStringView text = found.capturedView();
-        if (text.size() > 300 || !text.sliced(text.lastIndexOf(u'/') + 1).chopped(1).contains(u'.'))
+        const QString text = found.captured();
+        if (text.size() > 300 || !text.contains(ending))
             continue;
         for (const QString &base : {url, start}) // a script's addresses may count from the page
-            files += platform::resolveUrl(base, text.toString()).value_or(QString());
+            files += platform::resolveUrl(base, text).value_or(QString());
     }
     return files;
 }

@@ -21,6 +21,8 @@ struct TOrphans
     TState State = NotSearched;
     QString Note{}; // plain text: why it didn't search or failed, which folders it skipped
     QList<TOrphan> Files{};
+
+    void AddNote(const QString &text) { Note += (Note.isEmpty() ? QString() : QStringLiteral(". ")) + text; }
 };
 
 // One search: whoever walks the folders tells it each file, and at the end how it went.
@@ -40,13 +42,13 @@ public:
 private:
     bool isLeftOut(const QString &url) const;
 
-    const TUrlIndex m_index;
+    const TUrlIndex m_index, m_named;
     const std::vector<Crawlcommon::TMaskAdv> m_exclusions, m_unscanned, m_scanned; // of the last two the second counts more
     const QString m_indexPage;
 };
 
 // Why a search would call files orphaned that are in use; empty when nothing speaks against it.
-QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool areNamesKnown = true);
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool isWhole = true);
 // Where a server keeps pages for itself, as a members' area, or the user excludes some, files that only they use are found as well: what to say
 // of that beside the list.
 QString DoubtOfOrphans(const IRadovozStorage &storage, const TAuditOptions &options);

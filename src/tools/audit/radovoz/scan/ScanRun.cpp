@@ -303,13 +303,8 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
     const TPage page = m_storage.Page(id).value_or(TPage());
     if (result.ok())
         m_site.m_forms.TakeTokens(page, result.body);
-    if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone) {
-        QSet<QString> named = FilesNamedIn(result.body, page.URL, m_site.InitialURL);
-        named.removeIf([this](const QString &url) { return !m_scanner.IsSiteURL(url); });
-        const std::lock_guard lock(m_site.m_guard);
-        if (m_site.m_named)
-            m_site.m_named->unite(named);
-    }
+    if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
+        noteNamedFiles(page, result.body);
     if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
         const std::lock_guard lock(m_guard);
         m_shownAt = result.location;
@@ -323,6 +318,23 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
     }
     if (platform::AsksForPatience(result.code))
         bePatient(result.head);
+}
+
+// Networks that deliver a site's pictures from the site put its paths behind their own host, or behind the site's.
+void TScanRun::noteNamedFiles(const TPage &page, const QByteArray &body)
+{
+    QSet<QString> files;
+    for (const QString &url : FilesNamedIn(body, page.URL, m_site.InitialURL)) {
+        if (m_scanner.IsSiteURL(url)) {
+            files += url;
+            continue;
+        }
+        for (qsizetype first = 3, last = std::max<qsizetype>(url.count(u'/') - 1, first); first <= last; ++first)
+            files += platform::resolveUrl(m_site.InitialURL, u'/' + url.section(u'/', int(first))).value_or(QString());
+    }
+    const std::lock_guard lock(m_site.m_guard);
+    if (m_site.m_named)
+        m_site.m_named->unite(files);
 }
 
 void TScanRun::bePatient(const Fetchmgr::HttpHead &refusal)
@@ -658,7 +670,8 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, m_site.m_named.has_value())
+    const bool isWhole = m_site.m_named && !hasLostPages();
+    const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, isWhole)
         : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
@@ -671,6 +684,8 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     try {
         TOrphanedEnv search(m_storage, *m_options, *m_site.m_named);
         m_site.SearchOrphans(*m_options, search, [&] { return thread.GetStopped(); });
+        if (search.Result.Files.removeIf([this](const TOrphan &file) { return !m_scanner.IsSiteURL(file.URL); })) // as the site in another language
+            search.Result.AddNote(tr("Files beside the folder of the project's address were left out, since the scan doesn't tell who uses them."));
         if (!thread.GetStopped())
             keep(search.Result);
     } catch (const Exception &error) { // the scan itself is good
@@ -716,10 +731,15 @@ void TScanRun::warnOfCertificate()
 }
 
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
+bool TScanRun::hasLostPages() const
+{
+    return m_site.Counts().pages < m_pagesBefore / 3;
+}
+
 void TScanRun::warnOfLostPages()
 {
     const int now = m_site.ScanInfo().PagesCount;
-    if (now >= m_pagesBefore / 3)
+    if (!hasLostPages())
         return;
     const QString doubt = tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore);
     m_site.Alarm(doubt);

@@ -55,6 +55,8 @@ private:
     void dropLinkedOrphans();
     QString whereStartLeads() const;
     void warnOfCertificate();
+    void noteNamedFiles(const TPage &page, const QByteArray &body);
+    bool hasLostPages() const;
     void warnOfLostPages();
     void finish();
     void keep();
