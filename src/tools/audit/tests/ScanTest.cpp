@@ -990,6 +990,7 @@ TEST(Scan, SaysThatBrowsersWarnOfTheSite)
     audit.scan();
     EXPECT_EQ(audit->Counts().pages, 1);
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
+    EXPECT_TRUE(audit->Notice().contains("certificate")) << "a scheduled report goes to the client";
 
     audit->AddForm(audit.page("/").ID, {audit->InitialURL + "ask?password=s3cret", {}, {}, {"password"}});
     audit.scan(TScanMode::Selected);
