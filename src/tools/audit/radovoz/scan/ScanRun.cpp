@@ -733,7 +733,7 @@ void TScanRun::warnOfCertificate()
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
 bool TScanRun::hasLostPages() const
 {
-    return m_site.Counts().pages < m_pagesBefore / 3;
+    return m_site.Counts().pages * 3 < m_pagesBefore;
 }
 
 void TScanRun::warnOfLostPages()
