@@ -2,8 +2,15 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include <atomic>
 
 namespace core {
+
+JobGroup newJobGroup()
+{
+    static std::atomic<JobGroup> last = -1000;
+    return --last;
+}
 
 bool runJob(JobGroup group, std::function<void(zqBase::TBaseThread &)> work)
 {

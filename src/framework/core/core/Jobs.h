@@ -23,6 +23,9 @@ public:
 };
 
 using JobGroup = qintptr; // chosen by the caller, as a tool its window's handle; 0: all groups
+// One of its own, below zero, where no window's handle or object's address lies. A group that was cancelled takes no job for a while, so who
+// cancels has a new one each time.
+JobGroup newJobGroup();
 
 struct JobCounts
 {

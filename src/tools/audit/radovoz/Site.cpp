@@ -18,14 +18,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The group lies below zero, where no window's handle or object's address lies. A group that was cancelled takes no job for a
-// while, so each activity has its own.
-core::JobGroup newJobGroup()
-{
-    static std::atomic<core::JobGroup> last = -1000;
-    return --last;
-}
-
 bool isWeb(QStringView url)
 {
     return GetScheme(url) == scHttp || GetScheme(url) == scHttps;
@@ -59,7 +51,7 @@ TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
 {
     QDir().mkpath(ReportFolderOf(SiteID));
     QDir().mkpath(ReportRootOf(SiteID) + "/History");
-    m_scanner->SetJobID(newJobGroup());
+    m_scanner->SetJobID(core::newJobGroup());
     for (const QString handler : {"SwitchOnStopNotPageHandler", "SiteScannerAnalyse", "DontLoadAnchor"})
         m_scanner->SwitchHandler(handler, true);
     m_scanner->SwitchHandler(QStringLiteral("StandardContinue"), false); // the run knows which pages have links to lose
@@ -124,7 +116,7 @@ bool TSite::attempt(const std::function<void()> &work) const
 TSite::Token TSite::begin(TActivity activity, std::function<void()> done)
 {
     m_activity = activity;
-    m_group = newJobGroup();
+    m_group = core::newJobGroup();
     return Token(this, [self = m_self, done = std::move(done)](void *) {
         platform::postMain([self, done] {
             if (*self)

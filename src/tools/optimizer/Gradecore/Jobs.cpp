@@ -79,14 +79,13 @@ void TJobThread::Post(std::function<void()> call) const
 void TJobThread::RunSubJobs(int count, const TSubJob &work)
 {
     constexpr int MostAtOnce = 8; // often they all ask one server
-    static std::atomic<core::JobGroup> lastGroup = -1'000'000; // neither a window's handle nor an address
     if (count <= 0 || IsStopped())
         return;
     const auto queue = zqVaxoUtils::GetJobManager();
     if (!queue)
         throw Exception(tr("The job queue is missing"));
 
-    const core::JobGroup group = --lastGroup;
+    const core::JobGroup group = core::newJobGroup();
     std::atomic<int> next = 0, done = 0;
     std::exception_ptr failure;
     std::once_flag failed;

@@ -463,10 +463,10 @@ void PagePreview::erase(bool behind)
         return m_begun.removeSelectedText();
     const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
     const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());
-    const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? after->from : caret;
+    const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? std::max(after->from, caret) : caret;
     // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
-    static const QRegularExpression lineEnd = unseenOr("(^\\s*\\K<p\\b[^>]*>|</(p|li)\\s*>\\s*<\\3\\b[^>]*>|<(?:br|img)\\b[^>]*>)"
-        "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)");
+    static const QRegularExpression lineEnd = unseenOr(QString("(^\\s*\\K<p\\b%1|</(p|li)\\s*>\\s*<\\3\\b%1|<(?:br|img)\\b%1)"
+        "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)").arg(restOfTag));
     QRegularExpressionMatch end;
     for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))

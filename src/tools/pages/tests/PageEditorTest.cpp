@@ -273,6 +273,7 @@ TEST(Preview, TypesIntoTheSource)
         {"Delete where one ends", "<p>Big[]</p><!-- </p><p> --><br>\n<p>round</p>", {Qt::Key_Delete, Qt::Key_Delete}, "<p>Big</p><!-- </p><p> -->\n<p>round</p>"},
         {"Backspace where a cell begins", "<tr><td>Big</td>\n<td>[]round</td>", {Qt::Key_Backspace}, "<tr><td>Big</td>\n<td>round</td>"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
+        {"Delete within one", "<p>Big &a[]mp; <img alt=\"a > b\">round</p><p>world</p>", {Qt::Key_Delete, Qt::Key_Delete, Qt::Key_Delete}, "<p>Big round</p><p>world</p>"},
         {"Backspace after an emoji", "Big 😀[] round", {Qt::Key_Backspace}, "Big  round"},
         {"a letter beside an emoji", "Big 😀[] round", {Qt::Key_Left, Qt::Key_X}, "Big 😀x round"},
         {"a letter at the end of the line", "<p>Big []round world<p>map", {Qt::Key_End, Qt::Key_X}, "<p>Big round worldx<p>map"},

@@ -1,5 +1,4 @@
 #include "Announcetask/SubJob.h"
-#include "core/Jobs.h"
 #include "framework/contracts/Hubcfg.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/network/Urls.h"
@@ -134,7 +133,7 @@ void TSubJob::dispatch()
 
         record(ended);
         if (m_worker.isStopped() && !std::exchange(isCancelled, true))
-            zqVaxoUtils::GetJobManager()->Cancel(core::JobGroup(this));
+            zqVaxoUtils::GetJobManager()->Cancel(m_group);
         hasWork = false;
         wakeAt = Clock::now() + 1h;
         for (Lane &lane : m_lanes) {
@@ -148,8 +147,6 @@ void TSubJob::dispatch()
             hasWork |= lane.sending || !lane.waiting.empty();
         }
     }
-    while (isCancelled && zqVaxoUtils::GetJobManager()->Counts(core::JobGroup(this)).total)
-        std::this_thread::yield(); // until then the group takes no job, and the next run may lie at this address
 }
 
 void TSubJob::handRegisterSite(Lane &lane)
@@ -163,7 +160,7 @@ void TSubJob::handRegisterSite(Lane &lane)
     });
     lane.waiting.pop_front();
     ++lane.sending;
-    core::runJob(core::JobGroup(this), [this, ticket = std::move(ticket)](zqBase::TBaseThread &) mutable {
+    core::runJob(m_group, [this, ticket = std::move(ticket)](zqBase::TBaseThread &) mutable {
         const auto sent = std::move(ticket);
         try {
             sent->outcome = send(*sent->lane->engine, sent->item);

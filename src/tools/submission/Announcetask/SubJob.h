@@ -4,6 +4,7 @@
 #include "Announcetask/Handregister.h"
 #include "Announcetask/ProjectData.h"
 #include "JXSECmn/HumanEmulation.h"
+#include "core/Jobs.h"
 #include "core/Tasks.h"
 #include "platform/threads/Worker.h"
 #include <deque>
@@ -83,6 +84,7 @@ private:
     const TSite m_site;
     const JXSECmn::THumanEmulation m_emulation;
     const platform::Connection m_connection;
+    const core::JobGroup m_group = core::newJobGroup();
 
     // These belong to its thread; the senders read what doesn't change.
     std::optional<TEngineData> m_engines;
