@@ -61,6 +61,14 @@ TEST_F(FindInSource, GoesFromMatchToMatch)
     }
 }
 
+TEST_F(FindInSource, FindsWordsThatThePageShowsSideBySide)
+{
+    m_source.setPlainText("my shop\n  here, shop here, shop&nbsp;here, shop\u00a0here, shophere\n\nend");
+    lookFor("shop here");
+    click("btnReplaceAll");
+    EXPECT_EQ(m_source.toPlainText(), "my store, store, store, store, shophere\n\nend");
+}
+
 TEST_F(FindInSource, KnowsTurkishCapitals)
 {
     m_source.setPlainText("KIŞ İNDİRİMİ, kış indirimi, kil");

@@ -38,6 +38,9 @@ QRegularExpression pattern()
     QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
     if (!wanted.matchCase && !wanted.regularExpression)
         text = platform::withTurkishCapitals(text);
+    static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines
+    if (!wanted.regularExpression)
+        text.replace(blank, "(?:\\h|&nbsp;|\\h*\\n\\s*)");
     if (wanted.wholeWords)
         text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;

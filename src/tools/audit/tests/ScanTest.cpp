@@ -281,9 +281,15 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     EXPECT_TRUE(audit.messages().last().contains("Pages found: 2,")) << qPrintable(audit.messages().last());
     EXPECT_TRUE(audit->Notice().contains("Pages found: 2,")) << "in the reports";
 
-    sample.server.set("/", SampleSite::html({SampleSite::links({"/a/1", "/a/2", "/a/3", "/a/4", "/a/5"})}));
-    for (const char *page : {"/a/1", "/a/2", "/a/3", "/a/4", "/a/5"})
+    const WebAnswer small = SampleSite::html({SampleSite::links({"/a/1", "/a/2", "/a/3", "/a/4"})});
+    for (const char *page : {"/a/1", "/a/2", "/a/3", "/a/4"})
         sample.server.set(page, SampleSite::html({"Tea"}));
+    for (const WebAnswer &start : {small, SampleSite::html({"Back soon"})}) {
+        sample.server.set("/", start);
+        audit.scan();
+    }
+    EXPECT_TRUE(audit->Notice().contains("Pages found: 1, and 5 "));
+    sample.server.set("/", small);
     audit.scan();
     audit.change([](TAuditOptions &o) { o.Exclude += "*/a/*"; });
     audit.scan();
@@ -990,6 +996,7 @@ TEST(Scan, SaysThatBrowsersWarnOfTheSite)
     audit.scan();
     EXPECT_EQ(audit->Counts().pages, 1);
     EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("certificate"); }, true)));
+    EXPECT_TRUE(audit->Notice().contains("certificate")) << "a scheduled report goes to the client";
 
     audit->AddForm(audit.page("/").ID, {audit->InitialURL + "ask?password=s3cret", {}, {}, {"password"}});
     audit.scan(TScanMode::Selected);

@@ -727,24 +727,28 @@ void TScanRun::warnOfCertificate()
     options->longest = 10s;
     const auto answer = Fetchmgr::LoadManager()->Load({.url = home, .options = options, .onlyHead = true, .sentBy = home});
     if (answer.state == Fetchmgr::rsCertificate)
-        m_site.Alarm(tr("Browsers may warn visitors of this site, since its certificate can't be verified.") + u'\n' + answer.text);
+        doubt(tr("Browsers may warn visitors of this site, since its certificate can't be verified."), u'\n' + answer.text);
 }
 
 // A notice such as "Opening soon" or a log-in looks like a site of a few pages, and its reports find no fault.
 bool TScanRun::hasLostPages() const
 {
-    return m_site.Counts().pages < m_pagesBefore / 3;
+    return m_site.Counts().pages * 3 < m_pagesBefore;
 }
 
 void TScanRun::warnOfLostPages()
 {
-    const int now = m_site.ScanInfo().PagesCount;
-    if (!hasLostPages())
-        return;
-    const QString doubt = tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.").arg(now).arg(m_pagesBefore);
-    m_site.Alarm(doubt);
+    if (hasLostPages())
+        doubt(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.")
+                  .arg(m_site.ScanInfo().PagesCount).arg(m_pagesBefore));
+}
+
+// The clients' reports tell it, too.
+void TScanRun::doubt(const QString &text, const QString &reason)
+{
+    m_site.Alarm(text + reason);
     const std::lock_guard lock(m_site.m_guard);
-    m_site.m_doubt = doubt; // the clients' reports tell it, too
+    m_site.m_doubt = (m_site.m_doubt + u' ' + text).trimmed();
 }
 
 void TScanRun::finish()

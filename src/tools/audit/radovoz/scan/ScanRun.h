@@ -58,6 +58,7 @@ private:
     void noteNamedFiles(const TPage &page, const QByteArray &body);
     bool hasLostPages() const;
     void warnOfLostPages();
+    void doubt(const QString &text, const QString &reason = {});
     void finish();
     void keep();
     bool isWhole() const { return m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue; } // not only some pages
