@@ -67,6 +67,10 @@ TEST_F(FindInSource, FindsWordsThatThePageShowsSideBySide)
     lookFor("shop here");
     click("btnReplaceAll");
     EXPECT_EQ(m_source.toPlainText(), "my store, store, store, store, shophere\n\nend");
+    m_source.setPlainText("Müller & Co., M&uuml;ller &amp; Co., M&#252;ller &#038; Co.");
+    lookFor("Müller & Co.");
+    click("btnReplaceAll");
+    EXPECT_EQ(m_source.toPlainText(), "store, store, store");
 }
 
 TEST_F(FindInSource, KnowsTurkishCapitals)
