@@ -41,7 +41,9 @@ protected:
 
     QPlainTextEdit m_source;
     int m_locked = -1;
-    FindDialog m_dialog{&m_source, [this](int from, int) { return from == m_locked; }};
+    FindDialog m_dialog{&m_source, [this](const QString &, const QString &with, int from, int) {
+        return from == m_locked ? std::nullopt : std::optional(with);
+    }};
     QStringList m_questions;
 };
 
