@@ -41,6 +41,8 @@ QRegularExpression pattern()
         text.clear();
         for (const QChar c : wanted.text)
             text += zqUTF::PatternOf(c);
+        static const QRegularExpression apostrophe("(?<=[\\w)])\\\\'(?=[\\w(])"); // blogs make "’" of that in "Ben's"
+        text.replace(apostrophe, "(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
         if (!wanted.matchCase)
             text = platform::withTurkishCapitals(text);
         static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines
