@@ -215,7 +215,7 @@ bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, q
         || (offset && !(file.resize(offset) && file.seek(offset))))
         return cannotWrite(qt_error_string());
     if (replaces)
-        takeRights(file.handle(), old);
+        takeRights(file.handle(), target);
     if (perform({.file = remote, .data = &file, .offset = offset, .where = whereOf(remote)})) {
         if (!replaces || (!fdatasync(file.handle()) && !rename(written.constData(), target.constData())))
             return true;

@@ -38,10 +38,17 @@ static bool writeAll(int file, const QByteArray &bytes)
     return !fdatasync(file) || errno == EINVAL;
 }
 
-bool takeRights(int file, const struct stat &old)
+bool takeRights(int file, const QByteArray &replaced)
 {
-    return (!fchown(file, old.st_uid, old.st_gid) || !fchown(file, uid_t(-1), old.st_gid) || errno == EPERM)
+    struct stat old;
+    if (stat(replaced.constData(), &old))
+        return true;
+    const bool done = (!fchown(file, old.st_uid, old.st_gid) || !fchown(file, uid_t(-1), old.st_gid) || errno == EPERM)
         && !fchmod(file, old.st_mode & 07777);
+    char readers[4096]; // the web server may be one by this list alone
+    if (const ssize_t size = getxattr(replaced.constData(), "system.posix_acl_access", readers, sizeof readers); size > 0)
+        fsetxattr(file, "system.posix_acl_access", readers, size_t(size), 0);
+    return done;
 }
 
 // The new file has no name until it is whole, so a killed program leaves nothing behind. Not every disk can do that.
@@ -55,14 +62,7 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
     const int made = open(target.first(name).constData(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
     if (made < 0)
         return false;
-    struct stat old;
-    bool done = true;
-    if (!stat(target.constData(), &old))
-        done = takeRights(made, old);
-    char readers[4096]; // the web server may be one by this list alone
-    if (const ssize_t size = getxattr(target.constData(), "system.posix_acl_access", readers, sizeof readers); size > 0)
-        fsetxattr(made, "system.posix_acl_access", readers, size_t(size), 0);
-    done = done && writeAll(made, bytes);
+    bool done = takeRights(made, target) && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
     const QByteArray next = target.first(name) + '.' + target.mid(name, 240) + ".sorvane-new"; // 255 bytes at most

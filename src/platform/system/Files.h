@@ -2,8 +2,6 @@
 #include <QByteArray>
 #include <QString>
 
-struct stat;
-
 namespace platform {
 
 // Whole files. Both throw with the file's name and the system's reason.
@@ -12,8 +10,8 @@ void writeFile(const QString &fileName, const QByteArray &bytes); // the old one
 // For what was made of the `old` contents, while the user may have been asked. Throws when another program has changed them meanwhile.
 void changeFile(const QString &fileName, const QByteArray &old, const QByteArray &bytes);
 
-// For a file that replaces another. Who doesn't own that one can take at most its group, as of a web server's files.
-bool takeRights(int file, const struct stat &old);
+// For a file that replaces another, if there is one. Who doesn't own that one can take at most its group, as of a web server's files.
+bool takeRights(int file, const QByteArray &replaced);
 
 // Its server lets nobody replace a file that is open, nor use one that somebody else has locked.
 bool isOnWindowsShare(const QString &path);

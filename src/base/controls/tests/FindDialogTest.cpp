@@ -69,6 +69,10 @@ TEST_F(FindInSource, FindsWordsThatThePageShowsSideBySide)
     lookFor("shop here");
     click("btnReplaceAll");
     EXPECT_EQ(m_source.toPlainText(), "my store, store, store, store, shophere\n\nend");
+    m_source.setPlainText("Müller's & Co., M&uuml;ller’s &amp; Co., M&#252;ller&#8217;s &#038; Co.");
+    lookFor("Müller's & Co.");
+    click("btnReplaceAll");
+    EXPECT_EQ(m_source.toPlainText(), "store, store, store");
 }
 
 TEST_F(FindInSource, KnowsTurkishCapitals)

@@ -5,6 +5,7 @@
 #include "platform/objects/Typed.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QApplication>
 #include <QMessageBox>
@@ -35,12 +36,18 @@ Search &search()
 QRegularExpression pattern()
 {
     const Search &wanted = search();
-    QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
-    if (!wanted.matchCase && !wanted.regularExpression)
-        text = platform::withTurkishCapitals(text);
-    static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines
-    if (!wanted.regularExpression)
+    QString text = wanted.text;
+    if (!wanted.regularExpression) {
+        text.clear();
+        for (const QChar c : wanted.text)
+            text += zqUTF::PatternOf(c);
+        static const QRegularExpression apostrophe("(?<=[\\w)])\\\\'(?=[\\w(])"); // blogs make "’" of that in "Ben's"
+        text.replace(apostrophe, "(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
+        if (!wanted.matchCase)
+            text = platform::withTurkishCapitals(text);
+        static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines
         text.replace(blank, "(?:\\h|&nbsp;|\\h*\\n\\s*)");
+    }
     if (wanted.wholeWords)
         text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;

@@ -106,6 +106,15 @@ QString EntityName(char32_t character, bool decimal)
     return QString::asprintf(decimal ? "#%u" : "#x%04X", unsigned(character));
 }
 
+QString PatternOf(QChar character)
+{
+    if (character.isSurrogate())
+        return character;
+    const QString plain = QRegularExpression::escape(character), name = EntityName(character.unicode(), true);
+    return character.unicode() < 128 && character != u'&' ? plain
+        : QString("(?:%1%2|&#0*%3;)").arg(plain, name[0] == u'#' ? QString() : "|&" + name + ';').arg(character.unicode());
+}
+
 static char32_t numbered(QStringView digits, int base)
 {
     // Who wrote these meant the Windows set.

@@ -49,7 +49,7 @@ public:
                 Registry::removeKey(projectKey);
             return true;
         });
-        attempt(tr("Unable to delete the local site folder! Try to delete it manually."),
+        attempt(tr("Unable to delete the folder %1 with the reports of the deleted project. Try to delete it manually.").arg(ReportFolder(project)),
                 [&] { return QDir(ReportFolder(project)).removeRecursively(); });
         Gradecommon::TAnCache(platform::programFile(Gradecommon::_AnCacheFolder)).ClearCache(); // its pages name no project
         attempt(notDeleted, [&] {

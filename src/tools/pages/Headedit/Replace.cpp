@@ -12,31 +12,34 @@ QRegularExpression FindPattern(const QString &text, int options)
 {
     QString pattern = text;
     if (options & ExactMatch) {
-        static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
+        static const QRegularExpression token("[\\w\\p{M}]+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
         const auto sign = [](QChar c) { // "ü" may be written "&uuml;" or "&#252;", "&" also "&#038;"
             if (c == u'\'' || c == u'’') // blogs make the second one of it
                 return QStringLiteral("(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
             if (c.isSurrogate())
                 return QString(c);
-            const QString plain = QRegularExpression::escape(c);
+            const QString plain = QRegularExpression::escape(c), name = zqUTF::EntityName(c.unicode(), true);
             return c != u'&' && c != u'"' && c.unicode() < 128 ? plain
-                : QString("(?:%1|&%2;|&#0*%3;)").arg(plain, zqUTF::EntityName(c.unicode(), true)).arg(c.unicode());
+                : QString("(?:%1%2|&#0*%3;)").arg(plain, name[0] == u'#' ? QString() : "|&" + name + ';').arg(c.unicode());
         };
         const QString begin = QString("(?:(?!&)%1|(?=&)(?<!\\w))").arg(platform::WordEdge);
-        const QString end = QString("(?:(?<!;)%1|(?<=;)(?!\\w))").arg(platform::WordEdge);
+        // Written out for each word, they would make the pattern of a paragraph too large.
+        const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>(?<!;)%2|(?<=;)(?!\\w)))").arg(begin, platform::WordEdge);
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const QString each = all.next().captured();
-            const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
             QString letters;
             for (const QChar c : each)
                 letters += sign(c);
-            tokens += !isWord ? letters : begin + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + end;
+            tokens += !each.contains(word) ? letters
+                : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)";
         }
         pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
-        if (!tokens.isEmpty() && !text.contains(word)) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
+        if (text.contains(word))
+            pattern.prepend(edges);
+        else if (!tokens.isEmpty()) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
             pattern = blankOf(text.front()) + pattern + blankOf(text.back());
     } else {
         pattern.replace("\r\n", "\n").replace('\n', "\\R");

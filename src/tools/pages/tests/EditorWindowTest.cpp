@@ -16,6 +16,7 @@
 #include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "print.h"
+#include "zqRobots/uRobotsDatamodule.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -74,6 +75,10 @@ protected:
         Headedit::TmtDat data;
         data.open(m_site);
         data.setPages(m_folder.path(), "*.html", pages, {});
+        zqRobots::TRoboDat robots;
+        robots.Select(m_site);
+        robots.params.importUrl = "http://a.test/robots.txt"; // that one was offered
+        robots.Save();
 
         m_host.resize(1300, 800);
         m_host.setLayout(new QVBoxLayout);

@@ -75,6 +75,10 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"letters written as them", "Café Öl", ExactMatch, "Café Öl, caf&eacute; &Ouml;l, <b>Caf&#233;&nbsp;&ouml;l</b>", "X, X, <b>X</b>"},
         {"whole words of these", "é", ExactMatch, "&eacute;s caf&eacute; &eacute;, &eacute;&nbsp;é", "&eacute;s caf&eacute; X, X&nbsp;X"},
         {"quotes", "Ben's \"Tea\"", ExactMatch, "Ben's \"Tea\", Ben&apos;s &quot;Tea&quot;, Ben&#8217;s \"Tea\"", "X, X, X"},
+        {"an emoji", "🍵 Tea", ExactMatch, "<h1>🍵 Tea</h1>", "<h1>X</h1>"},
+        {"a word behind one", "Tea", ExactMatch, "<h1>☕️Tea</h1>", "<h1>☕️X</h1>"},
+        {"vowel signs", "की", ExactMatch, "चाय की कीमत", "चाय X कीमत"},
+        {"several words with them", "हिन्दी चाय", ExactMatch, "हिन्दी चाय की", "X की"},
         {"that one alone", "&", ExactMatch, "Tea & Cups&nbsp;", "Tea X Cups&nbsp;"},
         {"a domain", "tea.test", ExactMatch, "<a href=http://www.tea.test/>ann@tea.test</a><script>u='//tea.test'</script>",
             "<a href=http://www.X/>ann@X</a><script>u='//X'</script>"},
@@ -108,6 +112,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
     EXPECT_THROW(FindPattern("(", 0), Exception);
     EXPECT_NO_THROW(FindPattern("(", ExactMatch));
     EXPECT_THROW(FindPattern("  ", ExactMatch), Exception);
+    EXPECT_NO_THROW(FindPattern(QString("чайник ").repeated(300), ExactMatch)) << "a paragraph";
 }
 
 TEST_F(Replacing, AsksForEachMatch)

@@ -38,6 +38,10 @@ protected:
         QDir(m_folder.path()).mkpath("shop");
         static int site = 5000;
         m_frame.SiteId = ++site;
+        TRoboDat data;
+        data.Select(site);
+        data.params.importUrl = "http://a.test/robots.txt"; // that one was offered
+        data.Save();
         m_frame.SiteUrl = "http://a.test/";
         m_frame.Init();
     }
@@ -342,6 +346,26 @@ TEST_F(RobotsEditor, ListsTheChosenSpiders)
     EXPECT_EQ(choose(QDialog::Rejected), 1u); // that for all spiders
     EXPECT_EQ(choose(QDialog::Accepted), 2u);
     EXPECT_EQ(choose(QDialog::Accepted), 1u);
+}
+
+TEST_F(RobotsEditor, OffersTheOneThatOnlyTheServerHas)
+{
+    WebServer server;
+    server.set("/robots.txt?", {.body = "User-agent: *\nDisallow: /x"});
+    m_frame.SiteId = 4999;
+    m_frame.SiteUrl = server.url("/");
+    m_frame.Init();
+    answer(QMessageBox::Yes, "This folder has no robots.txt");
+    QTimer accept;
+    QObject::connect(&accept, &QTimer::timeout, &accept, [] {
+        if (auto *dialog = qobject_cast<QInputDialog *>(QApplication::activeModalWidget()))
+            dialog->accept();
+    });
+    accept.start(20);
+    open();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); })) << text().toStdString();
+    EXPECT_TRUE(m_answered);
+    m_frame.RefreshShellTree(); // asks nothing
 }
 
 TEST_F(RobotsEditor, FetchesThatOfASite)

@@ -222,13 +222,29 @@ void TFrameRobots::RefreshShellTree()
 
 void TFrameRobots::offerImport()
 {
-    const QString question = Initialized ? ChangedOutside(*m_data) : QString(); // else the project has changed meanwhile
-    if (question.isEmpty())
+    if (!Initialized) // the project has changed meanwhile
         return;
+    const QString question = ChangedOutside(*m_data);
+    if (question.isEmpty())
+        return offerImportFromWeb();
     if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
         return import(LoadRobotsTxt(*m_data));
     core::writeValues(placement, {{declined(), m_data->params.crc32}});
     update();
+}
+
+// Where a content manager makes the site, only its server has one, and the first upload would open all that it closes. Asks once.
+void TFrameRobots::offerImportFromWeb()
+{
+    SiteParams &params = m_data->params;
+    if (params.crc32 || !params.importUrl.isNull())
+        return;
+    params.importUrl = servedAt();
+    m_data->Save();
+    const QString question = tr("This folder has no robots.txt, but your site may have one on the web:\n%1\n\nAn upload would replace it, with all its "
+                                "rules. Do you want to import it?").arg(params.importUrl);
+    if (QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
+        importFromWeb();
 }
 
 // Keeps the checksum of a robots.txt that the user didn't want to import: saving asks before it replaces that one.

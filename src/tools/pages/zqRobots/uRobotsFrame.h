@@ -63,6 +63,7 @@ private:
 
     void chooseRoot();
     void offerImport();
+    void offerImportFromWeb();
     void chooseSpiders();
     void addSitemaps();
     void followSite();
