@@ -39,10 +39,9 @@ QRegularExpression pattern()
     QString text = wanted.text;
     if (!wanted.regularExpression) {
         text.clear();
+        const bool inWords = std::ranges::any_of(wanted.text, [](QChar c) { return c.isLetterOrNumber(); });
         for (const QChar c : wanted.text)
-            text += zqUTF::PatternOf(c);
-        static const QRegularExpression apostrophe("(?<=[\\w)])\\\\'(?=[\\w(])"); // blogs make "’" of that in "Ben's"
-        text.replace(apostrophe, "(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
+            text += zqUTF::PatternOf(c, inWords);
         if (!wanted.matchCase)
             text = platform::withTurkishCapitals(text);
         static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines

@@ -14,15 +14,7 @@ QRegularExpression FindPattern(const QString &text, int options)
     if (options & ExactMatch) {
         static const QRegularExpression token("[\\w\\p{M}]+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        const auto sign = [](QChar c) { // "ü" may be written "&uuml;" or "&#252;", "&" also "&#038;"
-            if (c == u'\'' || c == u'’') // blogs make the second one of it
-                return QStringLiteral("(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
-            if (c.isSurrogate())
-                return QString(c);
-            const QString plain = QRegularExpression::escape(c), name = zqUTF::EntityName(c.unicode(), true);
-            return c != u'&' && c != u'"' && c.unicode() < 128 ? plain
-                : QString("(?:%1%2|&#0*%3;)").arg(plain, name[0] == u'#' ? QString() : "|&" + name + ';').arg(c.unicode());
-        };
+        const bool inWords = text.contains(word);
         const QString begin = QString("(?:(?!&)%1|(?=&)(?<!\\w))").arg(platform::WordEdge);
         // Written out for each word, they would make the pattern of a paragraph too large.
         const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>(?<!;)%2|(?<=;)(?!\\w)))").arg(begin, platform::WordEdge);
@@ -31,13 +23,13 @@ QRegularExpression FindPattern(const QString &text, int options)
             const QString each = all.next().captured();
             QString letters;
             for (const QChar c : each)
-                letters += sign(c);
+                letters += zqUTF::PatternOf(c, inWords);
             tokens += !each.contains(word) ? letters
                 : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)";
         }
         pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
-        if (text.contains(word))
+        if (inWords)
             pattern.prepend(edges);
         else if (!tokens.isEmpty()) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
             pattern = blankOf(text.front()) + pattern + blankOf(text.back());
