@@ -2,7 +2,6 @@
 #include <QByteArray>
 #include <QString>
 
-
 namespace platform {
 
 // Whole files. Both throw with the file's name and the system's reason.

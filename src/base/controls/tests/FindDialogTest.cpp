@@ -41,7 +41,9 @@ protected:
 
     QPlainTextEdit m_source;
     int m_locked = -1;
-    FindDialog m_dialog{&m_source, [this](int from, int) { return from == m_locked; }};
+    FindDialog m_dialog{&m_source, [this](const QString &, const QString &with, int from, int) {
+        return from == m_locked ? std::nullopt : std::optional(with);
+    }};
     QStringList m_questions;
 };
 
@@ -67,8 +69,8 @@ TEST_F(FindInSource, FindsWordsThatThePageShowsSideBySide)
     lookFor("shop here");
     click("btnReplaceAll");
     EXPECT_EQ(m_source.toPlainText(), "my store, store, store, store, shophere\n\nend");
-    m_source.setPlainText("Müller & Co., M&uuml;ller &amp; Co., M&#252;ller &#038; Co.");
-    lookFor("Müller & Co.");
+    m_source.setPlainText("Müller's & Co., M&uuml;ller’s &amp; Co., M&#252;ller&#8217;s &#038; Co.");
+    lookFor("Müller's & Co.");
     click("btnReplaceAll");
     EXPECT_EQ(m_source.toPlainText(), "store, store, store");
 }

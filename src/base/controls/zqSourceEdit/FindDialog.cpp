@@ -39,8 +39,9 @@ QRegularExpression pattern()
     QString text = wanted.text;
     if (!wanted.regularExpression) {
         text.clear();
+        const bool inWords = std::ranges::any_of(wanted.text, [](QChar c) { return c.isLetterOrNumber(); });
         for (const QChar c : wanted.text)
-            text += zqUTF::PatternOf(c);
+            text += zqUTF::PatternOf(c, inWords);
         if (!wanted.matchCase)
             text = platform::withTurkishCapitals(text);
         static const QRegularExpression blank("(?<=\\S)\\\\ (?=\\S)"); // between words, where office programs wrap a page's lines
@@ -92,8 +93,8 @@ void remember(QComboBox *box, QString &text, QStringList &all)
 
 } // namespace
 
-FindDialog::FindDialog(QPlainTextEdit *source, std::function<bool(int from, int length)> locked)
-    : QDialog(source), m_source(source), m_locked(std::move(locked)), m_pages(new QTabBar), m_text(history("cbSearchText")),
+FindDialog::FindDialog(QPlainTextEdit *source, Fitting fitting)
+    : QDialog(source), m_source(source), m_fitting(std::move(fitting)), m_pages(new QTabBar), m_text(history("cbSearchText")),
       m_with(history("cbReplaceText"))
 {
     setWindowTitle(tr("Find and Replace"));
@@ -199,8 +200,9 @@ std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstO
         from = int(match.capturedEnd());
         if (match.capturedEnd() > to || (firstOnly && !all.empty()))
             return all;
-        if (match.capturedLength())
-            all.push_back({int(match.capturedStart()), int(match.capturedLength()), wanted.regularExpression ? filled(wanted.with, match) : wanted.with});
+        const int start = int(match.capturedStart()), length = int(match.capturedLength());
+        if (length)
+            all.push_back({start, length, m_fitting(text, wanted.regularExpression ? filled(wanted.with, match) : wanted.with, start, length)});
     }
     if (!found.isValid() && from < text.size()) // PCRE gave up
         throw Exception(tr("The expression takes too long."));
@@ -295,7 +297,7 @@ void FindDialog::run(Mode mode)
     bool asks = mode == Replace;
     while (asks && match.from >= 0) {
         int answer = QMessageBox::No;
-        if (!m_locked(match.from, match.length)) {
+        if (match.replacement) {
             select(match);
             answer = confirm(match);
         }
@@ -306,7 +308,7 @@ void FindDialog::run(Mode mode)
             break;
         if (answer == QMessageBox::Yes)
             replace({match});
-        place = backward ? match.from : match.from + int(answer == QMessageBox::Yes ? match.replacement.size() : match.length);
+        place = backward ? match.from : match.from + int(answer == QMessageBox::Yes ? match.replacement->size() : match.length);
         match = next(place, backward);
     }
     if (!asks)
@@ -316,14 +318,14 @@ void FindDialog::run(Mode mode)
 
 int FindDialog::replace(std::vector<Match> all)
 {
-    std::erase_if(all, [this](const Match &match) { return m_locked(match.from, match.length); });
+    std::erase_if(all, [](const Match &match) { return !match.replacement; });
     QTextCursor edit = m_source->textCursor();
     edit.beginEditBlock();
     for (size_t i = all.size(); i-- > 0;) {
         const Match &match = all[i];
         edit.setPosition(match.from);
         edit.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
-        edit.insertText(match.replacement);
+        edit.insertText(*match.replacement);
     }
     edit.endEditBlock();
     return int(all.size());

@@ -17,8 +17,9 @@ class FindDialog : public QDialog
     Q_OBJECT
 
 public:
-    // `locked` tells what can't be replaced now.
-    FindDialog(QPlainTextEdit *source, std::function<bool(int from, int length)> locked);
+    // Makes what takes a match's place. None: it can't be replaced now.
+    using Fitting = std::function<std::optional<QString>(const QString &text, const QString &with, int from, int length)>;
+    FindDialog(QPlainTextEdit *source, Fitting fitting);
 
     void find(bool canReplace = true); // the page "Replace" is hidden without it
     void replace();
@@ -35,7 +36,7 @@ private:
     struct Match
     {
         int from = -1, length = 0;
-        QString replacement{};
+        std::optional<QString> replacement{};
     };
     void show(int page, bool canReplace);
     void showPage(int page);
@@ -51,7 +52,7 @@ private:
     void tellNothing(bool backward);
 
     QPlainTextEdit *m_source;
-    const std::function<bool(int from, int length)> m_locked;
+    const Fitting m_fitting;
     QString m_notFound;
     QTabBar *m_pages;
     QComboBox *m_text, *m_with;

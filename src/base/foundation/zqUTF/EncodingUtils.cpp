@@ -106,12 +106,18 @@ QString EntityName(char32_t character, bool decimal)
     return QString::asprintf(decimal ? "#%u" : "#x%04X", unsigned(character));
 }
 
-QString PatternOf(QChar character)
+QString PatternOf(QChar character, bool inWords)
 {
     if (character.isSurrogate())
         return character;
+    if (inWords && character == u'&')
+        return "&(?:amp;|#0*38;)?";
+    if (inWords && character == u'"')
+        return "(?:\"|&(?:quot|#0*34);)";
+    if (inWords && (character == u'\'' || character == u'’')) // blogs make the second one of it
+        return "(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)";
     const QString plain = QRegularExpression::escape(character), name = EntityName(character.unicode(), true);
-    return character.unicode() < 128 && character != u'&' ? plain
+    return character.unicode() < 128 ? plain
         : QString("(?:%1%2|&#0*%3;)").arg(plain, name[0] == u'#' ? QString() : "|&" + name + ';').arg(character.unicode());
 }
 

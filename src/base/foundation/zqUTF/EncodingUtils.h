@@ -11,7 +11,8 @@ QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);
 
 char16_t EntityCode(QStringView name); // exact case; 0xFFFF: HTML has no such name
 QString EntityName(char32_t character, bool decimal); // "eacute", else "#x4E00" or "#19968"
-QString PatternOf(QChar character); // for a regular expression: "ü" as such, as "&uuml;" or "&#252;", and "&" as "&amp;", too
+// For a regular expression: "ü" as such, as "&uuml;" or "&#252;". Beside words "&" is also "&amp;", and a quote any that pages have for it.
+QString PatternOf(QChar character, bool inWords);
 
 // An address with readable letters. It stays as it is where they are of another character set than UTF-8.
 QString ReadableUrl(const QString &url);

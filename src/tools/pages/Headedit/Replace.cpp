@@ -14,15 +14,7 @@ QRegularExpression FindPattern(const QString &text, int options)
     if (options & ExactMatch) {
         static const QRegularExpression token("[\\w\\p{M}]+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        const auto sign = [](QChar c) { // "ü" may be written "&uuml;" or "&#252;", "&" also "&#038;"
-            if (c == u'\'' || c == u'’') // blogs make the second one of it
-                return QStringLiteral("(?:['’]|&(?:apos|rsquo|#0*39|#0*8217);)");
-            if (c.isSurrogate())
-                return QString(c);
-            const QString plain = QRegularExpression::escape(c), name = zqUTF::EntityName(c.unicode(), true);
-            return c != u'&' && c != u'"' && c.unicode() < 128 ? plain
-                : QString("(?:%1%2|&#0*%3;)").arg(plain, name[0] == u'#' ? QString() : "|&" + name + ';').arg(c.unicode());
-        };
+        const bool inWords = text.contains(word);
         const QString begin = QString("(?:(?!&)%1|(?=&)(?<!\\w))").arg(platform::WordEdge);
         // Written out for each word, they would make the pattern of a paragraph too large.
         const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>(?<!;)%2|(?<=;)(?!\\w)))").arg(begin, platform::WordEdge);
@@ -31,13 +23,13 @@ QRegularExpression FindPattern(const QString &text, int options)
             const QString each = all.next().captured();
             QString letters;
             for (const QChar c : each)
-                letters += sign(c);
+                letters += zqUTF::PatternOf(c, inWords);
             tokens += !each.contains(word) ? letters
                 : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)";
         }
         pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
-        if (text.contains(word))
+        if (inWords)
             pattern.prepend(edges);
         else if (!tokens.isEmpty()) // " | " isn't the "||" of a script, nor " - " the sign in "e-mail"
             pattern = blankOf(text.front()) + pattern + blankOf(text.back());
@@ -119,7 +111,6 @@ public:
     QString result() { return m_result + m_text.sliced(m_done); }
 
 private:
-    std::optional<QString> fitting(QString with, qsizetype from, qsizetype to);
     ReplaceAnswer ask(qsizetype from, qsizetype to, const QString &with);
     void replace(qsizetype from, qsizetype to, QStringView with);
     QString withLineEnds(QString text) const { return text.remove('\r').replace('\n', m_lineEnd); }
@@ -129,7 +120,6 @@ private:
     ReplaceQuestion &m_question;
     ReplaceResult &m_counts;
     TemplateRegions m_regions;
-    QByteArray m_parts;
     QString m_lineEnd = "\n", m_result;
     qsizetype m_done = 0;
 };
@@ -154,7 +144,7 @@ bool Replacer::run()
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
             continue;
-        const auto text = fitting(m_task.with, from, to);
+        const auto text = Fitting(m_text, m_task.with, from, to);
         if (m_question && (text || !hasMarkup(m_task.with))) { // the user sees what he does, but not that a quote ends a string
             if (ask(from, to, text.value_or(m_task.with)) == ReplaceAnswer::Cancel)
                 return false;
@@ -165,22 +155,6 @@ bool Replacer::run()
     if (!matches.isValid() && to < m_text.size()) // PCRE gave up
         throw Exception(tr("The expression takes too long."));
     return true;
-}
-
-// What is no code is meant for people: "table" leaves <table>, its class and its style alone, and "2026" the addresses of pictures. None: the new
-// text would break the page there, as a link would in a title.
-std::optional<QString> Replacer::fitting(QString with, qsizetype from, qsizetype to)
-{
-    static const QRegularExpression endsValue("^$|[\\s\"'=>`]");
-    const QString found = m_text.sliced(from, to - from);
-    if (IsCode(found) && (hasMarkup(found) || !hasMarkup(with)))
-        return with;
-    if (m_parts.isEmpty())
-        m_parts = partsOf(m_text);
-    const char part = *std::max_element(m_parts.begin() + from, m_parts.begin() + to); // its character references are code
-    if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
-        return {};
-    return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }
 
 void Replacer::replace(qsizetype from, qsizetype to, QStringView with)
@@ -223,13 +197,20 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to, const QString &with)
 
 } // namespace
 
-bool IsMeant(const QString &page, int from, int length)
+std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to)
 {
-    static QString last; // they ask for each match
-    static QByteArray parts;
-    if (last != page)
+    static const QRegularExpression endsValue("^$|[\\s\"'=>`]");
+    const QString found = page.sliced(from, to - from);
+    if (IsCode(found) && (hasMarkup(found) || !hasMarkup(with)))
+        return with;
+    thread_local QString last; // it is asked for each match
+    thread_local QByteArray parts;
+    if (last.constData() != page.constData())
         parts = partsOf(last = page);
-    return IsCode(page.mid(from, length)) || *std::max_element(parts.begin() + from, parts.begin() + from + length) != Code;
+    const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
+    if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
+        return {};
+    return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }
 
 bool ReplaceInPage(const QString &fileName, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &result)

@@ -14,8 +14,9 @@ QRegularExpression FindPattern(const QString &text, int options);
 // By its signs, as "<table", "color:red" or "old-shop.com", or since it is the number of a telephone or a counter ("UA-12345-1", "GTM-ABCDEF").
 // Else it is meant for people.
 bool IsCode(const QString &text);
-// Is it read by visitors there, or was it found by its signs? Main thread.
-bool IsMeant(const QString &page, int from, int length);
+// `with`, as it can take a match's place there. What is no code is meant for people: "table" leaves <table>, its class and its style alone, and
+// "2026" the addresses of pictures. None: that, or it would break the page, as a link would in a title.
+std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to);
 
 struct ReplaceTask
 {

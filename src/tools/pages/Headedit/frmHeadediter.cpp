@@ -277,9 +277,10 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::save);
     m_find = new FindDialog(m_content->source(),
-        [this](int from, int length) { // who doesn't work in the source means no addresses of pictures
-            return (m_dwMode && InLockedRegion(from, m_page.regions, length))
-                || (m_content->focusWidget() != m_content->source() && !IsMeant(m_content->source()->text(), from, length));
+        [this](const QString &text, const QString &with, int from, int length) -> std::optional<QString> {
+            if (m_dwMode && InLockedRegion(from, m_page.regions, length))
+                return {};
+            return m_content->focusWidget() == m_content->source() ? with : Fitting(text, with, from, from + length);
         });
     connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
     connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });

@@ -230,6 +230,8 @@ TEST_F(EditorWindow, ReplacesCodeOnlyForWhoWorksInTheSource)
     };
     EXPECT_EQ(replaced("Viewer", "Teabag"), "<title>Teabag</title><img src=tea.jpg>Teabag");
     EXPECT_EQ(replaced("SynEdit1", "cup"), "<title>cupbag</title><img src=cup.jpg>cupbag");
+    source.setSource("<img alt=\"Our tea\" title='Our tea'>tea");
+    EXPECT_EQ(replaced("Viewer", "\"Ann's\""), "<img alt=\"Our &quot;Ann's&quot;\" title='Our \"Ann&#39;s\"'>\"Ann's\"");
     source.document()->setModified(false);
     control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }

@@ -72,6 +72,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"a sign that is written as one", "© 2026", ExactMatch, "© 2026, &copy; 2026, &#169;&nbsp;2026, &reg; 2026", "X, X, X, &reg; 2026"},
         {"text written as them", "&Eacute;t&eacute;", ExactMatch, "&Eacute;t&eacute;<script>f('&Eacute;t&eacute;')</script>", "X<script>f('&Eacute;t&eacute;')</script>"},
         {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;, Tea &#038; Cups", "X, X&nbsp;&amp;, X"},
+        {"that one at the end", "Tea &", ExactMatch, "Tea &amp; Cups, Tea & Cups", "X Cups, X Cups"},
         {"letters written as them", "Café Öl", ExactMatch, "Café Öl, caf&eacute; &Ouml;l, <b>Caf&#233;&nbsp;&ouml;l</b>", "X, X, <b>X</b>"},
         {"whole words of these", "é", ExactMatch, "&eacute;s caf&eacute; &eacute;, &eacute;&nbsp;é", "&eacute;s caf&eacute; X, X&nbsp;X"},
         {"quotes", "Ben's \"Tea\"", ExactMatch, "Ben's \"Tea\", Ben&apos;s &quot;Tea&quot;, Ben&#8217;s \"Tea\"", "X, X, X"},

@@ -226,7 +226,9 @@ private:
 
     void makeCommands(QMenuBar &menus, QToolBar &tools)
     {
-        const auto finder = new FindDialog(m_text, [this](int, int) { return m_saving; });
+        const auto finder = new FindDialog(m_text, [this](const QString &, const QString &with, int, int) {
+            return m_saving ? std::nullopt : std::optional(with);
+        });
         finder->setNotFound(tr("Cannot find %1"));
         connect(finder, &FindDialog::replacedAll, this, [finder](int count) {
             QMessageBox::information(finder, finder->windowTitle(), count == 1 ? tr("1 word is replaced") : tr("%1 words are replaced ").arg(count));
