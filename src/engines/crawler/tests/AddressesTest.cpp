@@ -73,8 +73,8 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 
 TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
 {
-    const auto masks = ReadSiteMasks({"a.test, b.test;c.test ", "https://www.d.test/"});
-    for (const char *site : {"a.test", "b.test", "c.test", "d.test"})
+    const auto masks = ReadSiteMasks({"a.test, b.test;c.test ", "https://www.d.test/", "www.e.test/*"});
+    for (const char *site : {"a.test", "b.test", "c.test", "d.test", "e.test"})
         EXPECT_TRUE(MatchesAny(QString(site), masks)) << site;
     EXPECT_FALSE(MatchesAny(u"test", masks));
 }

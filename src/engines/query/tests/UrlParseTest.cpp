@@ -107,6 +107,11 @@ TEST(UrlParse, HelpsWithSites)
     EXPECT_TRUE(CheckURLsLeftRight("http://www.a.test/x", "https://blog.a.test/x/y"));
     EXPECT_FALSE(CheckURLsLeftRight("http://a.test/x", "http://a.test/xy"));
     EXPECT_TRUE(TSiteTest({"http://a.test/Shop/"}, false).Owns(parsed("https://a.test/shop/Tea", uoResult))) << "on a Windows server";
+    for (const char *mirror : {"www.new.test/*", "*.new.test", "https://*.new.test/*"}) {
+        const TSiteTest moved({"http://a.test/", mirror}, false);
+        EXPECT_TRUE(moved.Owns(parsed("https://www.new.test/", uoResult)) && moved.Owns(parsed("http://new.test/tea", uoResult))) << mirror;
+        EXPECT_FALSE(moved.Owns(parsed("https://test/", uoResult)) || moved.Owns(parsed("https://other.test/", uoResult))) << mirror;
+    }
     const auto parameters = UrlStrToParams("site_id=12&t=a%26b&empty");
     ASSERT_EQ(parameters.size(), 3);
     EXPECT_EQ(parameters[1].second, "a&b");

@@ -14,8 +14,13 @@ static void ignoreCase(TUrlParse &url)
 TSiteTest::TSiteTest(const QStringList &addresses, bool subdomains) : m_reach(subdomains ? ueSubdomains : ueSameHost)
 {
     for (const QString &address : addresses) {
-        UrlParse(m_patterns.emplace_back(), WithoutStartPage(address), uoPattern);
+        const QString folder = address.endsWith(u"/*") ? address.chopped(1) : address; // with its start page
+        UrlParse(m_patterns.emplace_back(), WithoutStartPage(folder), uoPattern);
         ignoreCase(m_patterns.last());
+        if (m_patterns.last().Labels.endsWith(u"*"_qs)) { // also stands for the "www." that results have lost
+            m_patterns.append(TUrlParse(m_patterns.last()));
+            m_patterns.last().Labels.removeLast();
+        }
     }
 }
 
