@@ -268,6 +268,8 @@ int AddLetterToHistory(int projectId, int siteId, const QString &templateName, c
 std::optional<int> BeginLetter(int projectId, const TLetter &letter)
 {
     std::optional<int> entry;
+    if (letter.Step && WithoutExcluded(letter.Addresses) != letter.Addresses) // a run takes hours, and its first letters are answered meanwhile
+        return entry;
     Write([&] {
         entry.reset();
         const QVariantMap site{{"P", projectId}, {"S", letter.SiteId}};

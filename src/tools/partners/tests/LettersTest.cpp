@@ -291,16 +291,19 @@ TEST_F(Cycle, KilledInMidSendRepeatsNothing)
 TEST_F(Cycle, PassesOverLettersThatAreNoLongerDue)
 {
     useCycle(project.Id, 2);
-    for (const QString name : {"a", "b", "c"})
+    for (const QString name : {"a", "b", "c", "d"})
         addAddressee(project.Id, name + ".test", "x@" + name + ".test");
     TZQEMailSendConfig config;
     ASSERT_EQ(ConfigureSendEmailConfig(project.Id, config), msDue);
     SetSiteStatus(project.Id, "a.test", ssTrash);
     AddLetterToHistory(project.Id, GetSiteId("b.test"), "First letter", {}, {}); // by another cycle
+    const QString excluded = platform::programFile("DB/exclude_emails.lst");
+    platform::writeFile(excluded, "@d.test");
     TZQEMailSend sender(project.Id, {}, [](auto) { return true; });
     sender.OnProgress = [](auto...) {};
     sender.Start(config);
     EXPECT_EQ(post.all("to"), QStringList{"x@c.test"});
+    QFile::remove(excluded);
 }
 
 TEST_F(Cycle, RepeatsNoLetterWhoseTemplateIsRenamedMeanwhile)
