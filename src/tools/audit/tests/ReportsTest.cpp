@@ -57,7 +57,7 @@ QStringList rowsIn(QString html)
     for (const auto &row : QRegularExpression("<tr[^>]*>(.*?)</tr>").globalMatch(html)) {
         QString text = row.captured(1);
         const int level = indent.match(text).captured(1).toInt() / 22;
-        text.replace("</td>", "|").replace("<br>", "; ").remove(markup).remove(emptyCells);
+        text.replace("</td>", "|").replace("<br>", " ").remove(markup).remove(emptyCells);
         rows += QString(level, u'>') + text.replace("&lt;", "<").replace("&gt;", ">");
     }
     return rows;

@@ -12,7 +12,7 @@ constexpr int HeaviestPages = 1000; // that a report of sizes shows
 
 TReportValues problemsOf(const QStringList &lines)
 {
-    return lines.isEmpty() ? TReportValues() : TReportValues{{"ProblemDescription", lines.join(u"\r\n")}};
+    return lines.isEmpty() ? TReportValues() : TReportValues{{"ProblemDescription", lines.join(u";\r\n")}};
 }
 
 QString sizeText(qint64 bytes)
