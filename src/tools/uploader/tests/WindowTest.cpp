@@ -637,6 +637,20 @@ TEST_F(Window, SettingsAreKeptByProjectAndCancelTakesChangesBack)
     EXPECT_TRUE(config.Values.Colors.contains("*.xml fnt_Color"));
 }
 
+TEST_F(Window, FindsItsFolderAgainWhenAStickIsBack)
+{
+    const QString folder = local.path() + "/stick/shop/";
+    WriteGroups(project, {{"Uploader", {{"LocalStartDir", folder}}}});
+    open();
+    EXPECT_EQ(PlaceOf(here->Folder()).Path, QDir::homePath() + u'/');
+    window->parentWidget()->close();
+    ASSERT_TRUE(waitFor([this] { return !window; }));
+    EXPECT_EQ(ReadGroup(project, "Uploader")["LocalStartDir"], folder);
+    put(local, {{"stick/shop/a.htm", "a"}});
+    open();
+    EXPECT_EQ(rows(here), ".. a.htm");
+}
+
 TEST_F(Window, AFullHotlistLosesNoFolder)
 {
     WriteGroups(project, {{"Uploader", {{"Hist_QuickDirLocal", "/b\n/a"}, {"Hist_QuickDirLimit", 2}}}});

@@ -5,10 +5,12 @@
 #include "platform/system/Responds.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
+#include "zqSTFilesCommon/FileNames.h"
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include "zqcommon/uNoises.h"
 #include <QApplication>
 #include <QDir>
@@ -276,18 +278,28 @@ void Tfrm_Main::SetProject(const Ref<core::ISiteGeneric> &project)
     openProject();
 }
 
+static bool isThere(const QString &folder)
+{
+    return platform::responds(folder) && QFileInfo(folder).isDir();
+}
+
 void Tfrm_Main::openProject()
 {
     const auto project = GetSiteGeneric();
     m_config.LoadParams({project ? project->GetId() : 0, GetPluginHelper()->Info().name, project ? project->GetUrl() : QString()});
     m_ftp->Forget();
     applySettings();
+    QString missing;
     for (const QString &folder : {m_settings.LocalStartDir, Pagelists::HomeFolder(m_config.Params().Project), QDir::homePath()}) {
-        if (platform::responds(folder) && QFileInfo(folder).isDir()) {
+        if (isThere(folder)) {
             m_local->GoTo(folder);
             break;
         }
+        if (missing.isEmpty())
+            missing = folder;
     }
+    if (!missing.isEmpty()) // who is used to "Select all files" and "Upload" would publish another folder's
+        zqVaxoUtils::MessageToMeX("Uploader", m_config.Params().Project, tr("%1 can't be opened, so another folder is shown.").arg(missing), core::LogWarning);
     QMetaObject::invokeMethod(this, &Tfrm_Main::offerScan, Qt::QueuedConnection);
 }
 
@@ -315,7 +327,9 @@ void Tfrm_Main::applySettings()
 
 void Tfrm_Main::keepFolders()
 {
-    if (const QString folder = PlaceOf(m_local->Folder()).Path; !folder.isEmpty())
+    const QString folder = PlaceOf(m_local->Folder()).Path, kept = m_settings.LocalStartDir;
+    const bool standsIn = (kept.startsWith(folder) || folder == WithSlash(QDir::homePath())) && !isThere(kept); // a stick or share comes back
+    if (!folder.isEmpty() && !standsIn)
         m_config.OnlyThisSave("LocalStartDir", folder);
     if (m_ftp->Server()->GetConnected() && CanMakeFolder(m_ftp->Folder()))
         m_config.OnlyThisSave("FTPStartDir", PlaceOf(m_ftp->Folder()).Path);
