@@ -65,8 +65,12 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
             entry.prepend(site->scheme % u"://"); // as the site itself may be typed, so it's no folder of that name
         else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
             entry.prepend(u"http://"_s);
-        else if (!root.isEmpty())
-            entry = platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
+        else if (!root.isEmpty()) {
+            // Statistics list the pages of "/shop/" with that folder.
+            const QString ofServer = entry.startsWith(u'/') ? platform::resolveUrl(root, entry).value_or(QString()) : QString();
+            entry = URLIsChild(root, ofServer) ? ofServer
+                                               : platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
+        }
     }
     auto parts = platform::splitUrl(entry);
     const bool isMarkup = entry.contains(u'<'); // as of a sitemap.xml
