@@ -82,7 +82,6 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
-        {"as statistics list it", {.root = site}, u"/shop/x?y"_s, u"http://a.test/shop/x?y"_s},
         {"a wiki's", {.root = site}, u"/Category:Tea"_s, u"http://a.test/shop/Category:Tea"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
         {"with a log-in", {.root = site}, u"https://ann:s3cret@b.test/x?y"_s, u"https://b.test/x?y"_s},
@@ -104,6 +103,9 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     };
     for (const auto &c : cases)
         EXPECT_EQ(c.list.NormalizeEntry(c.typed).value_or(QString()), c.entry) << c.what;
+    const QStringList ofStatistics{u"/"_s, u"/shop/x"_s, u"/blog/y"_s}, typed{u"/"_s, u"/x"_s, u"b.test"_s};
+    EXPECT_EQ(TEntries{.root = site}.WholeLines(ofStatistics), QStringList({u"http://a.test/"_s, u"http://a.test/shop/x"_s, u"http://a.test/blog/y"_s}));
+    EXPECT_EQ(TEntries{.root = site}.WholeLines(typed), typed);
     EXPECT_EQ(TEntries{.root = site}.Shown(u"http://a.test/shop/%C3%A4/x"_s), u"/\u00e4/x"_s);
     for (const QString &folder : {u"http://a.test/%C3%A4/"_s, u"http://a.test/%c3%a4/"_s})
         EXPECT_EQ(TEntries{.root = folder}.Shown(u"http://a.test/%c3%a4/x"_s), u"/x"_s);

@@ -65,12 +65,8 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
             entry.prepend(site->scheme % u"://"); // as the site itself may be typed, so it's no folder of that name
         else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
             entry.prepend(u"http://"_s);
-        else if (!root.isEmpty()) {
-            // Statistics list the pages of "/shop/" with that folder.
-            const QString ofServer = entry.startsWith(u'/') ? platform::resolveUrl(root, entry).value_or(QString()) : QString();
-            entry = URLIsChild(root, ofServer) ? ofServer
-                                               : platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
-        }
+        else if (!root.isEmpty())
+            entry = platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
     }
     auto parts = platform::splitUrl(entry);
     const bool isMarkup = entry.contains(u'<'); // as of a sitemap.xml
@@ -82,6 +78,18 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
     if (entry.size() > longest || (kind == SitePages && !URLIsChild(root, entry)))
         return {};
     return entry;
+}
+
+QStringList TEntries::WholeLines(QStringList lines) const
+{
+    const auto ofServer = [this](const QString &line) {
+        const bool isPath = line.startsWith(u'/') && !line.startsWith(u"//");
+        return isPath ? platform::resolveUrl(root, line).value_or(line) : line;
+    };
+    const auto isBelow = [&](const QString &line) { return line.startsWith(u'/') && URLIsChild(root, ofServer(line)); };
+    if (kind != Files && resolves && std::ranges::any_of(lines, isBelow))
+        std::ranges::transform(lines, lines.begin(), ofServer);
+    return lines;
 }
 
 QString TEntries::Relative(const QString &entry) const
