@@ -157,7 +157,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const Reader reader(options);
     const bool caseSensitive = reader.read("CaseSens", true);
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    domains = ReadMasks(asSiteMasks(reader.list("Domains")), caseSensitive);
+    domains = ReadMasks(asSiteMasks(reader.list("Domains")), false);
     exclude = ReadUrlMasks(reader.list("Exclude"), caseSensitive);
     include = ReadUrlMasks(reader.list("Include"), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);

@@ -276,7 +276,7 @@ TEST(Crawl, StaysWhereTheOptionsSay)
         crawl.run();
         EXPECT_EQ(crawl.pages(server.url("")), c.expected) << c.what;
     }
-    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.new.test/de/,*.shop.test/*"}});
+    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.New.test/de/,*.shop.test/*"}});
     for (const QString site : {"http://www.new.test/de/a", "https://new.test/de/", "http://www.shop.test/", "http://shop.test/", "http://de.shop.test/"})
         EXPECT_TRUE(moved->IsSiteURL(site)) << site.toStdString();
     EXPECT_FALSE(moved->IsSiteURL("http://www.other.test/"));
