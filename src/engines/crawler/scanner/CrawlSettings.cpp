@@ -233,11 +233,14 @@ bool CrawlSettings::isOnlyRead(const QString &url) const
     constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
     // Who has written his site himself calls it "delete_user.php?id=7", in his own language, and has links that write to all customers.
     static const QRegularExpression deletes(QStringLiteral(
-        R"([?&;](_wpnonce=|(delete|remove_item)\w*([=&]|$)|del=\d+(&|$)|(a[ck]tion|accion|act|do|task|cmd|op|mode|method)=([\w./:-]*[./:_-])?(%1|deactivate|uninstall|set\w?flag)))"
+        R"([?&;](_wpnonce=|(delete|remove_item)\w*([=&]|$)|del=\d+(&|$)|(a[ck]tion|accion|act|do|task|cmd|op|mode|method)=)"
+        R"(([\w./:-]*[./:_-])?(%1|deactivate|uninstall|set\w?flag)))"
         R"(|/\w*%1\w*(\.\w+)?\?(.*&)?\w*id=|/(\w+_)?%1((_|(?-i:[A-Z]))\w+)?(\.\w+\?|/(id/)?\d)|/\d+/%1/?(\?|$))")
-            .arg(QStringLiteral("(delete|remove(?!r)|trash|destroy|cancel(?!l)|send(?![a-z])|loeschen|supprimer|eliminar|borrar|verwijder(en)?)")), anyCase);
+            .arg(QStringLiteral("(delete|remove(?!r)|trash|destroy|cancel(?!l)|send(?![a-z])|loeschen|stornieren|supprimer"
+                                "|annuler(?!i)|elimina(?!t)r?|borrar|excluir|apagar|cancella(?!t)|verwijder(en)?|usun|hapus)")), anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
-        R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);
+        R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen|wyloguj)(?![a-z]))"
+        R"(|/(exit|salir|sair)(\.\w+)?/?(\?|$))"), anyCase);
     // The log-in also holds beside the folder that a site may be, and on hosts such as "accounts.a.test".
     const auto parts = platform::splitUrl(url);
     const bool isOfServer = parts && QString(u'.' % parts->host).endsWith(u'.' % platform::withoutWww(siteHost), Qt::CaseInsensitive);

@@ -221,9 +221,9 @@ TEST(Crawl, OnlyReads)
                                 "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b",
                                 "/delete_user.php?id=7", "/deleteUser.php?lang=en&user_id=7", "/news_loeschen.php?id=7", "/?aktion=user_loeschen&id=7", "/users/delete_user/7", "/bookings/7/cancel", "/newsletter_send.php?id=7",
                                 "/products/delete?id=7", "/deleteUser/7", "/users.php?delete_user=7", "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b",
-                                "/categories.php?action=setflag&flag=0&pID=7"},
-        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
-        pages{"/docs/delete", "/delete-a-file.html", "/trashcans/2", "/deleted/2", "/delete?lang=en", "/?delete-a-file", "/paint_remover.php?id=2", "/cancellation_policy.php?id=2", "/feuerloescher/2", "/sendung.php?id=2", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts"};
+                                "/categories.php?action=setflag&flag=0&pID=7", "/excluir.php?id=7", "/elimina.php?id=7", "/cancella/7", "/buchung/7/stornieren"},
+        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout", "/salir.php"},
+        pages{"/docs/delete", "/delete-a-file.html", "/trashcans/2", "/deleted/2", "/delete?lang=en", "/?delete-a-file", "/paint_remover.php?id=2", "/cancellation_policy.php?id=2", "/annulering.php?id=2", "/feuerloescher/2", "/sendung.php?id=2", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts", "/exit-strategy"};
     for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
         WebServer server;
         server.set("/done", {.status = 302, .lines = {"Location: /posts/8/delete"}});
