@@ -65,7 +65,8 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 {
     const struct { const char *mask; bool fits; } cases[] = {
         {"www.A.test/forum/*", true}, {"a.test/forum/*", true}, {"/forum/*", true}, {"forum/*", true}, {"/forum/1.html", true}, {"/чат/*", false},
-        {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false}};
+        {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false},
+        {"a.test", true}, {"https://www.a.test", true}, {"https://www.a.test/", false}, {"b.test", false}, {".html", true}, {".pdf", false}};
     for (const auto &[mask, fits] : cases)
         EXPECT_EQ(MatchesAny(u"https://www.a.test/forum/1.html", ReadUrlMasks({mask}, true)), fits) << mask;
     EXPECT_TRUE(MatchesAny(u"http://localhost:8080/admin/", ReadUrlMasks({"localhost:8080/admin/*"}, true)));
