@@ -210,7 +210,7 @@ std::vector<TMaskAdv> ReadUrlMasks(const QStringList &masks, bool caseSensitive)
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
 {
     static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
-    static const QRegularExpression between(R"([,;\s]+)"), ofAddress(R"(^\w+://|/\*?$)");
+    static const QRegularExpression between(R"([,;\s"']+)"), ofAddress(R"(^\w+://|/\*?$)");
     std::vector<TMaskAdv> read;
     for (QString typed : masks.join(u'\n').split(between, Qt::SkipEmptyParts)) {
         QStringList labels = typed.remove(ofAddress).split(u'.'); // browsers copy a site as "xn--…"

@@ -74,7 +74,7 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 
 TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
 {
-    const auto masks = ReadSiteMasks({"a.test, B.test;c.test ", "https://www.d.test/", "www.e.test/*"});
+    const auto masks = ReadSiteMasks({"a.test, B.test;\"c.test\" ", "https://www.d.test/", "www.e.test/*"});
     for (const char *site : {"a.test", "b.test", "c.test", "d.test", "e.test"})
         EXPECT_TRUE(MatchesAny(QString(site), masks)) << site;
     EXPECT_FALSE(MatchesAny(u"test", masks));
