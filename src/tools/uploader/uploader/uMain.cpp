@@ -455,6 +455,11 @@ void Tfrm_Main::offerScan()
         return;
     m_local->ShowTree({});
     m_ftp->ShowTree({});
+    if (WithSlash(QDir::homePath()).startsWith(WithSlash(folder))) { // all that pages from several places have in common
+        QMessageBox::warning(this, windowTitle(), tr("The project's pages lie in several places. The folder that holds them all, %1, also holds your private "
+                                                     "files, so it isn't searched. Please open the site's folder here, and choose what to upload.").arg(folder));
+        return;
+    }
     m_local->GoTo(folder);
     m_local->setFocus();
     m_active = m_local;
@@ -462,7 +467,7 @@ void Tfrm_Main::offerScan()
     bool scans = false;
     m_local->Perform([&] {
         if (isThere)
-            scans = Confirm(this, tr("Confirmation"), tr("Would you like to scan project folder for changed files?"), QMessageBox::Yes);
+            scans = Confirm(this, tr("Confirmation"), tr("Would you like to scan project folder for changed files?") + "\n\n" + folder, QMessageBox::Yes);
         else
             QMessageBox::warning(this, windowTitle(), tr("The project's folder cannot be opened."));
     });
