@@ -157,7 +157,6 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const Reader reader(options);
     const bool caseSensitive = reader.read("CaseSens", true);
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    domains = ReadMasks(asSiteMasks(reader.list("Domains")), false);
     exclude = ReadUrlMasks(reader.list("Exclude"), caseSensitive);
     include = ReadUrlMasks(reader.list("Include"), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);
@@ -189,6 +188,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
         siteHost = (ignoreWww ? platform::withoutWww(parts->host) : parts->host).toString();
         sitePath = platform::withPlainEscapes(folderOf(parts->path));
     }
+    domains = ReadMasks(asSiteMasks(reader.list("Domains").replaceInStrings(QRegularExpression("^/"), siteHost + u'/')), false);
     cookies = reader.read("CookManager", std::shared_ptr<platform::CookieJar>());
 }
 

@@ -266,7 +266,7 @@ TEST(Crawl, StaysWhereTheOptionsSay)
             "200 1 /docs/c?print=2&keep", "200 1 /outside", "200 1 " + otherUrl, "404 2 /outside/2"}},
         {"only the site, without printed pages", {{"ScanCheckExt", false}, {"Exclude", "*print*"}, {"Include", "*keep"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /docs/c?print=2&keep"}},
-        {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "127.0.0.1/outside*"}, {"Exclude", "*print*"}},
+        {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "/outside*"}, {"Exclude", "*print*"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /outside", "404 2 /outside/2"}},
         {"so does another host", {{"ScanCheckExt", false}, {"Domains", "https://*host:8443"}, {"Exclude", "*print*"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 " + otherUrl, "404 2 " + otherUrl + "further"}},
