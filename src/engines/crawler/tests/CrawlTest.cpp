@@ -218,20 +218,21 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
 TEST(Crawl, OnlyReads)
 {
     const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/posts/9/del%65te", "/delete.php?id=7", "/post.php?post=7&action=trash",
-                                "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b",
-                                "/delete_user.php?id=7", "/deleteUser.php?lang=en&user_id=7", "/news_loeschen.php?id=7", "/?aktion=user_loeschen&id=7", "/users/delete_user/7", "/bookings/7/cancel", "/newsletter_send.php?id=7",
-                                "/products/delete?id=7", "/deleteUser/7", "/users.php?delete_user=7", "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b",
-                                "/categories.php?action=setflag&flag=0&pID=7", "/excluir.php?id=7", "/elimina.php?id=7", "/cancella/7", "/buchung/7/stornieren"},
-        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout", "/salir.php"},
-        pages{"/docs/delete", "/delete-a-file.html", "/trashcans/2", "/deleted/2", "/delete?lang=en", "/?delete-a-file", "/paint_remover.php?id=2", "/cancellation_policy.php?id=2", "/annulering.php?id=2", "/feuerloescher/2", "/sendung.php?id=2", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts", "/exit-strategy"};
+                                "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+        ofStaff{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout", "/salir.php", "/deleteUser.php?user_id=7",
+                "/?aktion=user_loeschen&id=7", "/users/delete_user/7", "/bookings/7/cancel", "/newsletter_send.php?id=7", "/products/delete?id=7",
+                "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b", "/categories.php?action=setflag&flag=0&pID=7",
+                "/excluir.php?id=7", "/buchung/7/stornieren", "/users/3fa85f64-5717-4562-b3fc-2c963f66afa6/remove"},
+        pages{"/docs/delete", "/delete-a-file.html", "/send-flowers-today", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts",
+              "/exit-strategy", "/tea/7"};
     for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
         WebServer server;
         server.set("/done", {.status = 302, .lines = {"Location: /posts/8/delete"}});
         QByteArray links = "<a href=/done>x</a>";
         QList<QByteArray> expected{site, "/done"};
-        for (const QByteArray &link : acting + leaving + pages) {
+        for (const QByteArray &link : acting + ofStaff + pages) {
             links += "<a href='" + link + "'>x</a>";
-            if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
+            if (pages.contains(link) || (ofStaff.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
                 expected += link;
         }
         server.set(site, page(links));

@@ -103,7 +103,7 @@ private:
     {
         const auto account = current();
         const QString question = tr("Do you really want to delete this Email Account?") + "\n\n"
-            + tr("Scheduled tasks that send their reports with it will need another one.");
+            + tr("Scheduled tasks that send their reports with it will need another one. Letters to partners will go out with the default account.");
         if (!account || QMessageBox::question(this, tr("Confirm"), question,
                                               QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Cancel) != QMessageBox::Ok)
             return;

@@ -425,6 +425,20 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     EXPECT_FALSE(here->ShowsTree());
 }
 
+TEST_F(Window, NeverOffersTheHomeFolderForPagesInSeveralPlaces)
+{
+    for (const QString &folder : {QDir::homePath(), QString("/")}) {
+        WriteGroups(project, {{"Uploader", {{"ScanDir", folder}}}});
+        steps = {push("OK")};
+        open();
+        ASSERT_TRUE(waitFor([this] { return !asked.isEmpty() && steps.isEmpty() && !QApplication::activeModalWidget(); }));
+        EXPECT_EQ(PlaceOf(here->Folder()).Path, local.path() + u'/');
+        window->parentWidget()->close();
+        ASSERT_TRUE(waitFor([this] { return !window; }));
+        asked.clear();
+    }
+}
+
 TEST_F(Window, OffersWhatAnotherToolAsksForAfterItsUpload)
 {
     put(local, {{"site/a.htm", "1"}});
@@ -448,7 +462,7 @@ TEST_F(Window, OffersWhatAnotherToolAsksForAfterItsUpload)
     }, push("No")};
     press(here, Qt::Key_F5, "site");
     EXPECT_TRUE(waitFor([this] { return asked.size() == 2; }));
-    EXPECT_EQ(asked.last(), "Would you like to scan project folder for changed files?");
+    EXPECT_EQ(asked.last(), "Would you like to scan project folder for changed files?\n\n" + local.filePath("site"));
     EXPECT_EQ(contents(remote), (Files{{"site/a.htm", "1"}}));
 }
 

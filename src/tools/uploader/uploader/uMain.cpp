@@ -66,6 +66,7 @@ private:
     void copy();
     void selectAdvanced();
     void offerScan();
+    void tellMissing(const QString &folder);
 
     TMainUploaderCfg m_config;
     TUploaderSettings &m_settings = m_config.Values;
@@ -89,6 +90,8 @@ void Tfrm_Main::StartUp()
     connect(m_ftp->ac_Connect, &QAction::triggered, this, [this] { // when it is done: what was found waits to be uploaded
         if (m_local->ShownTree())
             passFocus(m_local);
+        if (const QString missing = m_ftp->Server()->MissingFolder(); m_ftp->Server()->GetConnected() && !missing.isEmpty())
+            tellMissing(missing);
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
@@ -283,6 +286,12 @@ static bool isThere(const QString &folder)
     return platform::responds(folder) && QFileInfo(folder).isDir();
 }
 
+// Who is used to "Select all files" and "Upload" would publish another folder's, or put them into the wrong one.
+void Tfrm_Main::tellMissing(const QString &folder)
+{
+    zqVaxoUtils::MessageToMeX("Uploader", m_config.Params().Project, tr("%1 can't be opened, so another folder is shown.").arg(folder), core::LogWarning);
+}
+
 void Tfrm_Main::openProject()
 {
     const auto project = GetSiteGeneric();
@@ -298,8 +307,8 @@ void Tfrm_Main::openProject()
         if (missing.isEmpty())
             missing = folder;
     }
-    if (!missing.isEmpty()) // who is used to "Select all files" and "Upload" would publish another folder's
-        zqVaxoUtils::MessageToMeX("Uploader", m_config.Params().Project, tr("%1 can't be opened, so another folder is shown.").arg(missing), core::LogWarning);
+    if (!missing.isEmpty())
+        tellMissing(missing);
     QMetaObject::invokeMethod(this, &Tfrm_Main::offerScan, Qt::QueuedConnection);
 }
 
@@ -455,6 +464,11 @@ void Tfrm_Main::offerScan()
         return;
     m_local->ShowTree({});
     m_ftp->ShowTree({});
+    if (WithSlash(QDir::homePath()).startsWith(WithSlash(folder))) { // all that pages from several places have in common
+        QMessageBox::warning(this, windowTitle(), tr("The project's pages lie in several places. The folder that holds them all, %1, also holds your private "
+                                                     "files, so it isn't searched. Please open the site's folder here, and choose what to upload.").arg(folder));
+        return;
+    }
     m_local->GoTo(folder);
     m_local->setFocus();
     m_active = m_local;
@@ -462,7 +476,7 @@ void Tfrm_Main::offerScan()
     bool scans = false;
     m_local->Perform([&] {
         if (isThere)
-            scans = Confirm(this, tr("Confirmation"), tr("Would you like to scan project folder for changed files?"), QMessageBox::Yes);
+            scans = Confirm(this, tr("Confirmation"), tr("Would you like to scan project folder for changed files?") + "\n\n" + folder, QMessageBox::Yes);
         else
             QMessageBox::warning(this, windowTitle(), tr("The project's folder cannot be opened."));
     });

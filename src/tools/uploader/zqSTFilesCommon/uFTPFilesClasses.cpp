@@ -205,6 +205,7 @@ void TRootFTPFiles::openStartFolder(const QString &home)
     } catch (const EFTPRefusal &) {
         folder = nullptr;
     }
+    m_missing = folder ? QString() : FTPSettings.FTPStartDir;
     if (!folder) {
         startAt(home);
         folder = AsFile(GetFirstChild());

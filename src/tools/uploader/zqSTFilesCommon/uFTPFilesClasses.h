@@ -65,6 +65,7 @@ public:
     bool GetConnected() const { return m_connected; }
     TSTFTPState GetFTPState() const { return m_state; }
     QString GetError_string() const { return m_error; } // why Connect() failed
+    QString MissingFolder() const { return m_missing; } // the start folder, if Connect() had to open another one
     TFTPThread &GetFTPThread() { return m_thread; }
 
     TFTPFiles *FindFolder(TVNode *from, const QString &path); // none when the server has no such
@@ -93,7 +94,7 @@ private:
     TSTFTPState m_state = sfIdle;
     int m_busy = 0;
     bool m_connected = false, m_lost = false;
-    QString m_error;
+    QString m_error, m_missing;
     TFTPThread m_thread;
 };
 
