@@ -56,7 +56,7 @@ TEST_F(FindInSource, GoesFromMatchToMatch)
     }
     answer({QMessageBox::Ok});
     click("btnFind");
-    EXPECT_EQ(m_questions, QStringList("Text not found"));
+    EXPECT_EQ(m_questions, QStringList("There are no more matches in this direction"));
     for (const int place : {20, 14}) {
         m_dialog.findNext(true);
         EXPECT_EQ(m_source.textCursor().selectionStart(), place);
@@ -103,6 +103,15 @@ TEST_F(FindInSource, ReplacesWhatIsConfirmed)
     EXPECT_EQ(text(), "One storehop, two storehopstore\u2029storetore\u00a0three");
     m_source.undo();
     EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
+}
+
+TEST_F(FindInSource, ReplacesAllOnBothSidesOfTheCursor)
+{
+    m_source.find("two");
+    lookFor("shop");
+    answer({QMessageBox::Yes});
+    click("btnReplaceAll");
+    EXPECT_EQ(text(), "One store, two stores\u2029store\u00a0three");
 }
 
 TEST_F(FindInSource, ReplacesAllOfEachWordWhileTheDialogStaysOpen)

@@ -223,6 +223,13 @@ FindDialog::Match FindDialog::next(int at, bool backward) const
     return found.empty() ? Match() : found.back();
 }
 
+bool FindDialog::isBehind(bool backward) const
+{
+    const QTextCursor cursor = m_source->textCursor();
+    return std::ranges::any_of(rest(backward ? cursor.selectionEnd() : cursor.selectionStart(), !backward, false),
+        [](const Match &match) { return match.replacement.has_value(); });
+}
+
 void FindDialog::select(const Match &match)
 {
     QTextCursor cursor = m_source->textCursor();
@@ -235,11 +242,13 @@ void FindDialog::select(const Match &match)
 
 void FindDialog::tellNothing(bool backward)
 {
+    const QString message = isBehind(backward) ? tr("There are no more matches in this direction")
+        : m_notFound.isEmpty() ? tr("Text not found") : m_notFound.arg(search().text);
     QTextCursor cursor = m_source->textCursor();
     cursor.setPosition(backward ? cursor.selectionStart() : cursor.selectionEnd());
     m_source->setTextCursor(cursor);
     QApplication::beep();
-    QMessageBox box(QMessageBox::Information, windowTitle(), m_notFound.isEmpty() ? tr("Text not found") : m_notFound.arg(search().text),
+    QMessageBox box(QMessageBox::Information, windowTitle(), message,
         QMessageBox::Ok, isVisible() ? static_cast<QWidget *>(this) : m_source->window());
     box.exec();
 }
@@ -276,7 +285,11 @@ void FindDialog::run(Mode mode)
         m_wanted.clear();
     Match match;
     try {
-        match = next(start(backward, goesOn && mode != ReplaceAll), backward);
+        int place = start(backward, goesOn && mode != ReplaceAll);
+        if (mode == ReplaceAll && wanted.fromCursor && !wanted.selectionOnly && isBehind(backward)
+            && QMessageBox::question(this, windowTitle(), tr("Do you also want to replace the matches on the other side of the cursor?")) == QMessageBox::Yes)
+            place = backward ? int(TextOf(m_source).size()) : 0;
+        match = next(place, backward);
         // What is selected, as it is when it was found last, is still to be replaced.
         const int from = cursor.selectionStart();
         const Match chosen = next(from, false);

@@ -44,6 +44,7 @@ private:
     std::vector<Match> matches(int from, int to, bool firstOnly) const;
     std::vector<Match> rest(int at, bool backward, bool firstOnly) const;
     Match next(int at, bool backward) const;
+    bool isBehind(bool backward) const; // there are others on the cursor's other side
     int replace(std::vector<Match> all);
     int start(bool backward, bool goesOn) const;
     void takeSelection();

@@ -47,6 +47,8 @@ bool FileMatches(QStringView mask, QStringView name)
 
 QStringList MasksOf(const QString &typed)
 {
+    if (typed.isEmpty()) // behind the last semicolon
+        return {};
     const bool isMask = std::ranges::any_of(typed, [](QChar c) { return QStringView(u"*?[").contains(c); });
     return isMask ? QStringList{typed} : QStringList{typed, "*." + typed.sliced(typed.startsWith(u'.'))};
 }

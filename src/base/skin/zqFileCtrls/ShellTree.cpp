@@ -64,8 +64,7 @@ static QStringList splitMasks(const QString &masks)
         mask = mask.trimmed().left(1000); // what was pasted by mistake would make all masks invalid
         if (!QRegularExpression::fromWildcard(mask).isValid()) // a bracket that isn't closed is part of the name
             mask.replace(u'[', "[[]");
-        if (!mask.isEmpty())
-            list += zqFileUtils::MasksOf(mask);
+        list += zqFileUtils::MasksOf(mask);
     }
     return list;
 }

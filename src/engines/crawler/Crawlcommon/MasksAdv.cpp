@@ -168,11 +168,13 @@ static QStringList spellingsOf(const QString &mask)
 
 std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 {
-    static const QRegularExpression site(R"(^https?://(www\.)?(?=[^/*?[]+/[^*?[]))", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression host("^[^/]+://[^/]*"), site(R"(^https?://(www\.)?(?=[^/*?[]+/[^*?[]))");
     std::vector<TMaskAdv> read;
     QStringList forms;
-    for (const QString &mask : masks)
-        forms += spellingsOf(mask);
+    for (const QString &mask : masks) {
+        const qsizetype length = host.match(mask).capturedLength(); // addresses have it in small letters
+        forms += spellingsOf(mask.first(length).toLower() + mask.sliced(length));
+    }
     for (const QString &mask : std::as_const(forms)) {
         const qsizetype length = site.match(mask).capturedLength();
         if (!length)

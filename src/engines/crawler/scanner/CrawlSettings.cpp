@@ -157,7 +157,6 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const Reader reader(options);
     const bool caseSensitive = reader.read("CaseSens", true);
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
-    domains = ReadMasks(asSiteMasks(reader.list("Domains")), caseSensitive);
     exclude = ReadUrlMasks(reader.list("Exclude"), caseSensitive);
     include = ReadUrlMasks(reader.list("Include"), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);
@@ -189,6 +188,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
         siteHost = (ignoreWww ? platform::withoutWww(parts->host) : parts->host).toString();
         sitePath = platform::withPlainEscapes(folderOf(parts->path));
     }
+    domains = ReadMasks(asSiteMasks(reader.list("Domains").replaceInStrings(QRegularExpression("^/"), siteHost + u'/')), false);
     cookies = reader.read("CookManager", std::shared_ptr<platform::CookieJar>());
 }
 
@@ -231,18 +231,22 @@ bool CrawlSettings::isLocal(const QString &url) const
 bool CrawlSettings::isOnlyRead(const QString &url) const
 {
     constexpr auto anyCase = QRegularExpression::CaseInsensitiveOption;
-    // Who has written his site himself calls it "delete_user.php?id=7", in his own language, and has links that write to all customers.
     static const QRegularExpression deletes(QStringLiteral(
-        R"([?&;](_wpnonce=|(delete|remove_item)\w*([=&]|$)|del=\d+(&|$)|(a[ck]tion|accion|act|do|task|cmd|op|mode|method)=([\w./:-]*[./:_-])?(%1|deactivate|uninstall|set\w?flag)))"
-        R"(|/\w*%1\w*(\.\w+)?\?(.*&)?\w*id=|/(\w+_)?%1((_|(?-i:[A-Z]))\w+)?(\.\w+\?|/(id/)?\d)|/\d+/%1/?(\?|$))")
-            .arg(QStringLiteral("(delete|remove(?!r)|trash|destroy|cancel(?!l)|send(?![a-z])|loeschen|supprimer|eliminar|borrar|verwijder(en)?)")), anyCase);
+        R"([?&;](_wpnonce=|(delete|remove_item)(_?id)?=|del=\d+(&|$)|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy)))"
+        R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
+    // Behind a log-in each site has names of its own for this, such as "deleteUser.php?id=7" or "/kunden/7/loeschen": a word and a number. Some
+    // pages that are only read have both; they stay unchecked.
+    static const QRegularExpression names(R"([=/](\d|[\da-f-]{20}))", anyCase), acts(QStringLiteral("delete|remove|trash|destroy|uninstall|activate|"
+        "cancel|send|setflag|loesch|stornier|supprim|annul|elimin|borrar|excluir|apagar|verwijder|usun|hapus"), anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
-        R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen)(?![a-z]))"), anyCase);
+        R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen|wyloguj)(?![a-z]))"
+        R"(|/(exit|salir|sair)(\.\w+)?/?(\?|$))"), anyCase);
     // The log-in also holds beside the folder that a site may be, and on hosts such as "accounts.a.test".
     const auto parts = platform::splitUrl(url);
     const bool isOfServer = parts && QString(u'.' % parts->host).endsWith(u'.' % platform::withoutWww(siteHost), Qt::CaseInsensitive);
-    const QString plain = platform::withPlainEscapes(url); // a visitor's link may hide "del%65te"
-    return !(isOfServer || isSiteUrl(url)) || MatchesAny(url, include) || !(plain.contains(deletes) || (isLoggedIn && plain.contains(logsOut)));
+    const QString path = u'/' + platform::withPlainEscapes(url).section(u'/', 3); // a visitor's link may hide "del%65te"
+    const bool isActing = path.contains(deletes) || (isLoggedIn && (path.contains(logsOut) || (path.contains(acts) && path.contains(names))));
+    return !(isOfServer || isSiteUrl(url)) || MatchesAny(url, include) || !isActing;
 }
 
 std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link, quint16 codePage) const

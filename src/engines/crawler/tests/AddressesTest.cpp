@@ -64,7 +64,7 @@ TEST(Masks, FindAddressesInAnyScript)
 TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 {
     const struct { const char *mask; bool fits; } cases[] = {
-        {"www.a.test/forum/*", true}, {"a.test/forum/*", true}, {"/forum/*", true}, {"forum/*", true}, {"/forum/1.html", true}, {"/чат/*", false},
+        {"www.A.test/forum/*", true}, {"a.test/forum/*", true}, {"/forum/*", true}, {"forum/*", true}, {"/forum/1.html", true}, {"/чат/*", false},
         {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false}};
     for (const auto &[mask, fits] : cases)
         EXPECT_EQ(MatchesAny(u"https://www.a.test/forum/1.html", ReadUrlMasks({mask}, true)), fits) << mask;
@@ -73,7 +73,7 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 
 TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
 {
-    const auto masks = ReadSiteMasks({"a.test, b.test;c.test ", "https://www.d.test/", "www.e.test/*"});
+    const auto masks = ReadSiteMasks({"a.test, B.test;c.test ", "https://www.d.test/", "www.e.test/*"});
     for (const char *site : {"a.test", "b.test", "c.test", "d.test", "e.test"})
         EXPECT_TRUE(MatchesAny(QString(site), masks)) << site;
     EXPECT_FALSE(MatchesAny(u"test", masks));

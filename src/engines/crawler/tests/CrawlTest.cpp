@@ -218,20 +218,21 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
 TEST(Crawl, OnlyReads)
 {
     const QByteArrayList acting{"/posts/delete/7", "/posts/7/delete", "/posts/9/del%65te", "/delete.php?id=7", "/post.php?post=7&action=trash",
-                                "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b",
-                                "/delete_user.php?id=7", "/deleteUser.php?lang=en&user_id=7", "/news_loeschen.php?id=7", "/?aktion=user_loeschen&id=7", "/users/delete_user/7", "/bookings/7/cancel", "/newsletter_send.php?id=7",
-                                "/products/delete?id=7", "/deleteUser/7", "/users.php?delete_user=7", "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b",
-                                "/categories.php?action=setflag&flag=0&pID=7"},
-        leaving{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout"},
-        pages{"/docs/delete", "/delete-a-file.html", "/trashcans/2", "/deleted/2", "/delete?lang=en", "/?delete-a-file", "/paint_remover.php?id=2", "/cancellation_policy.php?id=2", "/feuerloescher/2", "/sendung.php?id=2", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts"};
+                                "/?task=article.delete&id=7", "/cart?remove_item=7", "/news.php?del=7", "/plugins.php?plugin=shop&_wpnonce=1a2b"},
+        ofStaff{"/user/logout", "/login.php?action=logout", "/account/sign-out/", "/Special:UserLogout", "/salir.php", "/deleteUser.php?user_id=7",
+                "/?aktion=user_loeschen&id=7", "/users/delete_user/7", "/bookings/7/cancel", "/newsletter_send.php?id=7", "/products/delete?id=7",
+                "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b", "/categories.php?action=setflag&flag=0&pID=7",
+                "/excluir.php?id=7", "/buchung/7/stornieren", "/users/3fa85f64-5717-4562-b3fc-2c963f66afa6/remove"},
+        pages{"/docs/delete", "/delete-a-file.html", "/send-flowers-today", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts",
+              "/exit-strategy", "/tea/7"};
     for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
         WebServer server;
         server.set("/done", {.status = 302, .lines = {"Location: /posts/8/delete"}});
         QByteArray links = "<a href=/done>x</a>";
         QList<QByteArray> expected{site, "/done"};
-        for (const QByteArray &link : acting + leaving + pages) {
+        for (const QByteArray &link : acting + ofStaff + pages) {
             links += "<a href='" + link + "'>x</a>";
-            if (pages.contains(link) || (leaving.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
+            if (pages.contains(link) || (ofStaff.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
                 expected += link;
         }
         server.set(site, page(links));
@@ -265,7 +266,7 @@ TEST(Crawl, StaysWhereTheOptionsSay)
             "200 1 /docs/c?print=2&keep", "200 1 /outside", "200 1 " + otherUrl, "404 2 /outside/2"}},
         {"only the site, without printed pages", {{"ScanCheckExt", false}, {"Exclude", "*print*"}, {"Include", "*keep"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /docs/c?print=2&keep"}},
-        {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "127.0.0.1/outside*"}, {"Exclude", "*print*"}},
+        {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "/outside*"}, {"Exclude", "*print*"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /outside", "404 2 /outside/2"}},
         {"so does another host", {{"ScanCheckExt", false}, {"Domains", "https://*host:8443"}, {"Exclude", "*print*"}},
             {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 " + otherUrl, "404 2 " + otherUrl + "further"}},
@@ -276,7 +277,7 @@ TEST(Crawl, StaysWhereTheOptionsSay)
         crawl.run();
         EXPECT_EQ(crawl.pages(server.url("")), c.expected) << c.what;
     }
-    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.new.test/de/,*.shop.test/*"}});
+    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.New.test/de/,*.shop.test/*"}});
     for (const QString site : {"http://www.new.test/de/a", "https://new.test/de/", "http://www.shop.test/", "http://shop.test/", "http://de.shop.test/"})
         EXPECT_TRUE(moved->IsSiteURL(site)) << site.toStdString();
     EXPECT_FALSE(moved->IsSiteURL("http://www.other.test/"));

@@ -314,7 +314,7 @@ void TdbmCustomFileObject::moveFolder(const QString &source, const QString &targ
 }
 
 TdbmFile::TdbmFile(TdbmContext &context, const InamedValues &entity, const QString &typeName)
-    : TdbmCustomFileObject(context, entity, typeName), m_minRevision(entity.GetValue("MinRev").toInt())
+    : TdbmCustomFileObject(context, entity, typeName), m_minRevision(entity.GetValue("MinRev").toInt()), m_growing(FileMask::of(entity, u"growingmask"_s))
 {
 }
 
@@ -346,7 +346,17 @@ bool TdbmFile::RestoreFile(const QString &file, Source source)
     if (!object)
         return false;
     LogText((source == FromTemplates ? tr("  reinstalling \"%1\"...") : tr("  restoring \"%1\" from the archive...")).arg(ShortName(file)));
-    ReplaceFile(file, [&](const QString &fresh) { Extract(*object, fresh); });
+    ReplaceFile(file, [&](const QString &fresh) {
+        Extract(*object, fresh);
+        if (!QFile::exists(file) || std::ranges::none_of(m_growing, [&](const FileMask &mask) { return mask.matches(file); }))
+            return;
+        QByteArrayList lines = platform::readFile(fresh).split('\n');
+        for (const QByteArray &line : platform::readFile(file).split('\n')) {
+            if (!lines.contains(line))
+                lines += line;
+        }
+        platform::writeFile(fresh, lines.join('\n'));
+    });
     LogOk();
     if (source == FromTemplates)
         m_context.MarkGroup(m_group);

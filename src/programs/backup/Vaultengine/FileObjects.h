@@ -84,6 +84,7 @@ protected:
 
 private:
     const int m_minRevision;
+    const QList<FileMask> m_growing; // "growingmask": of these a restore drops no line
 };
 
 // "QMT": a memory table, which can be validated.

@@ -36,6 +36,19 @@ TEST_F(Vault, BringsBackWhatItSaved)
     WriteInstallationIdentity({});
 }
 
+TEST_F(Vault, SomeListsLoseNoLine)
+{
+    configure(R"(<ENTITY TYPE="FILE" NAME="Lists" FILEMASK="@/*.lst" GROWINGMASK="@/barred.lst"/>)");
+    const QString barred = data + "/barred.lst";
+    writeFile(barred, "ann@a.test\nbob@b.test");
+    ASSERT_EQ(errorOfRun(Backup), "");
+    writeFile(barred, "bob@b.test\ncy@c.test\n");
+    writeFile(list, "now");
+    EXPECT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(readFile(barred), "ann@a.test\nbob@b.test\ncy@c.test\n");
+    EXPECT_EQ(readFile(list), "saved");
+}
+
 // On many computers that folder is small, and lies in memory.
 TEST_F(Vault, LargeFilesLieInSeveralPieces)
 {

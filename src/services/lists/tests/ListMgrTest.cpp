@@ -103,6 +103,9 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     };
     for (const auto &c : cases)
         EXPECT_EQ(c.list.NormalizeEntry(c.typed).value_or(QString()), c.entry) << c.what;
+    const QStringList ofStatistics{u"/"_s, u"/shop/x"_s, u"/blog/y"_s}, typed{u"/"_s, u"/x"_s, u"b.test"_s};
+    EXPECT_EQ(TEntries{.root = site}.WholeLines(ofStatistics), QStringList({u"http://a.test/"_s, u"http://a.test/shop/x"_s, u"http://a.test/blog/y"_s}));
+    EXPECT_EQ(TEntries{.root = site}.WholeLines(typed), typed);
     EXPECT_EQ(TEntries{.root = site}.Shown(u"http://a.test/shop/%C3%A4/x"_s), u"/\u00e4/x"_s);
     for (const QString &folder : {u"http://a.test/%C3%A4/"_s, u"http://a.test/%c3%a4/"_s})
         EXPECT_EQ(TEntries{.root = folder}.Shown(u"http://a.test/%c3%a4/x"_s), u"/x"_s);

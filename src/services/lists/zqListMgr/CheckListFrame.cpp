@@ -433,7 +433,7 @@ void TCheckLstFrame::addLines(const QStringList &typed, bool byHand)
 {
     QSet<QString> lines;
     QStringList refused;
-    for (const QString &line : linesOf(typed.join(u'\n'))) {
+    for (const QString &line : m_entries.WholeLines(linesOf(typed.join(u'\n')))) {
         if (const auto entry = m_entries.NormalizeEntry(line))
             lines += *entry;
         else if (!line.trimmed().isEmpty())
@@ -487,7 +487,7 @@ void TCheckLstFrame::importLines(const QString &text)
 {
     QStringList found, others;
     constexpr auto wanted = zqUtils::Texts::Addresses;
-    for (QString line : linesOf(zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted))) {
+    for (QString line : m_entries.WholeLines(linesOf(zqUtils::TextColumn(zqUtils::CsvAsCopied(text, wanted), wanted)))) {
         line = line.trimmed();
         if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
             line = line.sliced(1, line.size() - 2);

@@ -80,6 +80,18 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
     return entry;
 }
 
+QStringList TEntries::WholeLines(QStringList lines) const
+{
+    const auto ofServer = [this](const QString &line) {
+        const bool isPath = line.startsWith(u'/') && !line.startsWith(u"//");
+        return isPath ? platform::resolveUrl(root, line).value_or(line) : line;
+    };
+    const auto isBelow = [&](const QString &line) { return line.startsWith(u'/') && URLIsChild(root, ofServer(line)); };
+    if (kind != Files && resolves && std::ranges::any_of(lines, isBelow))
+        std::ranges::transform(lines, lines.begin(), ofServer);
+    return lines;
+}
+
 QString TEntries::Relative(const QString &entry) const
 {
     const auto plain = [this](const QString &text) { return kind == Files ? text : platform::withPlainEscapes(text); };

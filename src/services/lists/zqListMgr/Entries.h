@@ -1,6 +1,6 @@
 #pragma once
 // Pages as a list keeps them: whole addresses, or paths of files.
-#include <QString>
+#include <QStringList>
 #include <optional>
 
 namespace zqListMgr {
@@ -14,6 +14,8 @@ struct TEntries
     bool shortened = true; // shown as they lie below the root
 
     std::optional<QString> NormalizeEntry(const QString &typed) const; // none: no page for this list
+    // Statistics list the pages of "/shop/" with that folder, and others beside it. Such a list gets whole addresses.
+    QStringList WholeLines(QStringList lines) const;
     QString Relative(const QString &entry) const; // as the user could type it
     QString Shown(const QString &entry) const;    // and with readable letters
 };

@@ -5,6 +5,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QRegularExpression>
 
 namespace Inspectcfg {
 
@@ -32,7 +33,8 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
     setFocusProxy(m_list);
 
     connect(m_list, &QListWidget::itemChanged, this, [this](QListWidgetItem *item) {
-        QStringList lines = item->text().split(u'\n'); // a column pasted from a spreadsheet
+        static const QRegularExpression between(R"(\n|[,;]\s+|;(?=\*\.))"); // a column pasted from a spreadsheet; "*.pdf, *.zip"
+        QStringList lines = item->text().split(between);
         if (lines.size() > 1) {
             const QSignalBlocker untilAll(m_list);
             item->setText(lines.takeFirst());

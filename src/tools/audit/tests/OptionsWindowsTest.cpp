@@ -72,7 +72,7 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
 
     auto *list = control<QListWidget>(dialog, "SiteInclude");
     QTest::mouseClick(list->viewport(), Qt::LeftButton);
-    QTest::keyClicks(QApplication::focusWidget(), " *a, b* ");
+    QTest::keyClicks(QApplication::focusWidget(), " *a,b c* ");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     QCoreApplication::processEvents();
     QTest::keyClick(list, Qt::Key_Return);
@@ -91,7 +91,7 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_EQ(options->Host_Name, "files.a.test");
     EXPECT_EQ(options->Host_Port, "2121");
     EXPECT_EQ(options->FTPStartDir, "/pub");
-    EXPECT_EQ(options->Include, (QStringList{"*a, b*", "*.pdf"}));
+    EXPECT_EQ(options->Include, (QStringList{"*a,b c*", "*.pdf"}));
 
     dialog.show();
     QTest::keyClick(&dialog, Qt::Key_Escape);
@@ -139,9 +139,9 @@ TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
 
     show(dialog); // without a window manager the question keeps the focus
     click(dialog, "seAdd");
-    QGuiApplication::clipboard()->setText("*/old\n*/sold\n");
+    QGuiApplication::clipboard()->setText("*/old\n*/sold, *.pdf;*.zip\n");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_V, Qt::ControlModifier);
-    EXPECT_EQ(applied(), DefaultExclusions() + QStringList({"*/old", "*/sold"}));
+    EXPECT_EQ(applied(), DefaultExclusions() + QStringList({"*/old", "*/sold", "*.pdf", "*.zip"}));
     for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
         QTimer::singleShot(0, [&] { dialog.findChild<QMessageBox *>()->button(answer)->click(); });
         click(dialog, "seDefault");

@@ -185,9 +185,13 @@ QString NormalizePage(const QString &projectUrl, const QString &entered)
 {
     constexpr int options = uoHost | uoScheme | uoCheckPort | uoDropWww;
     QString path = WithoutSource(entered.section(u'#', 0, 0));
-    if (!path.startsWith(u'/')) {
-        TUrlParse site, page;
-        UrlParse(site, projectUrl, options);
+    TUrlParse site, page;
+    UrlParse(site, projectUrl, options);
+    if (path.startsWith(u'/')) {
+        // Statistics list the pages of "/shop/" with that folder.
+        if (const QString below = site.Path.size() > 1 ? NormalizePage(projectUrl, site.Host + path) : QString(); !below.isEmpty())
+            return below;
+    } else {
         if (!UrlParse(page, path, options) || !isWebScheme(page.Scheme) || page.Host != site.Host)
             return {};
         const auto isBelow = [&] {

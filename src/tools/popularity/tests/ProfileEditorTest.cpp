@@ -71,6 +71,8 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
         {"http://a.test/shop", "a.test/shop/a.html", "/a.html"},
         {"http://a.test/shop/", "a.test/Shop", "/"},
         {"http://a.test/shop/", "a.test/Shop/A.html", "/A.html"},
+        {"http://a.test/shop/", "/shop/a.html", "/a.html"},
+        {"http://a.test/shop/", "/a.html", "/a.html"},
         {"http://a.test/shop", "a.test/shopping/a.html", ""},
         {"http://a.test/shop/", "a.test/blog/a.html", ""},
         {"http://a.test/%C3%A9t%C3%A9/", "http://a.test/été/x", "/x"},

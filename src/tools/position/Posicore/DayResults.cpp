@@ -149,7 +149,7 @@ bool isAt(const QStringList &targets, const THit &hit, const QString &siteUrl)
     QStringList addresses{siteUrl};
     bool subdomains = false;
     for (const QString &target : targets) {
-        if (target.startsWith(u'*'))
+        if (target.startsWith(u'*') && targets.contains(target.sliced(1))) // "*.shop.com" is a mirror
             subdomains = true;
         else if (target != u"/")
             addresses += target;

@@ -105,23 +105,24 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
 {
     engines.show(TeaShop::Alpha, "green tea", {{4, "http://shop-mirror.test/m"}, {14, "http://shop.test/a"}, {15, "http://blog.shop.test/b"}, {25, "http://shop.test/c"}});
     const TNamedProfile all{.Name = "All", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .FirstOnly = false};
-    TNamedProfile top10 = all, bare = all, first = all, mirror = all;
+    TNamedProfile top10 = all, bare = all, first = all, mirror = all, mask = all;
     top10.Pages = 1;
     bare.Subdomains = false;
     first.FirstOnly = true;
     mirror.Mirrors = {"https://shop-mirror.test/index.html"};
-    const char *const positions[] = {"14 15 25", "0", "14 25", "14", "4 14 15 25"};
-    const QList<int> ids = add(repMySite, {all, top10, bare, first, mirror});
+    mask.Mirrors = {"*.shop-mirror.test"};
+    const char *const positions[] = {"14 15 25", "0", "14 25", "14", "4 14 15 25", "4 14 15 25"};
+    const QList<int> ids = add(repMySite, {all, top10, bare, first, mirror, mask});
     run(repMySite, ids[1]);
     EXPECT_EQ(shown(repMySite, ids[1]), "0");
     EXPECT_EQ(shown(repMySite, ids[0]), "-") << "it looks further";
-    for (const int last : {0, 1, 2, 3, 4, 3, 2, 1, 0}) {
+    for (const int last : {0, 1, 2, 3, 4, 5, 3, 2, 1, 0}) {
         run(repMySite, ids[last]);
         EXPECT_EQ(shown(repMySite, ids[last]), positions[last]) << last;
         EXPECT_EQ(shown(repMySite, ids[0]), positions[0]) << "after " << last;
         EXPECT_EQ(shown(repMySite, ids[1]), "0") << "after " << last;
     }
-    for (int profile = 0; profile < 5; ++profile)
+    for (int profile = 0; profile < 6; ++profile)
         EXPECT_EQ(shown(repMySite, ids[profile]), positions[profile]) << profile;
 }
 

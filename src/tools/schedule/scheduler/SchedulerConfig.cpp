@@ -67,6 +67,8 @@ QLayout *TfrmSchedulerConfig::generalPage()
     QWidget *when = panel(column({named("rbPlanerStart", moments[0]), row({enables(named("rbPlanerStartTimeout", moments[1]), {delay}), delay,
                                                                            tr("minutes after Sorvane starts"), stretch})}));
     when->layout()->setContentsMargins(24, 0, 0, 0);
+    QSpinBox *tasks = helped(11103, named("edConcurrentActivities", editor(m_config.concurrent_activities, 0, 20)));
+    tasks->setSpecialValueText(tr("0: no task starts"));
     Choices<int> actions;
     for (const QString &name : Timetabstub::missedActionNames())
         actions.append({name, int(actions.size()) + 1});
@@ -74,8 +76,7 @@ QLayout *TfrmSchedulerConfig::generalPage()
         group(tr("General"), {
             column({helped(11101, named("cbWindowsStartup", editor(m_autostart, tr("Run Sorvane when I log in")))),
                     form({{tr("Default time to run scheduled tasks:"), startAt},
-                          {tr("Maximum number of tasks to be run simultaneously:"),
-                           helped(11103, named("edConcurrentActivities", editor(m_config.concurrent_activities, 0, 20)))}}),
+                          {tr("Maximum number of tasks to be run simultaneously:"), tasks}}),
                     helped(11104, named("cbClearFilters", editor(m_resetFilters,
                         tr("Automatically reset all active filters\nwhen I try to view a hidden session"))))}),
             column({enables(named("cbActivatePlanner", editor(m_config.planer_activate, tr("Activate Scheduler:"))), {when}), when})}),

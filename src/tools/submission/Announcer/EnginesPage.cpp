@@ -102,6 +102,7 @@ private:
     QSpinBox *const m_days = named("seResubmitDays", new QSpinBox);
     QPushButton *const m_apply = named("btnSaveSErules", button(tr("&Apply changes"), [this] { applyToAll(); }));
     QWidget *m_listRules = nullptr; // those that concern a list of pages
+    TEngineSettings m_ticked; // of several engines, whose boxes begin empty: those that the user has touched
     bool m_filling = false;
 };
 
@@ -221,6 +222,7 @@ void TEnginesPage::fillRules()
         box->setValue(value);
     }
     m_recommended->setText(single ? tr("pages/day, recommended") + u' ' + QString::number(DefaultRules(*single).MaxVal) : tr("pages/day"));
+    m_ticked = {};
     m_apply->setVisible(!single);
     m_apply->setEnabled(false);
 }
@@ -229,8 +231,13 @@ void TEnginesPage::edited(const TEngineSettings &change)
 {
     if (m_filling)
         return;
-    if (!m_apply->isHidden())
+    if (!m_apply->isHidden()) {
+        if (change.OnlyMain)
+            m_ticked.OnlyMain = change.OnlyMain;
+        if (change.CanResubmit)
+            m_ticked.CanResubmit = change.CanResubmit;
         return m_apply->setEnabled(true);
+    }
     Data().WriteEngineSetting(selectedHeads(), change);
     m_session.Tell(RulesChanged);
 }
@@ -238,7 +245,7 @@ void TEnginesPage::edited(const TEngineSettings &change)
 void TEnginesPage::applyToAll()
 {
     const auto unlessZero = [](QSpinBox *box) { return box->value() ? std::optional(box->value()) : std::nullopt; };
-    Data().WriteEngineSetting(selectedHeads(), {m_homeOnly->isChecked(), m_canResubmit->isChecked(), unlessZero(m_pages), unlessZero(m_days)});
+    Data().WriteEngineSetting(selectedHeads(), {m_ticked.OnlyMain, m_ticked.CanResubmit, unlessZero(m_pages), unlessZero(m_days)});
     m_apply->setEnabled(false);
     m_session.Tell(RulesChanged);
 }

@@ -477,6 +477,23 @@ TEST_F(SubmissionWindow, KeepsAChosenEngineThatTheDataLackForAWhile)
     EXPECT_EQ(afterSwitching("Away"), "A B");
 }
 
+TEST_F(SubmissionWindow, ChangesOfSeveralEnginesOnlyWhatWasEdited)
+{
+    shop.setEngines({shop.plainEngine("A"), shop.plainEngine("B")});
+    shop.fillIn({"A", "B"});
+    open();
+    showTab(1);
+    the<TTree>("SEListTree").selectAll();
+    QCoreApplication::processEvents();
+    the<QSpinBox>("seSubmitPagesPerDay").setValue(3);
+    the("btnSaveSErules").click();
+    const TEngineData knowledge;
+    for (const char *name : {"A", "B"}) {
+        const TRules rules = shop.data().RulesOf(*knowledge.Find(name));
+        EXPECT_TRUE(rules.CanResubmit && rules.MaxVal == 3) << name;
+    }
+}
+
 TEST_F(SubmissionWindow, KeepsAWithdrawnCategory)
 {
     shop.fillIn({});

@@ -331,7 +331,7 @@ TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
     EXPECT_EQ(rows(here), ".. z b.HTM a.txt c.css");
     click(siName);
 
-    steps = {type("*.htm, *.php; css"), type("*.htm")};
+    steps = {type("*.htm, *.php; css;"), type("*.htm")};
     press(here, Qt::KeypadModifier | Qt::Key_Plus);
     put(local, {{"a2.htm", ""}});
     ASSERT_TRUE(waitFor([this] { return rows(here).contains("a2.htm"); }));
