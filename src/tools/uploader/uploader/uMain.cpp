@@ -465,8 +465,8 @@ void Tfrm_Main::offerScan()
     m_local->ShowTree({});
     m_ftp->ShowTree({});
     if (WithSlash(QDir::homePath()).startsWith(WithSlash(folder))) { // all that pages from several places have in common
-        QMessageBox::warning(this, windowTitle(), tr("The project's pages lie in several places. The folder that holds them all, %1, also holds your private "
-                                                     "files, so it isn't searched. Please open the site's folder here, and choose what to upload.").arg(folder));
+        QMessageBox::warning(this, windowTitle(), tr("%1, which holds the project's pages, also holds your private files, so it isn't searched. "
+                                                     "Please open the site's folder here, and choose what to upload.").arg(folder));
         return;
     }
     m_local->GoTo(folder);
