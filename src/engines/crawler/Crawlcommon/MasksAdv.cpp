@@ -190,8 +190,16 @@ std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
 std::vector<TMaskAdv> ReadUrlMasks(const QStringList &masks, bool caseSensitive)
 {
     static const QRegularExpression whole(R"(^([*?[]|[\w+.-]+:(?!\d)))"); // "localhost:8080/" has no scheme
+    static const QRegularExpression site(R"(^(https?://)?(www\.)?([^/*?[]+\.[^/*?[]+)$)"); // "a.test" names no page
     QStringList forms = masks;
     for (const QString &mask : masks) {
+        const QString host = site.match(mask).captured(3);
+        for (const char *start : {"http://", "https://", "http://www.", "https://www."}) {
+            if (!host.isEmpty())
+                forms += start + host + "/*";
+        }
+        if (mask.startsWith(u'.')) // ".pdf"
+            forms += u'*' + mask;
         const QString part = mask.sliced(mask.startsWith(u'/'));
         if (!part.isEmpty() && !mask.contains(whole))
             forms += {"http://" + part, "*/" + part};
@@ -202,7 +210,7 @@ std::vector<TMaskAdv> ReadUrlMasks(const QStringList &masks, bool caseSensitive)
 std::vector<TMaskAdv> ReadSiteMasks(const QStringList &masks)
 {
     static const QRegularExpression beforeSite(R"(^(www|\*)\.(?=[^*].*\.))");
-    static const QRegularExpression between(R"([,;\s]+)"), ofAddress(R"(^\w+://|/\*?$)");
+    static const QRegularExpression between(R"([,;\s"']+)"), ofAddress(R"(^\w+://|/\*?$)");
     std::vector<TMaskAdv> read;
     for (QString typed : masks.join(u'\n').split(between, Qt::SkipEmptyParts)) {
         QStringList labels = typed.remove(ofAddress).split(u'.'); // browsers copy a site as "xn--…"

@@ -65,7 +65,8 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 {
     const struct { const char *mask; bool fits; } cases[] = {
         {"www.A.test/forum/*", true}, {"a.test/forum/*", true}, {"/forum/*", true}, {"forum/*", true}, {"/forum/1.html", true}, {"/чат/*", false},
-        {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false}};
+        {"/forum", false}, {"orum/*", false}, {"b.test/forum/*", false}, {"ftp://www.a.test/*", false}, {"mailto:*", false}, {"/", false}, {"", false},
+        {"a.test", true}, {"https://www.a.test", true}, {"https://www.a.test/", false}, {"b.test", false}, {".html", true}, {".pdf", false}};
     for (const auto &[mask, fits] : cases)
         EXPECT_EQ(MatchesAny(u"https://www.a.test/forum/1.html", ReadUrlMasks({mask}, true)), fits) << mask;
     EXPECT_TRUE(MatchesAny(u"http://localhost:8080/admin/", ReadUrlMasks({"localhost:8080/admin/*"}, true)));
@@ -73,7 +74,7 @@ TEST(Masks, MayLeaveOutTheBeginningOfAnAddress)
 
 TEST(Masks, OfSitesMayBeTypedInOneLineOrCopiedAsAddresses)
 {
-    const auto masks = ReadSiteMasks({"a.test, B.test;c.test ", "https://www.d.test/", "www.e.test/*"});
+    const auto masks = ReadSiteMasks({"a.test, B.test;\"c.test\" ", "https://www.d.test/", "www.e.test/*"});
     for (const char *site : {"a.test", "b.test", "c.test", "d.test", "e.test"})
         EXPECT_TRUE(MatchesAny(QString(site), masks)) << site;
     EXPECT_FALSE(MatchesAny(u"test", masks));

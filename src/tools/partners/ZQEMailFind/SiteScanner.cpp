@@ -85,10 +85,12 @@ TExcludedAddresses ExcludedAddresses()
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
     QString text = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower();
     text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }); // copied from a Hebrew or Arabic letter
-    static const QRegularExpression name(u"^[^@*]+@"_s);
+    static const QRegularExpression name(u"^[^@*]+@"_s), around(uR"(^(mailto:|["'(\[])+|["')\].:]+$)"_s); // exported tables have quotes
     TExcludedAddresses excluded;
-    for (const QString &entry : zqVaxoUtils::SplitEMails(text))
+    for (QString entry : zqVaxoUtils::SplitEMails(text)) {
+        entry.remove(around);
         excluded.entries += entry.contains(name) ? entry : domainOf(entry.section(u'@', -1));
+    }
     return excluded;
 }
 

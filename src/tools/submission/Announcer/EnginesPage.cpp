@@ -102,7 +102,7 @@ private:
     QSpinBox *const m_days = named("seResubmitDays", new QSpinBox);
     QPushButton *const m_apply = named("btnSaveSErules", button(tr("&Apply changes"), [this] { applyToAll(); }));
     QWidget *m_listRules = nullptr; // those that concern a list of pages
-    TEngineSettings m_ticked; // of several engines, whose boxes begin empty: those that the user has touched
+    TEngineSettings m_ticked;       // of several engines, whose boxes begin empty: those that the user has touched
     bool m_filling = false;
 };
 
