@@ -38,6 +38,7 @@ struct SavedLogin
 QList<SavedLogin> savedLogins();
 void saveLogin(const SavedLogin &login);
 void removeLogin(const SavedLogin &login);
+bool hasLogin(const QString &url); // a saved or typed one, which the server gets when it asks
 // Asks the user, on the main thread, with what is known filled in; false: cancelled. Without one a 401 or 407 is the answer.
 void setLoginPrompt(std::function<bool(SavedLogin &login, bool &save)> prompt);
 

@@ -174,6 +174,12 @@ void removeLogin(const SavedLogin &login)
     logins().forget(login);
 }
 
+bool hasLogin(const QString &url)
+{
+    const std::lock_guard lock(logins().mutex);
+    return !splitUrl(url).value_or(UrlParts()).user.isEmpty() || logins().find({.server = serverUrl(url)});
+}
+
 void setLoginPrompt(std::function<bool(SavedLogin &, bool &)> prompt)
 {
     const std::lock_guard lock(logins().mutex);

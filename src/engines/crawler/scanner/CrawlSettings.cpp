@@ -1,6 +1,7 @@
 #include "scanner/CrawlSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Connection.h"
 #include "platform/network/Escapes.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -121,6 +122,10 @@ QStringList asSiteMasks(QStringList masks)
     return masks.replaceInStrings(scheme, QString()).replaceInStrings(port, first).replaceInStrings(all, first + "/*");
 }
 
+// What links of a back office do, in the words of many languages.
+const QRegularExpression acts(QStringLiteral("delete|remove|trash|destroy|uninstall|activate|cancel|send|setflag|loesch|stornier|supprim|annul|elimin|"
+                                             "borrar|excluir|apagar|verwijder|usun|hapus"), QRegularExpression::CaseInsensitiveOption);
+
 class Reader
 {
 public:
@@ -159,6 +164,7 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
     exclude = ReadUrlMasks(reader.list("Exclude"), caseSensitive);
     include = ReadUrlMasks(reader.list("Include"), caseSensitive);
+    includedActs = ReadUrlMasks(reader.list("Include").filter(acts), caseSensitive);
     equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);
     parse.onlyPageLinks = reader.read("AllowOnlyLinksToHTML", false);
     parse.scanScripts = reader.read("AllowScanScript", false);
@@ -235,9 +241,8 @@ bool CrawlSettings::isOnlyRead(const QString &url) const
         R"([?&;](_wpnonce=|(delete|remove_item)(_?id)?=|del=\d+(&|$)|(action|act|do|task|cmd|op|mode|method)=([\w-]+[./:])*(delete|remove|trash|destroy)))"
         R"(|/(delete|remove|trash|destroy)(\.\w+\?|/\d)|/\d+/(delete|remove|trash|destroy)/?(\?|$))"), anyCase);
     // Behind a log-in each site has names of its own for this, such as "deleteUser.php?id=7" or "/kunden/7/loeschen": a word and a number. Some
-    // pages that are only read have both; they stay unchecked.
-    static const QRegularExpression names(R"([=/](\d|[\da-f-]{20}))", anyCase), acts(QStringLiteral("delete|remove|trash|destroy|uninstall|activate|"
-        "cancel|send|setflag|loesch|stornier|supprim|annul|elimin|borrar|excluir|apagar|verwijder|usun|hapus"), anyCase);
+    // pages that are only read have both; they stay unchecked, unless the user means them.
+    static const QRegularExpression names(R"([=/](\d|[\da-f-]{20}))", anyCase);
     static const QRegularExpression logsOut(QStringLiteral(
         R"([/?&=._:-](\w*(log|sign)[-_]?(out|off)|abmelden|ausloggen|deconnexion|cerrar[-_]?sesion|uitloggen|wyloguj)(?![a-z]))"
         R"(|/(exit|salir|sair)(\.\w+)?/?(\?|$))"), anyCase);
@@ -245,8 +250,9 @@ bool CrawlSettings::isOnlyRead(const QString &url) const
     const auto parts = platform::splitUrl(url);
     const bool isOfServer = parts && QString(u'.' % parts->host).endsWith(u'.' % platform::withoutWww(siteHost), Qt::CaseInsensitive);
     const QString path = u'/' + platform::withPlainEscapes(url).section(u'/', 3); // a visitor's link may hide "del%65te"
-    const bool isActing = path.contains(deletes) || (isLoggedIn && (path.contains(logsOut) || (path.contains(acts) && path.contains(names))));
-    return !(isOfServer || isSiteUrl(url)) || MatchesAny(url, include) || !isActing;
+    const bool isOfStaff = path.contains(logsOut) || (path.contains(acts) && path.contains(names));
+    const bool isActing = path.contains(deletes) || (isOfStaff && (isLoggedIn || platform::hasLogin(url)));
+    return !(isOfServer || isSiteUrl(url)) || MatchesAny(url, includedActs) || !isActing;
 }
 
 std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link, quint16 codePage) const

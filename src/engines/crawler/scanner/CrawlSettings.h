@@ -30,7 +30,7 @@ struct CrawlSettings
 
     Qt::CaseSensitivity caseSensitivity;
     QString siteUrl, siteHost, sitePath;
-    std::vector<Crawlcommon::TMaskAdv> domains, exclude, include;
+    std::vector<Crawlcommon::TMaskAdv> domains, exclude, include, includedActs; // the last: not "a.test/shop/*", which only says where to scan
     std::shared_ptr<const Crawlobjects::TEquivalentList> equalList;
     Crawlopsintf::TParseSettings parse;
     bool ignoreWww, scanAnchors, checkExternal, selectedOnly, scanChildren, localScan, isLoggedIn;

@@ -225,24 +225,33 @@ TEST(Crawl, OnlyReads)
                 "/excluir.php?id=7", "/buchung/7/stornieren", "/users/3fa85f64-5717-4562-b3fc-2c963f66afa6/remove"},
         pages{"/docs/delete", "/delete-a-file.html", "/send-flowers-today", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts",
               "/exit-strategy", "/tea/7"};
-    for (const auto &[site, isLoggedIn] : {std::pair("/", false), {"/", true}, {"/shop/", true}}) {
+    const struct
+    {
+        const char *site;
+        bool byForm, byServer;
+    } cases[] = {{"/", false, false}, {"/", true, false}, {"/shop/", true, false}, {"/", false, true}};
+    for (const auto &[site, byForm, byServer] : cases) {
         WebServer server;
+        const platform::SavedLogin login{.server = server.address(), .user = "me", .password = "secret"};
+        if (byServer)
+            platform::saveLogin(login);
         server.set("/done", {.status = 302, .lines = {"Location: /posts/8/delete"}});
         QByteArray links = "<a href=/done>x</a>";
         QList<QByteArray> expected{site, "/done"};
         for (const QByteArray &link : acting + ofStaff + pages) {
             links += "<a href='" + link + "'>x</a>";
-            if (pages.contains(link) || (ofStaff.contains(link) && !isLoggedIn) || link == "/posts/delete/7")
+            if (pages.contains(link) || (ofStaff.contains(link) && !byForm && !byServer) || link == "/posts/delete/7")
                 expected += link;
         }
         server.set(site, page(links));
-        Crawl crawl(server.url(site), {{"IsLoggedIn", isLoggedIn}, {"Include", "*/posts/delete/*"}, {"http_AutoRedirect", true}});
+        Crawl crawl(server.url(site), {{"IsLoggedIn", byForm}, {"Include", "*/posts/delete/*,*127.0.0.1*"}, {"http_AutoRedirect", true}});
         crawl.run();
         QList<QByteArray> asked;
         for (const WebRequest &request : server.requests())
             asked += request.path;
         EXPECT_THAT(QSet<QByteArray>(asked.begin(), asked.end()), testing::UnorderedElementsAreArray(expected));
         EXPECT_EQ(crawl.page("/posts/7/delete").CondPhrase, "Not checked - This link logs out, deletes or sends something");
+        platform::removeLogin(login);
     }
 }
 
