@@ -202,10 +202,13 @@ std::optional<QString> Fitting(const QString &page, QString with, qsizetype from
     // Where the page has a quote as such, another one may stand, but not where it has "&quot;".
     if (IsCode(found) && (hasMarkup(bare.trimmed().size() > 1 ? bare : found) || !hasMarkup(with)))
         return with;
-    thread_local QString last; // it is asked for each match
+    thread_local QString last; // it is asked for each match, by the search bar with a new copy of the page
     thread_local QByteArray parts;
-    if (last.constData() != page.constData())
-        parts = partsOf(last = page);
+    if (last.constData() != page.constData()) {
+        if (last != page)
+            parts = partsOf(page);
+        last = page;
+    }
     const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
     if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
         return isSeen && !hasMarkup(with) ? std::optional(with) : std::nullopt;
