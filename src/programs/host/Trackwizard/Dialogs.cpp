@@ -11,6 +11,7 @@
 #include <QClipboard>
 #include <QFontDatabase>
 #include <QMessageBox>
+#include <QRegularExpression>
 
 namespace Trackwizard {
 
@@ -94,7 +95,8 @@ private:
     // Masks have no scheme and begin with a host; "https://example.com/shop/*" and "/shop/*" are what people copy and type.
     QString fromSite(const QString &typed) const
     {
-        return typed.startsWith(u'/') ? m_host + typed : zqUtils::StripScheme(typed);
+        static const QRegularExpression hostAlone("^([^/*]+)/?$"); // stands for all its pages
+        return QString(typed.startsWith(u'/') ? m_host + typed : zqUtils::StripScheme(typed)).replace(hostAlone, "\\1/*");
     }
 
     void edited(TUrlMask &each, int column, const QString &text)

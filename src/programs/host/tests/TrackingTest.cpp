@@ -238,6 +238,9 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
             for (int pressed = 0; pressed < 3; ++pressed) // once too often
                 QTest::keyClick(editor.focusWidget(), Qt::Key_Space);
             EXPECT_FALSE(control(editor, "acMoveUp").isEnabled());
+            click(editor, "acAdd");
+            enter(control<TTree>(editor, "GridMasks"), "https://new-tea.test/");
+            editCell(control<TTree>(editor, "GridMasks"), 4, 1, "include");
             shoot(editor, "tracking-masks");
             press(editor, QDialogButtonBox::Ok);
         });
@@ -246,7 +249,7 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         click(wizard, "btnURLMasks");
         inDialog("Pomvia Settings", [](QDialog &editor) { press(editor, QDialogButtonBox::Ok); }); // with what could not be sent
         click(wizard, "btnURLMasks");
-        EXPECT_EQ(rows("SELECT RULE, MASK FROM URLMASKS ORDER BY POS"), "1|www.tea.test/*;-1|tea.test/admin/*;1|tea.test/*;1|*.tea.test/*");
+        EXPECT_EQ(rows("SELECT RULE, MASK FROM URLMASKS ORDER BY POS"), "1|www.tea.test/*;-1|tea.test/admin/*;1|tea.test/*;1|*.tea.test/*;1|new-tea.test/*");
         inDialog("Pomvia Settings", [&](QDialog &dialog) {
             type(dialog, "edLocation", QString(500, 'x'));
             EXPECT_LT(dialog.minimumSizeHint().width(), 800);

@@ -212,6 +212,8 @@ TAuditGenReg TAuditGenCfgBox::Record()
     if (m_edited.AllowScanScript && m_edited.ScriptAdvanced && !m_expressions->check(problemOfExpression))
         throw Abort();
     TAuditGenReg record = m_edited;
+    for (QStringList *endings : {&record.ScriptSearchSimple, &record.WebPagesExt}) // "*.aspx"
+        endings->replaceInStrings(QRegularExpression("^\\*"), QString());
     record.frmPrompt = record.ch_frmPrompt;
     record.frmSave = record.ch_frmSave;
     record.frmClear = record.ch_frmClear && record.frmSave;

@@ -171,7 +171,7 @@ TEST(SettingsPage, ReachesAnOpenSite)
     click(page, "frmSave");
     EXPECT_FALSE(control<QCheckBox>(page, "frmUseExist")->isEnabled());
     click(page, "wpAdd");
-    QTest::keyClicks(QApplication::focusWidget(), ".aspx");
+    QTest::keyClicks(QApplication::focusWidget(), "*.aspx");
     settings.configurator->Save();
 
     const auto options = audit->Config().Options();

@@ -144,13 +144,11 @@ bool Replacer::run()
         ++m_counts.found;
         if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
             continue;
-        const auto text = Fitting(m_text, m_task.with, from, to);
-        if (m_question && (text || !hasMarkup(m_task.with))) { // the user sees what he does, but not that a quote ends a string
-            if (ask(from, to, text.value_or(m_task.with)) == ReplaceAnswer::Cancel)
-                return false;
-        } else if (text) {
+        const auto text = Fitting(m_text, m_task.with, from, to, bool(m_question));
+        if (text && !m_question)
             replace(from, to, withLineEnds(*text));
-        }
+        else if (text && ask(from, to, *text) == ReplaceAnswer::Cancel)
+            return false;
     }
     if (!matches.isValid() && to < m_text.size()) // PCRE gave up
         throw Exception(tr("The expression takes too long."));
@@ -197,19 +195,23 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to, const QString &with)
 
 } // namespace
 
-std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to)
+std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to, bool isSeen)
 {
-    static const QRegularExpression endsValue("^$|[\\s\"'=>`]");
-    const QString found = page.sliced(from, to - from);
-    if (IsCode(found) && (hasMarkup(found) || !hasMarkup(with)))
+    static const QRegularExpression endsValue("^$|[\\s\"'=>`]"), reference("&#?\\w+;");
+    const QString found = page.sliced(from, to - from), bare = QString(found).remove(reference);
+    // Where the page has a quote as such, another one may stand, but not where it has "&quot;".
+    if (IsCode(found) && (hasMarkup(bare.trimmed().size() > 1 ? bare : found) || !hasMarkup(with)))
         return with;
-    thread_local QString last; // it is asked for each match
+    thread_local QString last; // it is asked for each match, by the search bar with a new copy of the page
     thread_local QByteArray parts;
-    if (last.constData() != page.constData())
-        parts = partsOf(last = page);
+    if (last.constData() != page.constData()) {
+        if (last != page)
+            parts = partsOf(page);
+        last = page;
+    }
     const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
     if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
-        return {};
+        return isSeen && !hasMarkup(with) ? std::optional(with) : std::nullopt;
     return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }
 

@@ -16,7 +16,8 @@ QRegularExpression FindPattern(const QString &text, int options);
 bool IsCode(const QString &text);
 // `with`, as it can take a match's place there. What is no code is meant for people: "table" leaves <table>, its class and its style alone, and
 // "2026" the addresses of pictures. None: that, or it would break the page, as a link would in a title.
-std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to);
+// Who sees the place may change words in code, too, but doesn't see that a quote ends a string.
+std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to, bool isSeen = false);
 
 struct ReplaceTask
 {

@@ -30,6 +30,7 @@
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -280,7 +281,10 @@ QWidget *THeadediterForm::makeWebPages()
         [this](const QString &text, const QString &with, int from, int length) -> std::optional<QString> {
             if (m_dwMode && InLockedRegion(from, m_page.regions, length))
                 return {};
-            return m_content->focusWidget() == m_content->source() ? with : Fitting(text, with, from, from + length);
+            const bool inSource = m_content->focusWidget() == m_content->source();
+            const QString match = text.sliced(from, length);
+            const bool isTyped = zqUTF::DecodeAmpersand(match) == match; // else "Ben's" has found "Ben&#39;s", in a string perhaps
+            return inSource && isTyped ? with : Fitting(text, with, from, from + length, inSource);
         });
     connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
     connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });

@@ -219,12 +219,12 @@ TEST_F(EditorWindow, ReplacesCodeOnlyForWhoWorksInTheSource)
     control<QTabBar>("pgcXMain").setCurrentIndex(5);
     auto &source = control<zqSourceEdit::SourceEdit>("SynEdit1");
     source.setSource("<title>Tea</title><img src=tea.jpg>tea");
-    const auto replaced = [&](const char *focused, const char *with) {
+    const auto replaced = [&](const char *focused, const char *with, const char *text = "tea") {
         control<QWidget>(focused).setFocus();
         source.moveCursor(QTextCursor::Start);
         control<QAbstractButton>("actContentFind").click();
         control<QComboBox>("cbReplaceText").setEditText(with);
-        control<QComboBox>("cbSearchText").setEditText("tea");
+        control<QComboBox>("cbSearchText").setEditText(text);
         control<QWidget>("cbSearchText").window()->findChild<QAbstractButton *>("btnReplaceAll")->click();
         return source.source();
     };
@@ -232,6 +232,8 @@ TEST_F(EditorWindow, ReplacesCodeOnlyForWhoWorksInTheSource)
     EXPECT_EQ(replaced("SynEdit1", "cup"), "<title>cupbag</title><img src=cup.jpg>cupbag");
     source.setSource("<img alt=\"Our tea\" title='Our tea'>tea");
     EXPECT_EQ(replaced("Viewer", "\"Ann's\""), "<img alt=\"Our &quot;Ann's&quot;\" title='Our \"Ann&#39;s\"'>\"Ann's\"");
+    source.setSource("<img alt='Our &#39;tea&#39;' onclick=\"f('tea')\">");
+    EXPECT_EQ(replaced("SynEdit1", "'cup'", "'tea'"), "<img alt='Our &#39;cup&#39;' onclick=\"f('cup')\">");
     source.document()->setModified(false);
     control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }

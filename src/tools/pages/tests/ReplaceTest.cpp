@@ -101,6 +101,9 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "<?php f('Tea House') ?>") << "strings of scripts would end";
     EXPECT_EQ(replaced("<img alt='A &amp; B'>A&nbsp;&amp;&nbsp;B<script>f('A &amp; B')</script>", "A & B", "Ben's", ExactMatch),
         "<img alt='Ben&#39;s'>Ben's<script>f('A &amp; B')</script>");
+    EXPECT_EQ(replaced("<img alt=\"Our &quot;Tea Bar&quot;\">&quot;Tea Bar&quot; \"Tea Bar\"<?php f(\"&quot;Tea Bar&quot;\") ?>",
+        "\"Tea Bar\"", "\"Cups\"", ExactMatch),
+        "<img alt=\"Our &quot;Cups&quot;\">\"Cups\" \"Cups\"<?php f(\"&quot;Tea Bar&quot;\") ?>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");

@@ -198,7 +198,7 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     press(here, Qt::Key_F5);
     EXPECT_EQ(contents(remote), Files());
     press(here, Qt::Key_F5);
-    EXPECT_EQ(asked.last(), "Copy 4 item(s)\nto /?");
+    EXPECT_EQ(asked.last(), "Copy 4 item(s)\nfrom " + local.path() + "/\nto /?");
     EXPECT_EQ(contents(remote), contents(local));
 
     steps = {type("b.htm"), push("Yes"), push("Yes")};
@@ -228,10 +228,10 @@ TEST_F(Window, TellsWhereAnUploadMissesTheSite)
     connectServer();
     steps = {push("No"), push("No")};
     press(here, Qt::Key_F5, "a.htm");
-    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nto /?\n\nVisitors usually see only what lies in the folder \"httpdocs\" there.");
+    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nfrom " + local.path() + "/\nto /?\n\nVisitors usually see only what lies in the folder \"httpdocs\" there.");
     press(there, Qt::CTRL | Qt::Key_PageDown, "httpdocs");
     press(here, Qt::Key_F5, "a.htm");
-    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nto /httpdocs/?");
+    EXPECT_EQ(asked.last(), "Copy \"a.htm\"\nfrom " + local.path() + "/\nto /httpdocs/?");
 }
 
 TEST_F(Window, DeletesWhereTheUserClickedWhileAnotherWindowHasTheKeyboard)

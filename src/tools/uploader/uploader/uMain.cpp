@@ -397,7 +397,8 @@ void Tfrm_Main::copy()
         target.Perform([&] {
             TFWVirtualTree *found = source.ShownTree();
             const QString what = found ? tr("Copy selected item(s)") : tr("Copy %1").arg(source.SelectionText());
-            QString where = tr("to %1?").arg(PlaceOf(target.Folder()).Path);
+            // For a folder that is gone, the one above it or the home folder may stand in.
+            QString where = tr("from %1").arg(PlaceOf(source.Folder()).Path) + u'\n' + tr("to %1?").arg(PlaceOf(target.Folder()).Path);
             const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString();
             if (!site.isEmpty())
                 where += "\n\n" + tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
