@@ -123,8 +123,8 @@ QStringList asSiteMasks(QStringList masks)
 }
 
 // What links of a back office do, in the words of many languages.
-const QRegularExpression acts(QStringLiteral("delete|remove|trash|destroy|uninstall|activate|cancel|send|setflag|loesch|stornier|supprim|annul|elimin|"
-                                             "borrar|excluir|apagar|verwijder|usun|hapus"), QRegularExpression::CaseInsensitiveOption);
+const QRegularExpression acts(QStringLiteral("delete|remove|trash|destroy|uninstall|activate|cancel|(?<!pas|tau)send|setflag|loesch|stornier|supprim|"
+                                             "annul|elimin|borrar|excluir|apagar|verwijder|usun|hapus"), QRegularExpression::CaseInsensitiveOption);
 
 class Reader
 {

@@ -224,7 +224,7 @@ TEST(Crawl, OnlyReads)
                 "/customer/address/delete/id/7/", "/index.php?id_product=7&deleteproduct&token=1a2b", "/categories.php?action=setflag&flag=0&pID=7",
                 "/excluir.php?id=7", "/buchung/7/stornieren", "/users/3fa85f64-5717-4562-b3fc-2c963f66afa6/remove"},
         pages{"/docs/delete", "/delete-a-file.html", "/send-flowers-today", "/?s=delete", "/notizie?del=2026-01-07", "/blog-outdoor", "/logouts",
-              "/exit-strategy", "/tea/7"};
+              "/exit-strategy", "/tea/7", "/passende-kannen/7"};
     const struct
     {
         const char *site;
