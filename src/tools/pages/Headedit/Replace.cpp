@@ -197,10 +197,11 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to, const QString &with)
 
 std::optional<QString> Fitting(const QString &page, QString with, qsizetype from, qsizetype to, bool isSeen)
 {
-    static const QRegularExpression endsValue("^$|[\\s\"'=>`]"), reference("&#?\\w+;");
+    static const QRegularExpression endsValue("^$|[\\s\"'=>`]"), reference("&#?\\w+;"), tagOrQuote("[<\"'`]");
     const QString found = page.sliced(from, to - from), bare = QString(found).remove(reference);
-    // Where the page has a quote as such, another one may stand, but not where it has "&quot;".
-    if (IsCode(found) && (hasMarkup(bare.trimmed().size() > 1 ? bare : found) || !hasMarkup(with)))
+    // Where the page has "&quot;", a quote as such would end the value or string around it. A reference alone is code.
+    const bool endsString = bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote);
+    if (IsCode(found) && !endsString && (hasMarkup(found) || !hasMarkup(with)))
         return with;
     thread_local QString last; // it is asked for each match, by the search bar with a new copy of the page
     thread_local QByteArray parts;

@@ -104,6 +104,10 @@ TEST_F(Replacing, FindsTheTextAsWished)
     EXPECT_EQ(replaced("<img alt=\"Our &quot;Tea Bar&quot;\">&quot;Tea Bar&quot; \"Tea Bar\"<?php f(\"&quot;Tea Bar&quot;\") ?>",
         "\"Tea Bar\"", "\"Cups\"", ExactMatch),
         "<img alt=\"Our &quot;Cups&quot;\">\"Cups\" \"Cups\"<?php f(\"&quot;Tea Bar&quot;\") ?>");
+    EXPECT_EQ(replaced("<a href=\"/a\" data-text=\"&lt;a href=&quot;/a&quot;&gt;\">", "href=\"/a\"", "href=\"/b\"", ExactMatch),
+        "<a href=\"/b\" data-text=\"&lt;a href=&quot;/a&quot;&gt;\">");
+    EXPECT_EQ(replaced("<a href='/?a=1&amp;b=2'>", "a=1&b=2", "a=1&amp;b=3", ExactMatch), "<a href='/?a=1&amp;b=3'>");
+    EXPECT_EQ(replaced("<p>&copy; Tea</p>", "&copy; Tea</p>", "<a href=\"/\">Tea</a></p>", ExactMatch), "<p><a href=\"/\">Tea</a></p>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
