@@ -284,6 +284,7 @@ TEST(CsvFiles, BecomeTheirTexts)
         {"pages two to a line, none of which is lost", "Tea, http://a.test/de, http://a.test/en\nCups, http://a.test/de/c, http://a.test/en/c",
          "Tea, http://a.test/de, http://a.test/en\nCups, http://a.test/de/c, http://a.test/en/c", Texts::Addresses},
         {"with figures and pages, without captions", "green tea,http://a.test/1,12\n24/7 tea,http://a.test/2,3\n", "green tea\n24/7 tea"},
+        {"a list, some of it with bullets", "• green tea\noolong\n ▪ matcha", "green tea\noolong\nmatcha"},
         {"a numbered list", "1. green tea\n2. oolong\n3. matcha", "green tea\noolong\nmatcha"},
         {"what begins with numbers", "1. fc köln\n1. liga\n2. liga", "1. fc köln\n1. liga\n2. liga"},
         {"of a chat, with what it says around them", "Here are **your** keywords:\n\n| Keyword | Volume |\r\n|:---|---:|\r\n| **green tea** | 1,300 |\r\n| oolong | 20 |\r\n\n"

@@ -187,7 +187,8 @@ QString TextColumn(const QString &copied, Texts wanted)
         return pagesOfSitemap(copied);
     static const QRegularExpression invisible{QLatin1StringView(platform::Invisible)}; // of chats, letters, web pages and right-to-left texts
     QStringList lines = QString(copied).remove(invisible).split(u'\n');
-    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
+    static const QRegularExpression bullet(QStringLiteral("^\\s*+[•·▪◦*–-]\\s+")), sign(QStringLiteral("^\\s*+[•·▪◦]\\s+")),
+        number(QStringLiteral("^\\s*+(\\d+)[.)]\\s+"));
     static const QRegularExpression prose(QStringLiteral("^\\s*#+ |^\\s*(?:\\*\\*|\\pL).*[:.!?][^\\pL\\pN]*+$")); // "## Teas", "Here are your keywords:", "Shall I group them?"
     QStringList items = lines;
     if (wanted != Texts::Any)
@@ -200,6 +201,8 @@ QString TextColumn(const QString &copied, Texts wanted)
         && count > 2; // "1. liga" alone is a keyword
     if (hasBullets || hasNumbers)
         lines = items.replaceInStrings(hasBullets ? bullet : number, {}).replaceInStrings(u"**"_qs, QString());
+    else if (wanted != Texts::Any)
+        lines.replaceInStrings(sign, {}); // only some have one
     const bool isOfAddresses = wanted == Texts::Addresses && (isAddress(copied) || copied.contains(u"\n/"_qs)); // a keyword without a page is none
     for (QString &line : lines) {
         if (!line.contains(u'\t'))

@@ -48,6 +48,8 @@ TEST_F(Projects, HaveOneFormOfTheirAddress)
         {"http://[::1]:8000/", UrlLocal, "http://localhost:8000/"},
         {"http://-shop.test/", WrongHost},
         {"some text", WrongHost},
+        {"info@mail.test", WrongHost},
+        {"shop.test/@me/", UrlValid, "http://shop.test/@me/", "http://shop.test/"},
         {"", WrongHost},
         {"http://müller.de/Über-uns/", UrlValid, "http://xn--mller-kva.de/%C3%9Cber-uns/", "http://xn--mller-kva.de/"},
         {"https://Пример.рф", UrlValid, "https://xn--e1afmkfd.xn--p1ai/"},

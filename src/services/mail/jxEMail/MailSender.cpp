@@ -224,7 +224,7 @@ bool AddOnce(AttachmentList &list, const Attachment &attachment)
 QList<MailAddress> ReadAddresses(const QString &text)
 {
     static const QString address = QStringLiteral(R"re(([^\s<>,;"]+@[^\s<>,;"]+))re");
-    static const QRegularExpression entry(QStringLiteral(R"re((?:(?|"([^"]*)"|'([^'<>]*)')|([^<>,;"@]*))\s*<\s*%1\s*>|%1)re").arg(address),
+    static const QRegularExpression entry(QStringLiteral(R"re((?:(?|"([^"]*)"|'([^'<>]*)')|((?:[-' \pL]+,)?[^<>,;"@]*))\s*<\s*%1\s*>|%1)re").arg(address),
                                           QRegularExpression::UseUnicodePropertiesOption);
     QList<MailAddress> addresses;
     for (const auto &found : entry.globalMatch(text))

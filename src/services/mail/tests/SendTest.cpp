@@ -72,17 +72,17 @@ TEST(Mail, ReachesAllReceivers)
     const MailServer server({.password = "secret"});
     const Account me(server);
     const QString subject = QStringLiteral("Отчёт 報告 تقرير 😀 and a longer text after it");
-    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@müller.de"}, {"bcc", "'dora@e.test' <dora@e.test>\u00A0, You@B.test"},
+    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@müller.de, Lee, Eva <eva@c.test>"}, {"bcc", "'dora@e.test' <dora@e.test>\u00A0, You@B.test"},
                              {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
     ASSERT_EQ(server.mails().size(), 1);
     const ReceivedMail mail = server.mails()[0];
     EXPECT_EQ(server.commands()[0], "EHLO [127.0.0.1]");
     EXPECT_EQ(mail.sender, "me@a.test");
-    EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "dora@e.test"}));
+    EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "eva@c.test", "dora@e.test"}));
     EXPECT_FALSE(server.commands().join().contains("SMTPUTF8")) << "old servers on its way would send it back";
     const std::string text = mail.text.toStdString();
     EXPECT_THAT(text, HasSubstr("To: =?UTF-8?B?" + base64("Ann").toStdString() + "?= <you@b.test>\r\n"));
-    EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@xn--mller-kva.de\r\n"));
+    EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@xn--mller-kva.de,\r\n =?UTF-8?B?" + base64("Lee, Eva").toStdString() + "?= <eva@c.test>\r\n"));
     EXPECT_THAT(text, HasSubstr(base64("Grüße\r\n.\r\nEnd").toStdString()));
     EXPECT_THAT(text, Not(HasSubstr("dora"))) << "blind copies stay unseen";
 }

@@ -1,6 +1,7 @@
 #include "Refcore/LinkFilter.h"
 #include "Crawlcommon/MasksAdv.h"
 #include "zqUtils/CommaText.h"
+#include <QRegularExpression>
 
 namespace Refcore {
 namespace {
@@ -43,9 +44,10 @@ void parse(const QString &text, int &value)
 {
     value = std::max(text.toInt(), 1);
 }
-void parse(QString text, QStringList &lines)
+void parse(const QString &text, QStringList &lines)
 {
-    lines = text.remove(u'\r').split(u'\n', Qt::SkipEmptyParts);
+    static const QRegularExpression end(QStringLiteral("\\s*\n\\s*"));
+    lines = text.trimmed().split(end, Qt::SkipEmptyParts);
 }
 
 QString written(int value)
@@ -89,7 +91,7 @@ std::vector<bool> TFilterRec::PassingTexts(const TLinks &links) const
     for (const QString &shown : links.Texts) {
         const QString text = std::ssize(passing) > txNoText ? shown : QString();
         const auto isIn = [&](const TList &list) {
-            return std::ranges::any_of(list.Lines, [&](const QString &phrase) { return list.Exact ? text == phrase.trimmed() : text.contains(phrase); });
+            return std::ranges::any_of(list.Lines, [&](const QString &phrase) { return list.Exact ? text == phrase : text.contains(phrase); });
         };
         passing.push_back((!IncludePhrases.On || isIn(IncludePhrases)) && !(ExcludePhrases.On && isIn(ExcludePhrases)));
     }

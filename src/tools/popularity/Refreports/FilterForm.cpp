@@ -68,7 +68,7 @@ private:
         box->setLineWrapMode(QPlainTextEdit::NoWrap);
         box->setAccessibleName(QString(caption).remove(u'&'));
         connect(box, &QPlainTextEdit::textChanged, on, [on, box, wasEmpty = list.Lines.isEmpty()]() mutable {
-            if (const bool isEmpty = box->document()->isEmpty(); std::exchange(wasEmpty, isEmpty) != isEmpty)
+            if (const bool isEmpty = box->toPlainText().trimmed().isEmpty(); std::exchange(wasEmpty, isEmpty) != isEmpty)
                 on->setChecked(!isEmpty);
         });
         return column({on, grow(box)});

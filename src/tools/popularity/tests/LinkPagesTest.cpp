@@ -264,7 +264,7 @@ TEST_F(LinkPages, FiltersChooseTheLinks)
         {"switched off", scanLinkingSites, rtSummary, "ExcludeOn=yes,Exclude=*", "a b c d"},
         {"competitors", scanLinkingSites, rtSummary, "DomainCntOn=1,DomainCnt=2", "a"},
         {"links of a page", scanLinkingSites, rtDetail, "DomainCntOn=1,DomainCnt=2", ""},
-        {"phrases regard case", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,IncludePhrases=Tea", "b"},
+        {"phrases regard case", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,\"IncludePhrases=Tea \r\n \"", "b"},
         {"exact phrases", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,\"IncludePhrases=tea\r\n=1+1 \",IncludeExactOn=1", "a"},
         {"placeholders are no texts", scanLinkTexts, rtByPage, "ExcludePhrasesOn=1,ExcludePhrases=n,ExcludeDomainsOn=1,ExcludeDomains=a*", "c d"},
         {"types", scanLinkTexts, rtByPage, "ShowOnlyLinksOn=1,TextLinkOn=0,NotDetectedLinkOn=0", "a b"},

@@ -3,10 +3,10 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Host.h"
 #include "framework/contracts/Hubcfg.h"
-#include "platform/network/Urls.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqStSkinCtrls/Focus.h"
+#include "zqUTF/EncodingUtils.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqdlgs/TypedText.h"
 #include "zqwtool/Uwordtool.h"
@@ -219,7 +219,7 @@ void TPageDetailsPage::manageList()
     m_session.Tell(PagesChanged);
     if (!refused.isEmpty()) {
         QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.")
-                        .arg(platform::readableUrl(Data().HomeUrl), QString::number(refused.size())), QMessageBox::Ok, this);
+                        .arg(zqUTF::ReadableUrl(Data().HomeUrl), QString::number(refused.size())), QMessageBox::Ok, this);
         box.setDetailedText(refused.join(u'\n'));
         box.exec();
     }
@@ -289,7 +289,7 @@ QMessageBox::StandardButton TPageDetailsPage::askAboutDetails(const QString &que
 {
     QStringList addresses;
     for (const TPage &page : std::as_const(m_edited))
-        addresses += platform::readableUrl(page.Address);
+        addresses += zqUTF::ReadableUrl(page.Address);
     return QMessageBox::question(this, "Sorvane", zqdlgs::Naming(question, addresses), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
                                  QMessageBox::Cancel);
 }
@@ -410,7 +410,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
         try {
             if (!tags || !fromHomePage) {
                 const QString address = fromHomePage ? Data().HomeUrl : page.Address;
-                Q_EMIT m_session.statusText(tr("Populate page ") + platform::readableUrl(address));
+                Q_EMIT m_session.statusText(tr("Populate page ") + zqUTF::ReadableUrl(address));
                 tags = PopulateUrlTags(stop, true, address, connection);
                 shown.insert(tags->Shown);
             }

@@ -186,7 +186,8 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     pages[0].Details = {"One", "Same", "a"};
     pages[1].Details = {"Two", "Same", ""};
     data.WritePageDetails(pages);
-    EXPECT_EQ(data.ImportPageList({{pages[0].Address}, {pages[1].Address}, {pages[2].Address}, {"http://other.test/p0"}}), QStringList{"http://other.test/p0"});
+    EXPECT_EQ(data.ImportPageList({{pages[0].Address}, {pages[1].Address}, {pages[2].Address}, {pages[2].Address + "%D1%87%D0%B0%D0%B9"}, {"http://other.test/p0"}}),
+              QStringList{"http://other.test/p0"});
     open();
     the<QTabWidget>("pgcXMain").setCurrentIndex(0);
     the<QTabWidget>("pgcXSetup").setCurrentIndex(1);
@@ -203,7 +204,10 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
         EXPECT_EQ(description.toPlainText(), button == QDialogButtonBox::No ? "" : "New");
     }
     description.setPlainText("New");
-    answer("Sorvane", QDialogButtonBox::Yes);
+    inDialog("Sorvane", [](QDialog &dialog) {
+        EXPECT_TRUE(dynamic_cast<QMessageBox &>(dialog).text().contains("чай"));
+        press(dialog, QDialogButtonBox::Yes);
+    });
     answer("Submission", QDialogButtonBox::Ok); // the second has no keywords
     showTab(1);
     const QList<TPage> stored = shop.data().Pages();

@@ -15,7 +15,7 @@ static QString addressOf(const TSiteAddress &site, const QString &path)
 TUrlCheck CheckSiteURL(const QString &address, TSiteAddress &site)
 {
     const auto parts = platform::splitUrl(address);
-    if (!parts)
+    if (!parts || (parts->scheme.isEmpty() && !parts->user.isEmpty())) // "info@shop.test" is a mail address
         return WrongHost;
     // What isn't ASCII gets the form in which it is sent; all else is checked as it was typed.
     const QByteArray host = QUrl::toAce(parts->host.toString());
