@@ -20,14 +20,17 @@ QRegularExpression FindPattern(const QString &text, int options)
         const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>(?<!;)%2|(?<=;)(?!\\w)))").arg(begin, platform::WordEdge);
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
-            const QString each = all.next().captured();
+            const auto match = all.next();
+            const QString each = match.captured();
+            // "<p></p>" isn't the empty line "<p>&nbsp;</p>".
+            const QString blank = !tokens.isEmpty() && text[match.capturedStart() - 1].isSpace() ? "(?:&nbsp;\\s*)*" : "";
             QString letters;
             for (const QChar c : each)
                 letters += zqUTF::PatternOf(c, inWords);
-            tokens += !each.contains(word) ? letters
-                : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)";
+            tokens += blank + (!each.contains(word) ? letters
+                : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)");
         }
-        pattern = tokens.join("\\s*(?:&nbsp;\\s*)*");
+        pattern = tokens.join("\\s*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };
         if (inWords)
             pattern.prepend(edges);

@@ -69,6 +69,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
         {"several of them", "a.m.", ExactMatch, "9 a.m.<script>a.m.b()</script>", "9 X<script>a.m.b()</script>"},
         {"character references", "euro", ExactMatch, "5 Euro, 5 &euro;", "5 X, 5 &euro;"},
         {"one of these", "&nbsp;", ExactMatch, "a&nbsp;b", "aXb"},
+        {"an empty paragraph", "<p></p>", ExactMatch, "<p> </p><p>&nbsp;</p>", "X<p>&nbsp;</p>"},
         {"a sign that is written as one", "© 2026", ExactMatch, "© 2026, &copy; 2026, &#169;&nbsp;2026, &reg; 2026", "X, X, X, &reg; 2026"},
         {"text written as them", "&Eacute;t&eacute;", ExactMatch, "&Eacute;t&eacute;<script>f('&Eacute;t&eacute;')</script>", "X<script>f('&Eacute;t&eacute;')</script>"},
         {"the sign that begins them", "Tea & Cups", ExactMatch, "Tea &amp; Cups, Tea & Cups&nbsp;&amp;, Tea &#038; Cups", "X, X&nbsp;&amp;, X"},
