@@ -473,10 +473,10 @@ void Tfrm_Main::offerScan()
     m_local->GoTo(folder);
     m_local->setFocus();
     m_active = m_local;
-    const bool isThere = PlaceOf(m_local->Folder()).Path == QDir::cleanPath(folder) + u'/';
+    const bool isOpen = PlaceOf(m_local->Folder()).Path == QDir::cleanPath(folder) + u'/';
     bool scans = false;
     m_local->Perform([&] {
-        if (isThere)
+        if (isOpen)
             scans = Confirm(this, tr("Confirmation"), tr("Would you like to scan project folder for changed files?") + "\n\n" + folder, QMessageBox::Yes);
         else
             QMessageBox::warning(this, windowTitle(), tr("The project's folder cannot be opened."));
