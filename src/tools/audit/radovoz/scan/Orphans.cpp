@@ -44,6 +44,12 @@ bool TOrphanedEnv::IsLinked(const QString &url) const
         || (!page.isEmpty() && (m_index.Contains(shortUrl) || m_index.Contains(shortUrl + u'/')));
 }
 
+bool TOrphanedEnv::IsUnread(const QString &url) const
+{
+    static const QRegularExpression text(QStringLiteral(R"(\.(\w?html?|php\d?|aspx?|jsp|cfm|m?js|css)$)"), QRegularExpression::CaseInsensitiveOption);
+    return url.contains(text) && m_named.Contains(url) && !IsLinked(url);
+}
+
 // By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.
 bool TOrphanedEnv::isLeftOut(const QString &url) const
 {
