@@ -485,6 +485,7 @@ void Tfrm_Main::offerScan()
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
+    m_settings.SelectDateKind = 0;       // the days of an earlier search may be over
     selectAdvanced();
 }
 
