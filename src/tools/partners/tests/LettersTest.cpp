@@ -306,6 +306,21 @@ TEST_F(Cycle, PassesOverLettersThatAreNoLongerDue)
     QFile::remove(excluded);
 }
 
+TEST_F(Cycle, SharesTheRateOfItsAccountWithOtherProjects)
+{
+    const PartnerProject other("http://cups.test/");
+    for (const int id : {project.Id, other.Id}) {
+        useCycle(id, 1, {.PerMinute = 6});
+        addAddressee(id, "a.test", "ann@a.test");
+        TZQEMailSendConfig config;
+        ASSERT_EQ(ConfigureSendEmailConfig(id, config), msDue);
+        TZQEMailSend sender(id, {}, [](auto time) { return time.count() == 0; });
+        sender.OnProgress = [](auto...) {};
+        sender.Start(config);
+    }
+    EXPECT_EQ(post.all("to").size(), 1);
+}
+
 TEST_F(Cycle, RepeatsNoLetterWhoseTemplateIsRenamedMeanwhile)
 {
     useCycle(project.Id, 2);
