@@ -147,7 +147,7 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, NeverUsesExcludedAddresses)
 {
     const QString list = platform::programFile("DB/exclude_emails.lst");
-    platform::writeFile(list, "Ann Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\nhttp://www.e.test/\r\n*@f.test\n\"gus@g.test\";\"2027\"\nmailto:hal@h.test.");
+    platform::writeFile(list, "http://www.e.test/\r\nAnn Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\n*@f.test\n\"gus@g.test\";\"2027\"\nmailto:hal@h.test.");
     WebServer web;
     web.set("/", {.body = "Welcome"});
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
