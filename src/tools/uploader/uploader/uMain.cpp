@@ -485,7 +485,8 @@ void Tfrm_Main::offerScan()
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
-    m_settings.SelectDateKind = 0;       // the days of an earlier search may be over
+    if (m_settings.SelectTo.date() < QDate::currentDate())
+        m_settings.SelectDateKind = 0; // the days of an earlier search are over
     selectAdvanced();
 }
 
