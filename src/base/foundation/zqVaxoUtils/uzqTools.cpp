@@ -115,7 +115,7 @@ QStringList SplitEMails(const QString &list)
     static const QRegularExpression between(QStringLiteral("[,;\\s]+"), QRegularExpression::UseUnicodePropertiesOption); // web pages have no-break spaces
     // "Ann Lee <ann@a.test>", as mail programs copy it, is one address; so are "Lee, Ann <ann@a.test>" and "'ann@a.test' <ann@a.test>".
     static const QRegularExpression withName(
-        QStringLiteral(R"re((?<![^\s,;>])(?:"[^"]*"|'[^'<>]*'|(?:[-' \pL]+,)?[^<>,;"@\n]*)\s*<\s*([^\s<>,;"]+)\s*>)re"));
+        QStringLiteral(R"re((?<![^\s,;>])(?:"[^"]*"|'[^'<>]*'|(?:[-' \pL]+,)?[^<>,;"@]*)\s*<\s*([^\s<>,;"]+)\s*>)re"));
     return QString(list).replace(withName, QStringLiteral(" \\1 ")).split(between, Qt::SkipEmptyParts);
 }
 
