@@ -240,11 +240,14 @@ QStringList ReadRobotsHeader(const QString &lines, const QString &robot)
 bool IsFilledByScript(const TjxWideTagNode &page)
 {
     static constexpr QStringView shown[] = {u"a", u"area", u"img", u"input", u"button", u"iframe", u"frame", u"object", u"embed", u"video"};
+    // "Welcome", and off to "/en/".
+    static const QRegularExpression leadsOn(QStringLiteral(R"(\blocation(\.href)?\s*=[^=]|\blocation\.(replace|assign)\s*\()"));
     constexpr qsizetype longest = 100; // "Loading..."
     bool hasScript = false;
-    QString text;
+    QString text, scripts;
     for (const TjxWideTagNode *node = page.Following(&page); node; node = node->Following(&page)) {
         hasScript |= node->Is(u"script");
+        scripts += node->InScript ? node->Text : node->GetParam(u"onload");
         if (node->InScript || node->InNoscript || node->InDrawing)
             continue;
         const bool isHidden = node->Is(u"input") && node->GetParam(u"type").compare(u"hidden", Qt::CaseInsensitive) == 0;
@@ -256,7 +259,7 @@ bool IsFilledByScript(const TjxWideTagNode &page)
             return false;
     }
     text = zqUTF::DecodeAmpersand(text).simplified();
-    return hasScript && (text.isEmpty() || text.endsWith(u"...") || text.endsWith(u'…'));
+    return (hasScript && (text.isEmpty() || text.endsWith(u"...") || text.endsWith(u'…'))) || scripts.contains(leadsOn);
 }
 
 bool IsFilledByScript(const QString &page)

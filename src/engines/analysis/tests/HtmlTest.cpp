@@ -218,6 +218,9 @@ TEST(Pages, FilledByAScript)
         {"one that shows something meanwhile", "<app-root><svg><text>*</text></svg>\nLoading&hellip;</app-root><script>go('<a>')</script>", true},
         {"one with a form that its script sends", "<title>One moment, please...</title><h1>Please wait while your request is being verified...</h1>"
                                                   "<form action=/z0><input type=hidden name=wsidchk></form><script>go()</script>", true},
+        {"a way to another page", "<script>if (a) location = '/de/'; else location.href='/en/'</script><p>Welcome</p>", true},
+        {"the same without a script of its own", "<body onload=\"window.location.replace('/de/')\">Welcome</body>", true},
+        {"a script that asks where it is", "<script>if (location == 'a' || go(location.href)) b = 1</script><p>Welcome</p>", false},
         {"a field", "<form><input name=q></form><script src=a.js></script>", false},
         {"a text", "<div id=root>Closed today</div><script src=a.js></script>", false},
         {"a link", "<a href=/shop></a><script src=a.js></script>", false},

@@ -69,6 +69,23 @@ TEST_F(OrphanSearch, IsSkippedWhereAScriptFillsTheSite)
     EXPECT_TRUE(audit->Orphans().Note.contains("a script fills the site"));
 }
 
+TEST_F(OrphanSearch, IsSkippedWhereAScriptWritesTheMenu)
+{
+    WebServer site;
+    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=menu.js></script>" + SampleSite::links({"store/6.html"})}));
+    site.set("/store/6.html", SampleSite::html({}));
+    site.set("/menu.js", {.lines = {"Content-Type: application/javascript"}, .body = "document.write('<a href=\"about.html\">About</a><a href=\"tea.html\">Tea</a>')"});
+    for (const char *page : {"/about.html", "/tea.html"})
+        site.set(page, SampleSite::html({}));
+    Audit audit(site.url());
+    for (const bool scansScripts : {false, true}) {
+        audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www, o.AllowScanScript = scansScripts; });
+        audit.scan();
+        EXPECT_EQ(audit->Orphans().State, scansScripts ? TOrphans::Done : TOrphans::NotSearched);
+        EXPECT_EQ(audit->Notice().contains("only scripts name"), !scansScripts) << "in the reports";
+    }
+}
+
 TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
 {
     WebServer site;

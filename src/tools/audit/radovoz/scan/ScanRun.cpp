@@ -305,6 +305,13 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         m_site.m_forms.TakeTokens(page, result.body);
     if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
         noteNamedFiles(page, result.body);
+    if (constexpr int first = 50; result.ok() && page.QP & qpInternal && m_readPages++ < first) {
+        static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)"));
+        QSet<QString> pages = FilesNamedIn(result.body, page.URL, m_site.InitialURL);
+        pages.removeIf([this](const QString &url) { return !url.contains(ofPage) || !m_scanner.IsSiteURL(url); });
+        const std::lock_guard lock(m_guard);
+        m_namedPages.unite(pages);
+    }
     if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
         const std::lock_guard lock(m_guard);
         m_shownAt = result.location;
@@ -670,7 +677,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const bool isWhole = m_site.m_named && !hasLostPages();
+    const bool isWhole = m_site.m_named && !hasLostPages() && !hasHiddenPages();
     const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, isWhole)
         : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
@@ -736,8 +743,23 @@ bool TScanRun::hasLostPages() const
     return m_site.Counts().pages * 3 < m_pagesBefore;
 }
 
+// Where a script writes the site's menu, most pages may have no link.
+bool TScanRun::hasHiddenPages() const
+{
+    const int pages = m_site.Counts().pages;
+    std::unique_lock lock(m_guard);
+    const QSet<QString> named = m_namedPages;
+    lock.unlock();
+    if (named.isEmpty() || named.size() < pages)
+        return false;
+    const TUrlIndex known(m_storage);
+    return std::ranges::count_if(named, [&](const QString &url) { return !known.Contains(url); }) >= std::max(pages, 1);
+}
+
 void TScanRun::warnOfLostPages()
 {
+    if (hasHiddenPages())
+        doubt(tr("Pages that only scripts name, as in a menu, were not checked."), u' ' + tr("With \"Scan for URLs in scripts\" in the settings, most are."));
     if (hasLostPages())
         doubt(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.")
                   .arg(m_site.ScanInfo().PagesCount).arg(m_pagesBefore));

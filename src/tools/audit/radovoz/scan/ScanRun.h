@@ -57,6 +57,7 @@ private:
     void warnOfCertificate();
     void noteNamedFiles(const TPage &page, const QByteArray &body);
     bool hasLostPages() const;
+    bool hasHiddenPages() const;
     void warnOfLostPages();
     void doubt(const QString &text, const QString &reason = {});
     void finish();
@@ -92,6 +93,8 @@ private:
     QSet<int> m_answers;          // pages that have just answered a form
     QString m_failure;            // of the first failed page
     QString m_shownAt;            // the start page, where redirects are followed silently
+    std::atomic<int> m_readPages = 0;
+    QSet<QString> m_namedPages;   // of the site, by the first that were read
     QDeadlineTimer m_nextCount;
 };
 
