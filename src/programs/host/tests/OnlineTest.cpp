@@ -284,6 +284,7 @@ TEST_F(Online, AMovedSitesNewProjectCanBeDeletedForTheOld)
     ApplySitesOffline({{"http://new.test/", "Made for the new address"}}, 1);
     projects->sites[5]["site_url"] = "http://new.test/";
     announce("sites=5");
+    EXPECT_EQ(rows("SELECT SRV_ID_SITE, URL, STAT_ACTIVATED FROM VIEWPROJECTS_DESC ORDER BY ID_SITE"), "5|http://old.test/|1;|http://new.test/|0");
     inDialog("Project Manager", [&](QDialog &manager) {
         auto *sites = manager.findChild<QTreeWidget *>("grProjects");
         sites->setCurrentItem(sites->findItems("Made for", Qt::MatchStartsWith).value(0));

@@ -120,9 +120,10 @@ TEST_F(Nodes, OfAServerBeginWhereTheSettingsSay)
         ASSERT_TRUE(ftp->Connect(true)) << c.start;
         EXPECT_EQ(AsFile(there())->Path, c.opened) << c.start;
         EXPECT_EQ(CanUpLevel(remoteTree), c.canGoUp) << c.start;
-        EXPECT_EQ(ftp->MissingFolder(), c.start == QString("missing") ? "missing" : "");
+        const bool isMissing = c.start == QString("missing");
+        EXPECT_EQ(ftp->MissingFolder(), isMissing ? "missing" : "");
         ftp->Disconnect();
-        EXPECT_EQ(ftp->FTPSettings.FTPStartDir, c.opened);
+        EXPECT_EQ(ftp->FTPSettings.FTPStartDir, isMissing ? "missing" : c.opened);
     }
 }
 

@@ -154,7 +154,9 @@ void TRootFTPFiles::setAlive(bool alive)
 
 void TRootFTPFiles::keepFolder()
 {
-    if (const TBaseFiles *focused = AsFile(GetOwner()->GetFocusedNode()); focused && m_connected)
+    const TBaseFiles *focused = AsFile(GetOwner()->GetFocusedNode());
+    const bool isStandIn = !m_missing.isEmpty() && focused == GetFirstChild(); // next time the wanted one may be there again
+    if (focused && m_connected && !isStandIn)
         FTPSettings.FTPStartDir = focused->Path;
 }
 

@@ -77,6 +77,8 @@ public:
         int project = projectOf(url, serverSite);
         if (!project && m_deletedHere.contains(serverSite) && !number("stat_action") && !number("Clients"))
             return; // until a service works for it again, or the user adds its address
+        if (project && m_links.value(serverSite, project) != project)
+            return; // the user has made one for the new address of a site: the services stay with the old one
         if (project) {
             bindColumns(m_update).bind("SITE", project).execute();
         } else {
