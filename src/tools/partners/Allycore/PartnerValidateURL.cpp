@@ -15,7 +15,7 @@ TUrlCode ValidateURL(const QString &url)
     if (!platform::isWebUrl(address))
         return ucScheme;
     const auto parts = platform::splitUrl(address);
-    if (!parts)
+    if (!parts || (address != url.trimmed() && !parts->user.isEmpty())) // "info@shop.test" is a mail address
         return ucHost;
     const bool number = platform::isIpv4(parts->host);
     if (number && parts->host.startsWith(u"127."))
