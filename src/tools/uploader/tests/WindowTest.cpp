@@ -437,7 +437,8 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     saved("friday.htm", 3);
     saved("old.htm", 9);
     const QDate today = QDate::currentDate();
-    WriteGroups(project, {{"Uploader", {{"ScanDir", site + '/'}, {"Adv_Select_FileDateT", "1"}, {setting, today.addDays(-4).toString(Qt::ISODate)}}}});
+    WriteGroups(project, {{"Uploader", {{"ScanDir", site + '/'}, {"Local_FilterOn", "1"}, {"Local_Filter", "*.jpg"}, {"Adv_Select_FileDateT", "1"},
+                                        {setting, today.addDays(-4).toString(Qt::ISODate)}}}});
     steps = {push("Yes"), push("OK"), push("Yes")};
     open();
     ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));

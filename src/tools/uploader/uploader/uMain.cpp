@@ -479,6 +479,8 @@ void Tfrm_Main::offerScan()
                                                      "Please open the site's folder here, and choose what to upload.").arg(folder));
         return;
     }
+    if (m_local->ac_FilterApple->isChecked()) // it would hide changed files, too
+        m_local->ac_FilterApple->trigger();
     m_local->GoTo(folder);
     m_local->setFocus();
     m_active = m_local;
