@@ -1,4 +1,5 @@
 #pragma once
+#include <QString>
 
 namespace platform {
 
@@ -10,6 +11,10 @@ inline constexpr char LongMatches[] = "(*NO_JIT)(*LIMIT_HEAP=262144)";
 // which "\b" doesn't know; some emojis end like these.
 inline constexpr char WordEdge[] = R"((?:\b(?<!\p{M})(?!\p{M})|(?<=\p{M})(?![\w\p{M}]))"
                                    R"(|(?<=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}\x{FE0F}])|(?=[\p{Han}\p{Hiragana}\p{Katakana}\p{Thai}])))";
+
+// The same where its letters may be written as "&uuml;", or where it is an emoji.
+inline const QString WordBegin = QString(R"((?:(?!&)%1|(?<![\w\p{M}])(?![\w\p{M}])))").arg(WordEdge),
+                     WordEnd = QString(R"((?:(?<!;)%1|(?<![\w\p{M}])(?![\w\p{M}])))").arg(WordEdge);
 
 // Signs that nobody sees, such as marks of direction; but for those that join or part letters, which belong to the words.
 inline constexpr char Invisible[] = R"((?![\x{200C}\x{200D}])\p{Cf})";

@@ -25,6 +25,12 @@ protected:
     template<class Widget> Widget *find(const char *name) { return m_dialog.findChild<Widget *>(name); }
     void click(const char *name) { find<QAbstractButton>(name)->click(); }
     void lookFor(const char *text) { find<QComboBox>("cbSearchText")->setEditText(text); }
+    void choose(const char *option, bool on = true)
+    {
+        for (QCheckBox *box : m_dialog.findChildren<QCheckBox *>())
+            if (box->text() == option)
+                box->setChecked(on);
+    }
     QString text() const { return m_source.document()->toRawText(); }
     // Presses these buttons of the boxes to come.
     void answer(QList<QMessageBox::StandardButton> buttons)
@@ -73,6 +79,25 @@ TEST_F(FindInSource, FindsWordsThatThePageShowsSideBySide)
     lookFor("Müller's & Co.");
     click("btnReplaceAll");
     EXPECT_EQ(m_source.toPlainText(), "store, store, store");
+}
+
+TEST_F(FindInSource, FindsWholeWords)
+{
+    choose("&Whole words only");
+    const struct { const char *source, *find, *expected; } cases[] = {
+        {"Öl, &Ouml;l, &#214;l, &Ouml;lig, K&ouml;l", "Öl", "store, store, store, &Ouml;lig, K&ouml;l"},
+        {"<b>🍵 Tea</b>, 🍵 Teas", "🍵 Tea", "<b>store</b>, 🍵 Teas"},
+        {"Sale! Sales!", "Sale!", "store Sales!"},
+        {"a caf&eacute;, caf&eacute;s", "café", "a store, caf&eacute;s"},
+        {"one&nbsp;shop&nbsp;here", "shop", "one&nbsp;store&nbsp;here"},
+    };
+    for (const auto &c : cases) {
+        m_source.setPlainText(c.source);
+        lookFor(c.find);
+        click("btnReplaceAll");
+        EXPECT_EQ(m_source.toPlainText(), c.expected);
+    }
+    choose("&Whole words only", false); // it is remembered
 }
 
 TEST_F(FindInSource, KnowsTurkishCapitals)
@@ -161,9 +186,7 @@ TEST_F(FindInSource, TakesAnyExpression)
         {"an empty match at the end", "az", "z*", "-", "a-"},
     };
     find<QAbstractButton>("cbSearchFromCursor")->setChecked(false);
-    for (QCheckBox *box : m_dialog.findChildren<QCheckBox *>())
-        if (box->text() == "Regular e&xpression")
-            box->setChecked(true);
+    choose("Regular e&xpression");
     for (const auto &c : cases) {
         m_source.setPlainText(c.source);
         lookFor(qPrintable(c.find));

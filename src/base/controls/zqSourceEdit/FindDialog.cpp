@@ -48,7 +48,7 @@ QRegularExpression pattern()
         text.replace(blank, "(?:\\h|&nbsp;|\\h*\\n\\s*)");
     }
     if (wanted.wholeWords)
-        text = platform::WordEdge + ("(?:" + text + ")") + platform::WordEdge;
+        text = platform::WordBegin + "(?:" + text + ")" + platform::WordEnd;
     auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;
     if (!wanted.matchCase)
         options |= QRegularExpression::CaseInsensitiveOption;

@@ -117,7 +117,7 @@ QString withEncodedQuery(const QString &url, quint16 codePage)
 QStringList asSiteMasks(QStringList masks)
 {
     static const QRegularExpression scheme(QStringLiteral("^https?://"), QRegularExpression::CaseInsensitiveOption),
-        port(QStringLiteral("^([^/]*):\\d+(?=/|$)")), all(QStringLiteral("^([^/]*[^/*])$|/$"));
+        port(QStringLiteral("^([^/]*):\\d+(?=/|$)")), all(QStringLiteral("^(.*[^/*])/?$"));
     const QString first = QStringLiteral("\\1");
     return masks.replaceInStrings(scheme, QString()).replaceInStrings(port, first).replaceInStrings(all, first + "/*");
 }
@@ -201,14 +201,14 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
 bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
 {
     const QStringView host = ignoreWww ? platform::withoutWww(parts.host) : parts.host;
+    const QString path = parts.path % u'/'; // many servers answer "/de/" with "/de"
     // Windows' servers know "/shop/" as "/Shop/", and WordPress links to "/%c3%a9t%c3%a9/", where browsers write "/%C3%A9t%C3%A9/".
     if (host.compare(siteHost, Qt::CaseInsensitive) == 0 && SchemeNumber(parts.scheme) != scMailto
-        && (parts.path.startsWith(sitePath, Qt::CaseInsensitive)
-            || platform::withPlainEscapes(parts.path.toString()).startsWith(sitePath, Qt::CaseInsensitive)))
+        && (path.startsWith(sitePath, Qt::CaseInsensitive) || platform::withPlainEscapes(path).startsWith(sitePath, Qt::CaseInsensitive)))
         return true;
     if (domains.empty())
         return false;
-    const QString url = host % parts.path;
+    const QString url = host % path;
     return MatchesAny(url, domains) || (ignoreWww && MatchesAny("www." + url, domains));
 }
 

@@ -286,10 +286,10 @@ TEST(Crawl, StaysWhereTheOptionsSay)
         crawl.run();
         EXPECT_EQ(crawl.pages(server.url("")), c.expected) << c.what;
     }
-    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.New.test/de/,*.shop.test/*"}});
-    for (const QString site : {"http://www.new.test/de/a", "https://new.test/de/", "http://www.shop.test/", "http://shop.test/", "http://de.shop.test/"})
+    Crawl moved(server.url(), {{"IgnoreWWW", true}, {"Domains", "http://www.New.test/de/,other.test/en,*.shop.test/*"}});
+    for (const QString site : {"http://www.new.test/de/a", "https://new.test/de", "https://other.test/en", "https://other.test/en/a", "http://www.shop.test/", "http://shop.test/", "http://de.shop.test/"})
         EXPECT_TRUE(moved->IsSiteURL(site)) << site.toStdString();
-    EXPECT_FALSE(moved->IsSiteURL("http://www.other.test/"));
+    EXPECT_FALSE(moved->IsSiteURL("http://www.other.test/") || moved->IsSiteURL("http://www.other.test/english"));
 }
 
 TEST(Crawl, LeavesEndlessCalendarsButNoLongLists)
@@ -467,7 +467,8 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
     folder.run();
     EXPECT_EQ(folder.pages(server.url("/%c3%a9t%c3%a9/%7eann")), (QStringList{"200 0 " + server.url("/%C3%A9t%C3%A9/~ann/"), "200 1 /1",
         "404 2 " + server.url("/%c3%a9t%c3%a9/%7eAnn/2")}));
-    EXPECT_TRUE(folder->IsSiteURL(server.url("/%c3%a9t%c3%a9/%7eAnn/2")));
+    for (const auto &[path, isOfSite] : {std::pair("/%c3%a9t%c3%a9/%7eAnn/2", true), {"/%c3%a9t%c3%a9/%7eAnn" /* where many servers send all */, true}, {"/%c3%a9t%c3%a9/%7eAnne", false}})
+        EXPECT_EQ(folder->IsSiteURL(server.url(path)), isOfSite) << path;
 }
 
 // The long way is found first.

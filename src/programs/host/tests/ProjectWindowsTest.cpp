@@ -351,6 +351,8 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
         StartToolWithProject(plugin);
     }
     EXPECT_EQ(core::SiteManager()->ById(ReadToolLastProject(plugin))->GetDescription(), "Typed at once");
+    Person person({[](QWidget &manager) { EXPECT_EQ(manager.findChild<QTreeWidget *>("grProjects")->currentItem()->text(0), "Typed at once"); }, press(Qt::Key_Escape)});
+    m_form.RunCommand("acShowRes");
 }
 
 TEST_F(ProjectWindows, OpenToolsComeForwardWithTheKeyboard)

@@ -98,6 +98,7 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
         {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
         {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
         {"moved site", {.kind = TEntries::SitePages, .root = site}, u"https://www.a.test/shop/x"_s, u"https://www.a.test/shop/x"_s},
+        {"the start page, whose server drops the slash", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/shop"_s, u"http://a.test/shop"_s},
         {"on a Windows server", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/Shop/x"_s, u"http://a.test/Shop/x"_s},
         {"as WordPress spells it", {.kind = TEntries::SitePages, .root = u"http://a.test/%C3%A4/"_s}, u"http://a.test/%c3%a4/x"_s, u"http://a.test/%c3%a4/x"_s},
     };

@@ -32,7 +32,7 @@ bool URLIsChild(QStringView site, QStringView url)
     const QString plainSite = platform::withPlainEscapes(site.toString()), plainUrl = platform::withPlainEscapes(url.toString());
     const auto parent = platform::splitUrl(plainSite), child = platform::splitUrl(plainUrl);
     return parent && child && hostOf(*parent) == hostOf(*child)
-        && child->path.startsWith(parent->path.first(parent->path.lastIndexOf(u'/') + 1), Qt::CaseInsensitive);
+        && QString(child->path % u'/').startsWith(parent->path.first(parent->path.lastIndexOf(u'/') + 1), Qt::CaseInsensitive); // "/de" is "/de/", too
 }
 
 static QString withoutSlashes(QString path)

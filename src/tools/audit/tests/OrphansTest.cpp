@@ -95,6 +95,17 @@ TEST_F(OrphanSearch, IsSkippedWhileANoticeStandsInPlaceOfTheSite)
     EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
 }
 
+TEST_F(OrphanSearch, NamesPagesThatOnlyAButtonOpens)
+{
+    WebServer site;
+    site.set("/", SampleSite::html({SampleSite::links({"store/6.html"}) + "<button onclick=\"location.href='about.html'\">About</button>"}));
+    site.set("/store/6.html", SampleSite::html({}));
+    Audit audit(site.url());
+    audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
+    audit.scan();
+    EXPECT_TRUE(audit->Orphans().Note.contains("hasn't read them. What they alone use is listed, too: " + www + "about.html")) << qPrintable(audit->Orphans().Note);
+}
+
 // One of its pages still links to the old address.
 TEST_F(OrphanSearch, KnowsTheFilesOfASiteThatHasMoved)
 {

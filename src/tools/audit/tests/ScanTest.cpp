@@ -1382,14 +1382,14 @@ TEST(Orphans, AreNoFilesThatThePagesUseInOtherWays)
 {
     WebServer site;
     site.set("/", SampleSite::html({SampleSite::links({"/team/", "/Menu.HTML"}) + "<form action=\"send.php\"><input name=q></form><script src=js/main.js></script>"
-                                    "<button onclick=\"location.href='offer.html'\">Offer</button>"}));
+                                    "<button onclick=\"location.href='offer.html'\">Offer</button><img src=\"/_next/image?url=%2Fimg%2Fc.jpg&amp;w=64\">"}));
     for (const QByteArray path : {"/team/", "/Menu.HTML"})
         site.set(path, SampleSite::html({}));
     site.set("/js/main.js", {.lines = {"Content-Type: text/javascript"}, .body = "import './parts.js'; show(\"img/a-300x200.jpg\", \"https://cdn.test/shop.test/img/b.jpg 2x\")"});
     Audit audit(site.url());
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });
     audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
-        for (const QString path : {"/team.php", "/menu.html", "/send.php", "/offer.html", "/js/parts.js", "/img/a.jpg", "/img/b.jpg", "/old/send.php"})
+        for (const QString path : {"/team.php", "/menu.html", "/send.php", "/offer.html", "/js/parts.js", "/img/a.jpg", "/img/b.jpg", "/img/c.jpg", "/old/send.php"})
             search.CheckFile(site.url(path), 1);
     };
     audit.scan();

@@ -477,9 +477,9 @@ void PagePreview::erase(bool behind)
             m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});
         return;
     }
-    if (const int near = caret - !behind; near >= 0 && m_source->document()->characterAt(near).isSpace()) {
-        m_source->replace(near, 1, {});
-        return;
+    for (const int near : {caret - !behind, from < to ? (behind ? to - 1 : from) : -1}) { // it may stand beyond the tag of a bold word
+        if (near >= 0 && m_source->document()->characterAt(near).isSpace())
+            return m_source->replace(near, 1, {});
     }
     if (isLast)
         return;

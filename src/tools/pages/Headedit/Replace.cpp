@@ -15,9 +15,8 @@ QRegularExpression FindPattern(const QString &text, int options)
         static const QRegularExpression token("[\\w\\p{M}]+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption),
             word("\\w", QRegularExpression::UseUnicodePropertiesOption);
         const bool inWords = text.contains(word);
-        const QString begin = QString("(?:(?!&)%1|(?=&)(?<!\\w))").arg(platform::WordEdge);
         // Written out for each word, they would make the pattern of a paragraph too large.
-        const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>(?<!;)%2|(?<=;)(?!\\w)))").arg(begin, platform::WordEdge);
+        const QString edges = QString("(?(DEFINE)(?<begin>%1)(?<end>%2))").arg(platform::WordBegin, platform::WordEnd);
         QStringList tokens;
         for (auto all = token.globalMatch(text); all.hasNext();) {
             const auto match = all.next();
@@ -28,7 +27,8 @@ QRegularExpression FindPattern(const QString &text, int options)
             for (const QChar c : each)
                 letters += zqUTF::PatternOf(c, inWords);
             tokens += blank + (!each.contains(word) ? letters
-                : (tokens.isEmpty() ? begin : "(?&begin)") + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)");
+                : (tokens.isEmpty() ? platform::WordBegin : "(?&begin)")
+                    + (options & MatchCase ? letters : platform::withTurkishCapitals(letters)) + "(?&end)");
         }
         pattern = tokens.join("\\s*");
         const auto blankOf = [](QChar c) { return c.isSpace() ? "(?:\\R|\\s)" : ""; };

@@ -238,10 +238,13 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     m_sitesByEnd[hasAnswered(page) ? GetSiteDomain(page.FinalUrl) : QString()].insert(GetSiteDomain(page.Url));
     if (hasAnswered(page))
         m_shown.insert(qHash(shownBy(page)));
+    const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
+    if (!like.MyLink && GetSiteDomain(page.FinalUrl) == mySite && GetSiteDomain(page.Url) != mySite)
+        isThere = No; // it only leads to mine, which links to itself
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
-    const QString other = GetSiteDomain(WithScheme(like.MyLink ? m_agreements[place].PartnerDomain : m_projectUrl));
+    const QString other = like.MyLink ? GetSiteDomain(WithScheme(m_agreements[place].PartnerDomain)) : mySite;
     const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return ref.IsInbound || GetSiteDomain(ref.Url) == other; };
     const QString reason = addLinks(place, analysis, like) ? QString() : WhyUnread(page, std::ranges::any_of(analysis.Refs, leadsOn));
     if (reason.isEmpty())

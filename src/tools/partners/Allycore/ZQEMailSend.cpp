@@ -9,22 +9,44 @@ using namespace std::chrono;
 
 namespace Allycore {
 
+// A provider counts what comes by an account, whichever project sends it.
+static std::mutex s_guard;
+static QHash<int, steady_clock::time_point> s_next; // letter, by account
+
+// How long the letter has to wait; zero: it is to go now.
+static milliseconds takeTurn(int account, int perMinute)
+{
+    if (perMinute <= 0)
+        return 0ms;
+    const std::lock_guard lock(s_guard);
+    const auto now = steady_clock::now();
+    auto &next = s_next[account];
+    const milliseconds wait = std::max(0ms, ceil<milliseconds>(next - now));
+    if (wait == 0ms)
+        next = now + microseconds(1min) / perMinute;
+    return wait;
+}
+
 void TZQEMailSend::Start(const TZQEMailSendConfig &config)
 {
     constexpr int mostUnreached = 3; // in a row
     int unreached = 0;
     for (int i = 0; i < config.Letters.size(); ++i) {
-        if (!m_sleep(std::max(0ms, ceil<milliseconds>(m_next - steady_clock::now()))))
-            return;
         const TLetter &letter = config.Letters[i];
+        milliseconds wait{};
+        do {
+            if (!m_sleep(wait))
+                return;
+            wait = takeTurn(letter.Account, config.PerMinute);
+        } while (wait > 0ms);
         const std::optional<int> entry = BeginLetter(m_project, letter);
         if (!entry) {
+            if (const std::lock_guard lock(s_guard); config.PerMinute > 0)
+                s_next.remove(letter.Account); // another may go at once
             OnProgress(i, lsWaiting, {});
             continue;
         }
         OnProgress(i, lsSending, {});
-        if (config.PerMinute > 0)
-            m_next = steady_clock::now() + microseconds(1min) / config.PerMinute;
         QString error;
         TLetterStatus status = lsFailed;
         try {

@@ -41,8 +41,8 @@ public:
 
     std::function<void(int letter, TLetterStatus status, const QString &error)> OnProgress;
 
-    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws, and so do
-    // a refused log-in, as the other letters would only have the account locked, and a server that isn't reached, as each would take a minute.
+    // Returns when all have had their turn, or after a stop. The rate holds for all that goes by an account. A failure of the database throws, and
+    // so do a refused log-in, as the other letters would only have the account locked, and a server that isn't reached, as each would take a minute.
     void Start(const TZQEMailSendConfig &config);
 
 private:
@@ -51,7 +51,6 @@ private:
     const int m_project;
     const std::stop_token m_stop;
     const TSleep m_sleep;
-    std::chrono::steady_clock::time_point m_next;
 };
 
 } // namespace Allycore

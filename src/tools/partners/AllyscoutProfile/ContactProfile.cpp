@@ -247,8 +247,10 @@ QLayout *TContactProfileForm::senderPage()
 
 QLayout *TContactProfileForm::addressesPage()
 {
+    QSpinBox *pages = named("edPages", editor(m_options.ScanDepth, 0, 1000));
+    pages->setSpecialValueText(tr("0: sites aren't read"));
     QList<FormLine> lines{
-        {tr("&Pages to read of a site:"), row({named("edPages", editor(m_options.ScanDepth, 0, 1000)), stretch})},
+        {tr("&Pages to read of a site:"), row({pages, stretch})},
         {tr("&Addresses to keep of a site:"), row({named("edMaxEmails", editor(m_options.MaxEmails, 1, 20)), stretch})},
         {"", named("cbOwnDomain", editor(m_options.ExactSearch, tr("Only addresses at the site's &own domain")))}};
     const ZQEMailFind::TLookups lookups = ZQEMailFindC::TZQEMailFindCmp().Lookups();

@@ -10,7 +10,6 @@
 #include "zqScanUtils/PageLinks.h"
 #include "zqUTF/uHTMLEntities.h"
 #include "zqUtils/CommaText.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QSet>
@@ -85,9 +84,10 @@ TExcludedAddresses ExcludedAddresses()
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
     QString text = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower();
     text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }); // copied from a Hebrew or Arabic letter
-    static const QRegularExpression name(u"^[^@*]+@"_s), around(uR"(^(mailto:|["'(\[])+|["')\].:]+$)"_s); // exported tables have quotes
+    static const QRegularExpression between(uR"([\s,;|<>"()[\]]+)"_s, QRegularExpression::UseUnicodePropertiesOption); // as in exported tables and letters
+    static const QRegularExpression name(u"^[^@*]+@"_s), around(uR"(^('|mailto:|\*\.)+|['.:!]+$)"_s);
     TExcludedAddresses excluded;
-    for (QString entry : zqVaxoUtils::SplitEMails(text)) {
+    for (QString entry : text.split(between, Qt::SkipEmptyParts)) {
         entry.remove(around);
         excluded.entries += entry.contains(name) ? entry : domainOf(entry.section(u'@', -1));
     }

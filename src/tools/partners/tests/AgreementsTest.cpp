@@ -119,6 +119,8 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"another page of mine", agree("w", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"the same where my site refuses robots", agree("x", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/locked")), "044411400111111"},
         {"my start page by its file, with a partner's mark", agree("p", pageWith("<a href='SHOP/index.html?from=blog'>Good tea</a>")), "000011000111111"},
+        {"his page is gone, and leads to mine", agree("sold", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}},
+            [](auto &terms) { terms.CheckLinkText = tcOff; }), "422111202111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"a new site is coming soon", agree("soon", pageWith("<h1>Coming soon</h1><a href='http://social.test/'>Follow us</a>")), "222211202111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},

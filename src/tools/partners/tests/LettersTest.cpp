@@ -147,7 +147,7 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, NeverUsesExcludedAddresses)
 {
     const QString list = platform::programFile("DB/exclude_emails.lst");
-    platform::writeFile(list, "Ann Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\nhttp://www.e.test/\r\n*@f.test\n\"gus@g.test\";\"2027\"\nmailto:hal@h.test.");
+    platform::writeFile(list, "http://www.e.test/\r\nAnn Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\n*@f.test\n\"gus@g.test\";\"2027\"\nmailto:hal@h.test.");
     WebServer web;
     web.set("/", {.body = "Welcome"});
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
@@ -304,6 +304,21 @@ TEST_F(Cycle, PassesOverLettersThatAreNoLongerDue)
     sender.Start(config);
     EXPECT_EQ(post.all("to"), QStringList{"x@c.test"});
     QFile::remove(excluded);
+}
+
+TEST_F(Cycle, SharesTheRateOfItsAccountWithOtherProjects)
+{
+    const PartnerProject other("http://cups.test/");
+    for (const int id : {project.Id, other.Id}) {
+        useCycle(id, 1, {.PerMinute = 6});
+        addAddressee(id, "a.test", "ann@a.test");
+        TZQEMailSendConfig config;
+        ASSERT_EQ(ConfigureSendEmailConfig(id, config), msDue);
+        TZQEMailSend sender(id, {}, [](auto time) { return time.count() == 0; });
+        sender.OnProgress = [](auto...) {};
+        sender.Start(config);
+    }
+    EXPECT_EQ(post.all("to").size(), 1);
 }
 
 TEST_F(Cycle, RepeatsNoLetterWhoseTemplateIsRenamedMeanwhile)

@@ -359,6 +359,8 @@ TEST_F(Operations, ChangeOnlyTheChosenAttributes)
     EXPECT_EQ(FindFromThisNode(there(), "f")->Rights, "rw-rw---x");
     SetAttribute(all(there()), there(), &form, {.attributes = "???r-?---", .subfolders = true});
     EXPECT_EQ(modes(remote), (QList{0740, 0640, 0640}));
+    SetAttribute(all(there()), there(), &form, {.attributes = "rw-r--r--", .subfolders = true});
+    EXPECT_EQ(modes(remote), (QList{0755, 0644, 0644})) << "the whole site would be closed";
 
     const QDateTime date(QDate(2020, 7, 1), QTime(12, 30));
     SetAttribute(all(here()), here(), &form, {.attributes = "R", .newDate = date});

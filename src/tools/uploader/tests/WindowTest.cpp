@@ -402,7 +402,8 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
                 {"site/new.php.bak", "password"}, {"site/sub/.git/HEAD", "5"}});
     const utimbuf longAgo{1000, 1000};
     utime(qPrintable(local.filePath("site/old.htm")), &longAgo);
-    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}, {"Adv_Select_FileDate", "0"}, {"Adv_Select_Filter", "*.htm*,*.php*"}}}});
+    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}, {"Adv_Select_FileDate", "0"}, {"Adv_Select_FileDateT", "1"},
+                                        {"Adv_Select_DateEnd", "2020-01-31T00:00:00"}, {"Adv_Select_Filter", "*.htm*,*.php*"}}}});
     steps = {push("Yes"), push("OK"), push("Yes")};
     open();
     ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));

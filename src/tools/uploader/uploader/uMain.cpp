@@ -496,11 +496,12 @@ void Tfrm_Main::offerScan()
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
-    m_settings.SelectDateKind = 0;
     const QString uploaded = "Uploaded " + QDir::cleanPath(folder).right(200);
     const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded).toDate();
     if (last.isValid()) // on Monday it also offers what was saved on Friday
         m_settings.SelectDays = std::max(1, int(last.daysTo(QDate::currentDate())));
+    if (last.isValid() || m_settings.SelectTo.date() < QDate::currentDate())
+        m_settings.SelectDateKind = 0; // the days of an earlier search are over
     selectAdvanced();
     m_changed = uploaded;
 }

@@ -86,7 +86,7 @@ bool deleteItem(TFWVirtualTree &VT, TBaseFiles &item)
 }
 
 // "rw-r--r--" and "??x??x???" give "754".
-QString octalMode(const QString &current, const QString &chosen)
+QString octalMode(const QString &current, const QString &chosen, bool opens)
 {
     QString digits;
     for (int who = 0; who < 3; ++who) {
@@ -94,15 +94,19 @@ QString octalMode(const QString &current, const QString &chosen)
             const QChar wanted = chosen.leftJustified(9, u'?')[who * 3 + place];
             return wanted == u'?' ? current.leftJustified(9, u'-')[who * 3 + place] : wanted;
         };
-        digits += QString::number(4 * (at(0) != u'-') + 2 * (at(1) != u'-') + (at(2) == u'x' || at(2) == (who == 2 ? u't' : u's')));
+        const bool reads = at(0) != u'-', enters = at(2) == u'x' || at(2) == (who == 2 ? u't' : u's') || (opens && reads);
+        digits += QString::number(4 * reads + 2 * (at(1) != u'-') + enters);
     }
     return digits;
 }
 
 void changeItem(const TBaseFiles &item, const FileAttributes &change)
 {
-    if (TFTPThread *server = serverOf(item))
-        return server->SetAttr(item.Path, octalMode(item.Rights, change.attributes));
+    if (TFTPThread *server = serverOf(item)) {
+        // "644" is meant for files: nobody could open such a folder, not even the user to take it back.
+        const bool isForFiles = item.GetIsFolder() && change.attributes.mid(2, 1) == u"-";
+        return server->SetAttr(item.Path, octalMode(item.Rights, change.attributes, isForFiles));
+    }
     if (change.newDate && *change.newDate != item.FileDate) {
         const timespec times[] = {{0, UTIME_OMIT}, {change.newDate->toSecsSinceEpoch(), 0}};
         if (utimensat(AT_FDCWD, BytesOf(item.Path).constData(), times, 0))

@@ -13,6 +13,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/projects/ProjectCommands.h"
 #include "zqVaxoKrnl/projects/Resources.h"
+#include "zqVaxoKrnl/tools/ProjectSelector.h"
 #include <QDrag>
 #include <QDragMoveEvent>
 #include <QHeaderView>
@@ -442,9 +443,10 @@ void ShowProjectManager()
     if (!s_manager)
         s_manager = new TfrmProjectsMgr(HostForm());
     if (s_manager->isVisible())
-        s_manager->activateWindow();
-    else
-        s_manager->exec();
+        return s_manager->activateWindow();
+    if (const auto project = ProjectInFront())
+        s_manager->Show(project->Value("ID_FOLDER").toInt(), project->GetId());
+    s_manager->exec();
 }
 
 bool IsProjectManagerOpen()

@@ -144,7 +144,7 @@ static void showThatAllAreTaken(const Ref<IPluginHelper> &plugin, const Ref<ISit
         StartTool(plugin, last); // tells it
 }
 
-static Ref<ISiteGeneric> projectInFront()
+Ref<ISiteGeneric> ProjectInFront()
 {
     const auto window = core::PluginFormManager()->FindByWindow(HostForm()->FrontTool());
     return window ? window->GetForm()->GetSite() : nullptr;
@@ -164,7 +164,7 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
     }
     const auto last = core::SiteManager()->ById(ReadToolLastProject({}));
     const auto isDemo = [](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; }; // the service may add its own
-    auto wanted = QList{core::SiteManager()->ById(s_proposed), projectInFront(), last} + projects;
+    auto wanted = QList{core::SiteManager()->ById(s_proposed), ProjectInFront(), last} + projects;
     wanted.removeIf([&](const auto &project) { // where the tool has a window, that comes forward
         return !project || zqVaxoCtrls::IsSiteLockedByExtention(project->GetId(), plugin, core::IPluginForm::iid);
     });

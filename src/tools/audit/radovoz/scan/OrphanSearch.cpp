@@ -137,6 +137,9 @@ public:
         }
         if (!m_skipped.isEmpty())
             m_search.Result.AddNote(tr("These folders could not be read and were skipped: %1").arg(m_skipped.join(", ")));
+        if (!m_unread.isEmpty() && !m_search.Result.Files.isEmpty())
+            m_search.Result.AddNote(tr("Only forms, buttons or scripts name these files, so the scan hasn't read them. What they alone use is listed, too: %1")
+                                        .arg(m_unread.join(", ")));
         if (const QStringList others = foldersOfOthers(withSlash(*real), used); !others.isEmpty())
             m_search.Result.AddNote(tr("These folders have a start page, but the site uses none of their files. Perhaps they hold another site: %1")
                                         .arg(others.join(", ")));
@@ -209,6 +212,8 @@ private:
             file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : targetOf(folder, entry)};
         if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
+        if (m_search.IsUnread(url))
+            m_unread += QString::fromUtf8(folder + entry.Name);
         const bool isHome = m_above.size() == 1 && entry.Name.startsWith("index."); // each site has one, also the one above this one's folder
         m_isLinked = m_isLinked || (!isHome && m_search.IsLinked(url));
     }
@@ -219,7 +224,7 @@ private:
     QByteArrayList m_above, m_used;
     bool m_isLinked = false; // any file but the home page
     QMap<QByteArray, File> m_files; // by their real paths
-    QStringList m_skipped;
+    QStringList m_skipped, m_unread;
 };
 
 } // namespace

@@ -44,6 +44,12 @@ bool TOrphanedEnv::IsLinked(const QString &url) const
         || (!page.isEmpty() && (m_index.Contains(shortUrl) || m_index.Contains(shortUrl + u'/')));
 }
 
+bool TOrphanedEnv::IsUnread(const QString &url) const
+{
+    static const QRegularExpression text(QStringLiteral(R"(\.(\w?html?|php\d?|aspx?|jsp|cfm|m?js|css)$)"), QRegularExpression::CaseInsensitiveOption);
+    return url.contains(text) && m_named.Contains(url) && !IsLinked(url);
+}
+
 // By the user's wish, or because the scan passes over links to it and so can't tell whether there are any.
 bool TOrphanedEnv::isLeftOut(const QString &url) const
 {
@@ -99,12 +105,14 @@ QSet<QString> FilesNamedIn(const QByteArray &body, const QString &url, const QSt
     QSet<QString> files;
     if (body.first(std::min<qsizetype>(body.size(), 1000)).contains('\0')) // a picture
         return files;
-    for (const QRegularExpressionMatch &found : name.globalMatch(QString::fromUtf8(body).replace("\\/", "/"))) {
-        const QString text = found.captured();
-        if (text.size() > 300 || !text.contains(ending))
+    // As in scripts, and where a program shows the picture in another size: "image?url=%2Ftea.jpg".
+    const QString text = QString::fromUtf8(body).replace("\\/", "/").replace("%2F", "/", Qt::CaseInsensitive).replace("%3A", ":", Qt::CaseInsensitive);
+    for (const QRegularExpressionMatch &found : name.globalMatch(text)) {
+        const QString file = found.captured();
+        if (file.size() > 300 || !file.contains(ending))
             continue;
         for (const QString &base : {url, start}) // a script's addresses may count from the page
-            files += platform::resolveUrl(base, text).value_or(QString());
+            files += platform::resolveUrl(base, file).value_or(QString());
     }
     return files;
 }

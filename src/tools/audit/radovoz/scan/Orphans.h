@@ -36,6 +36,7 @@ public:
     bool CheckFile(const QString &url, qint64 size);
     bool IsInUse(const QString &url) const; // by a link, or as a file that is asked for without one
     bool IsLinked(const QString &url) const;
+    bool IsUnread(const QString &url) const; // a page or script that is only named, so that the scan doesn't know which files it uses
 
     TOrphans Result{.State = TOrphans::Done};
 
