@@ -426,6 +426,31 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     EXPECT_FALSE(here->ShowsTree());
 }
 
+TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
+{
+    const QString site = local.filePath("site"), setting = "Uploaded " + site.right(200);
+    put(local, {{"site/friday.htm", "1"}, {"site/monday.htm", "2"}, {"site/old.htm", "3"}});
+    const auto saved = [&](const char *file, int daysAgo) {
+        const time_t then = QDateTime::currentDateTime().addDays(-daysAgo).toSecsSinceEpoch();
+        const utimbuf times{then, then};
+        utime(qPrintable(site + '/' + file), &times);
+    };
+    saved("friday.htm", 3);
+    saved("old.htm", 9);
+    const QDate today = QDate::currentDate();
+    WriteGroups(project, {{"Uploader", {{"ScanDir", site + '/'}, {"Local_FilterOn", "1"}, {"Local_Filter", "*.jpg"}, {"Adv_Select_FileDateT", "1"},
+                                        {setting, today.addDays(-4).toString(Qt::ISODate)}}}});
+    steps = {push("Yes"), push("OK"), push("Yes")};
+    open();
+    ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));
+    enter(there);
+    connectServer();
+    enter(here);
+    control<QToolButton>(*window, "btn_Copy").click();
+    EXPECT_EQ(contents(remote), (Files{{"friday.htm", "1"}, {"monday.htm", "2"}}));
+    EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today);
+}
+
 TEST_F(Window, NeverOffersTheHomeFolderForPagesInSeveralPlaces)
 {
     for (const QString &folder : {QDir::homePath(), QString("/")}) {

@@ -2,6 +2,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
+#include "core/StoredSettings.h"
+#include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
@@ -80,6 +82,7 @@ private:
     QAction *m_applyFilter = nullptr;
     QPointer<QWidget> m_projects;
     bool m_offersLater = false; // what another tool asks for: there is still work
+    QString m_changed;          // all that has changed is shown: the setting that keeps the day of its upload
 };
 
 void Tfrm_Main::StartUp()
@@ -408,7 +411,12 @@ void Tfrm_Main::copy()
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->ChangedAnswer = {};
                 found->ErrorAnswer = {};
             }
-            if ((found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)) && !isClosing())
+            if (!(found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)))
+                return;
+            const QVariantMap uploaded{{m_changed, QDate::currentDate().toString(Qt::ISODate)}};
+            if (found && !m_changed.isEmpty())
+                platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, uploaded}}); });
+            if (!isClosing())
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
     });
@@ -418,6 +426,7 @@ void Tfrm_Main::copy()
 void Tfrm_Main::selectAdvanced()
 {
     Tfrm_BaseDrive &side = *m_active;
+    m_changed.clear();
     side.Perform([&] {
         TUploaderSettings &kept = m_settings;
         zqSTDialogs::TSelectParam wanted{kept.SelectFrom.date(), kept.SelectTo.date(), kept.SelectDays, kept.SelectByDate, kept.SelectDateKind == 1,
@@ -470,6 +479,8 @@ void Tfrm_Main::offerScan()
                                                      "Please open the site's folder here, and choose what to upload.").arg(folder));
         return;
     }
+    if (m_local->ac_FilterApple->isChecked()) // it would hide changed files, too
+        m_local->ac_FilterApple->trigger();
     m_local->GoTo(folder);
     m_local->setFocus();
     m_active = m_local;
@@ -485,9 +496,14 @@ void Tfrm_Main::offerScan()
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
-    if (m_settings.SelectTo.date() < QDate::currentDate())
+    const QString uploaded = "Uploaded " + QDir::cleanPath(folder).right(200);
+    const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded).toDate();
+    if (last.isValid()) // on Monday it also offers what was saved on Friday
+        m_settings.SelectDays = std::max(1, int(last.daysTo(QDate::currentDate())));
+    if (last.isValid() || m_settings.SelectTo.date() < QDate::currentDate())
         m_settings.SelectDateKind = 0; // the days of an earlier search are over
     selectAdvanced();
+    m_changed = uploaded;
 }
 
 } // namespace uploader
