@@ -71,7 +71,18 @@ QString unescaped(const QString &text)
     return result += QStringView(text).sliced(done);
 }
 
+QString withReadableHost(const QString &address)
+{
+    return address.section(u'@', 0, -2) + u'@' + platform::readableHost(address.section(u'@', -1));
+}
+
 } // namespace
+
+bool TExcludedAddresses::contains(const QString &address) const
+{
+    const QString readable = withReadableHost(address.toLower());
+    return entries.contains(readable) || entries.contains(readable.section(u'@', -1));
+}
 
 TExcludedAddresses ExcludedAddresses()
 {
@@ -89,7 +100,7 @@ TExcludedAddresses ExcludedAddresses()
     TExcludedAddresses excluded;
     for (QString entry : text.split(between, Qt::SkipEmptyParts)) {
         entry.remove(around);
-        excluded.entries += entry.contains(name) ? entry : domainOf(entry.section(u'@', -1));
+        excluded.entries += entry.contains(name) ? withReadableHost(entry) : domainOf(entry.section(u'@', -1));
     }
     return excluded;
 }

@@ -24,12 +24,8 @@ struct TZQEMiniMailFindConfig
 // The user's list of those that are never to be used. "shop.test" or "@shop.test" stands for all of that domain.
 struct TExcludedAddresses
 {
-    QSet<QString> entries; // in lower case
-    bool contains(const QString &address) const
-    {
-        const QString lower = address.toLower();
-        return entries.contains(lower) || entries.contains(lower.section(u'@', -1));
-    }
+    QSet<QString> entries; // in lower case, and with the host's readable letters
+    bool contains(const QString &address) const;
 };
 TExcludedAddresses ExcludedAddresses();
 QStringList FindEMails(const QString &page); // in its order
