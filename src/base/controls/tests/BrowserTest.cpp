@@ -505,6 +505,23 @@ TEST(Browser, APageThatIsJustLookedAtMayWriteIntoAWindow)
     EXPECT_EQ(browser.title(), "Shop");
 }
 
+TEST(Browser, ShowsWhatAPageWritesIntoAWindow)
+{
+    const QByteArray form = "<form></form><script>setInterval(() => { document.title = document.cookie + document.forms[0].action }, 100)<\\/script>";
+    for (const auto &[delay, written] : {std::pair(0, form), {5, "<title>Late</title>"}, {30, "<title>Late</title>"}, {300, "<title>Late</title>"}}) {
+        WebServer server;
+        server.set("/", {.lines = {"Content-Type: text/html", "Set-Cookie: visit=1"},
+                         .body = "<div style='height: 90vh' onclick=\"const w = window.open(''), write = () => w.document.write('" + written + "');"
+                                 + (delay ? "setTimeout(write, " + QByteArray::number(delay) + ")" : "write()") + "\">"});
+        BrowserView browser;
+        ASSERT_TRUE(isShown(browser, server.url()));
+        clickUntil(browser, [&] { return browser.findChild<QDialog *>(); });
+        const QDialog *window = browser.findChild<QDialog *>();
+        const QString title = delay ? "Late" : "visit=1" + server.url();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return window->isVisible() && window->windowTitle() == title; }, 20000)) << delay << window->windowTitle();
+    }
+}
+
 TEST(Browser, AWindowMayCloseBeforeItsDownloadComes)
 {
     WebServer server;

@@ -555,9 +555,9 @@ public:
         request.openIn(&m_page);
         m_view.setFocus();
         if (request.requestedUrl().scheme() == u"about")
-            showWritten();
+            showWritten(from.url());
         else
-            showEmpty();
+            showEmpty(from.url());
     }
 
     // Its opener goes. False: so may this one.
@@ -633,7 +633,7 @@ public:
 
 private:
     // Its page may take its time. Before that comes, or in place of it, the opener may write into this window as well: its address goes then.
-    void showEmpty()
+    void showEmpty(const QUrl &opener)
     {
         m_view.hide();
         connect(&m_page, &QWebEnginePage::loadProgress, this, [this](int percent) {
@@ -642,34 +642,46 @@ private:
                 m_view.setFocus();
             }
         });
-        connect(&m_page, &QWebEnginePage::urlChanged, this, [this](const QUrl &url) {
+        connect(&m_page, &QWebEnginePage::urlChanged, this, [=, this](const QUrl &url) {
             if (!url.isEmpty())
                 return;
-            connect(&m_page, &QWebEnginePage::loadFinished, this, [this](bool whole) {
+            connect(&m_page, &QWebEnginePage::loadFinished, this, [=, this](bool whole) {
                 if (!whole)
-                    showWritten();
+                    showWritten(opener);
             }, Qt::SingleShotConnection);
         });
         show();
     }
 
-    // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first, and by a
-    // script: while the program itself loads something, the engine drops the page that the opener wants to show there next.
-    void showWritten()
+    // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
+    void showWritten(const QUrl &opener)
     {
-        connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
+        connect(&m_page, &QWebEnginePage::loadingChanged, this, [=, this](const QWebEngineLoadingInfo &info) {
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
+            else if (info.url().scheme() == u"blob" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus)
+                loadWritten(opener); // which has written more meanwhile
         });
-        constexpr char note[] = "window.written = document; addEventListener('beforeunload', () => { window.written = null }); true";
-        m_page.runJavaScript(note, QWebEngineScript::ApplicationWorld, [this](const QVariant &isThere) {
-            if (!isThere.toBool() || m_page.isLoading()) // it is closing, or another page is on its way
+        loadWritten(opener);
+    }
+    void loadWritten(const QUrl &opener)
+    {
+        constexpr char written[] = "window.written = () => (document.doctype ? '<!DOCTYPE html>' : '') + (document.documentElement?.outerHTML ?? '');"
+                                   "addEventListener('beforeunload', () => { window.written = null });"
+                                   "[origin, written(), !document.querySelector('a, form, iframe, script')]";
+        m_page.runJavaScript(written, QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &answer) {
+            const QVariantList page = answer.toList();
+            if (page.isEmpty() || m_page.isLoading()) // it is closing, or another page is on its way
                 return;
-            m_page.runJavaScript(R"js(if (window.written === document) {
-                const base = Object.assign(document.createElement('base'), {href: document.baseURI});
-                const parts = [document.doctype ? '<!DOCTYPE html>' : '', base.outerHTML, document.documentElement?.outerHTML ?? ''];
-                location.replace(URL.createObjectURL(new Blob(parts, {type: 'text/html;charset=utf-8'})));
-            })js", QWebEngineScript::ApplicationWorld);
+            // While the program loads something, the engine drops the page that the opener wants to show next. What a script loads gives way to
+            // it, but has no address: no matter where there is only something to read.
+            if (page[2].toBool())
+                return m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
+                                            " + `<base href=\"${document.baseURI}\">`)], {type: 'text/html;charset=utf-8'})))", QWebEngineScript::ApplicationWorld);
+            // It may be an advertisement in the opener that writes, with no right to act as the page around it.
+            const QUrl writer(page[0].toString());
+            const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
+            m_page.setHtml(page[1].toString(), isOpener ? opener : writer);
         });
     }
 
