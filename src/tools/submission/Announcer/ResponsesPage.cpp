@@ -113,7 +113,7 @@ void TResponses::Rebuild(int)
             if (records.isEmpty() || (m_failedOnly->isChecked() && !hasFailed(engine)))
                 continue;
             const TEngineSubmitState &state = m_session.GetEngineSubmitState(*engine);
-            TNode *head = add(m_tree->Root(), {engine->SENAME, {}, state.LastDate, state.LastResult});
+            TNode *head = add(m_tree->Root(), {engine->SENAME, {}, state.LastDate, !state.Failed});
             head->setOpen(!closed.contains(engine->SENAME));
             QStringList urls = records.keys();
             urls.sort();

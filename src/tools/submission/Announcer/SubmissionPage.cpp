@@ -67,7 +67,7 @@ TSubmissionPage::TSubmissionPage(TSession &session, std::function<void()> submit
         {.caption = tr("Search Engines"), .stretch = true},
         {.caption = tr("Last submitted"), .width = 150, .fill = ofState([](const auto &state) { return DateCell(state.LastDate); })},
         {.caption = tr("Status"), .width = 70, .fill = ofState([](const auto &state) {
-            TCell cell = ResultCell(state.LastDate, state.LastResult);
+            TCell cell = ResultCell(state.LastDate, !state.Failed);
             cell.link = state.LastDate ? "responses" : "";
             return cell;
         })},
@@ -76,7 +76,7 @@ TSubmissionPage::TSubmissionPage(TSession &session, std::function<void()> submit
     });
     sortRows(*m_engines, [](const TNode &row) { return engineOf(row).SENAME; }, [this](const TNode &row, int column) {
         const TEngineSubmitState &state = m_session.GetEngineSubmitState(engineOf(row));
-        return column < 3 ? figureOfLast(state.LastDate, state.LastResult, column)
+        return column < 3 ? figureOfLast(state.LastDate, !state.Failed, column)
                           : std::optional<double>(column == 3 ? state.Pages : column == 4 ? state.Pending : int(state.Ready.size()));
     });
     m_engines->Sort(0);

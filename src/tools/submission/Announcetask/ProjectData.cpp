@@ -309,8 +309,7 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
         state.Today += last.Result && std::abs(now - last.ADate) <= 1 - leeway;
         state.Ok += last.Result;
         state.Failed += !last.Result && last.ADate;
-        if (last.ADate > state.LastDate)
-            state.LastDate = last.ADate, state.LastResult = last.Result;
+        state.LastDate = std::max(state.LastDate, last.ADate);
     }
     state.Pending = int(pending.size());
     const int most = rules.ResubmitVal ? std::clamp(rules.MaxVal - state.Today, 0, state.Pending) : state.Pending;

@@ -58,7 +58,6 @@ TRules DefaultRules(const TSubData &engine); // throws for a rule that is no num
 struct TEngineSubmitState
 {
     TDateTime LastDate = 0;
-    bool LastResult = false;
     int Pages = 0, Pending = 0, Today = 0, Ok = 0, Failed = 0;
     QList<TPage> Ready{}; // what a run that starts now sends
 };

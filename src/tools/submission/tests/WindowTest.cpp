@@ -657,6 +657,7 @@ TEST_F(SubmissionWindow, KeepsTheReadersPlaceAmongTheAnswers)
         the("acMarkAsSubmitted").click();
         EXPECT_TRUE(focused(0).endsWith(next)) << focused(0).toStdString();
     }
+    EXPECT_EQ(tree.Items().cell(*engines().back(), 1).text, "Failed") << "its other page went through later";
 
     the("cbShowFailedReportsOnly").click();
     engines()[0]->setOpen(false);
