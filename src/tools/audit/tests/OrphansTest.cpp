@@ -72,7 +72,7 @@ TEST_F(OrphanSearch, IsSkippedWhereAScriptFillsTheSite)
 TEST_F(OrphanSearch, IsSkippedWhereAScriptWritesTheMenu)
 {
     WebServer site;
-    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=menu.js></script>" + SampleSite::links({"store/6.html"})}));
+    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=menu.js></script><script><!-- document.write('<a href=\"blog.html\">Blog</a>') --></script>" + SampleSite::links({"store/6.html"})}));
     site.set("/store/6.html", SampleSite::html({}));
     site.set("/menu.js", {.lines = {"Content-Type: application/javascript"}, .body = "document.write('<a href=\"about.html\">About</a><a href=\"tea.html\">Tea</a>')"});
     for (const char *page : {"/about.html", "/tea.html"})

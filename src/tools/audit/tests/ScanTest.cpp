@@ -1448,3 +1448,19 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
     EXPECT_TRUE(audit->Orphans().Note.contains("did not reach the whole site"));
     EXPECT_THAT(audit->Orphans().Files, IsEmpty());
 }
+
+TEST(Scan, TakesNoLinksThatItPassesOverForThoseOfAScript)
+{
+    WebServer site;
+    site.set("/", SampleSite::html({SampleSite::links({"a/1.html", "a/2.html", "a/3.html"}) + "<!-- <a href=\"b.html\">\nBlog</a> --><a href=c/1.html>C</a>"}));
+    site.set("/c/1.html", SampleSite::html({"<base href=/>" + SampleSite::links({"c/1.html", "a/1.html", "a/2.html", "a/3.html"})}));
+    Audit audit(site.url());
+    for (const auto limit : {Inspectcfg::slEntireSite, Inspectcfg::slDepth}) {
+        audit.change([&](TAuditOptions &o) {
+            o.Exclude = limit == Inspectcfg::slDepth ? QStringList() : QStringList("*/a/*");
+            o.ScanLimit = limit, o.ScanDeep = 1;
+        });
+        audit.scan();
+        EXPECT_EQ(audit->Notice(), "") << limit;
+    }
+}

@@ -305,10 +305,12 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         m_site.m_forms.TakeTokens(page, result.body);
     if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
         noteNamedFiles(page, result.body);
-    if (constexpr int first = 50; result.ok() && page.QP & qpInternal && m_readPages++ < first) {
-        static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)"));
-        QSet<QString> pages = FilesNamedIn(result.body, page.URL, m_site.InitialURL);
-        pages.removeIf([this](const QString &url) { return !url.contains(ofPage) || !m_scanner.IsSiteURL(url); });
+    if (result.ok() && page.QP & qpInternal && (!IsHtml(page) || !m_hasRead.exchange(true))) { // the start page, and all scripts
+        static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)")),
+            takenOut(QStringLiteral("<!--(?:(?!-->|write).)*+-->"), QRegularExpression::DotMatchesEverythingOption); // old scripts stand in comments
+        const QString base = IsHtml(page) ? page.URL : m_site.InitialURL;
+        QSet<QString> pages = FilesNamedIn(QString::fromUtf8(result.body).remove(takenOut).toUtf8(), base, base);
+        pages.removeIf([this](const QString &url) { return !url.contains(ofPage) || !m_scanner.IsSiteURL(url) || !m_scanner.IsURLAllowed(url); });
         const std::lock_guard lock(m_guard);
         m_namedPages.unite(pages);
     }
@@ -750,7 +752,7 @@ bool TScanRun::hasHiddenPages() const
     std::unique_lock lock(m_guard);
     const QSet<QString> named = m_namedPages;
     lock.unlock();
-    if (named.isEmpty() || named.size() < pages)
+    if (named.isEmpty() || named.size() < pages || m_options->ScanLimit != Inspectcfg::slEntireSite)
         return false;
     const TUrlIndex known(m_storage);
     return std::ranges::count_if(named, [&](const QString &url) { return !known.Contains(url); }) >= std::max(pages, 1);

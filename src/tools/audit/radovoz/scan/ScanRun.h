@@ -93,8 +93,8 @@ private:
     QSet<int> m_answers;          // pages that have just answered a form
     QString m_failure;            // of the first failed page
     QString m_shownAt;            // the start page, where redirects are followed silently
-    std::atomic<int> m_readPages = 0;
-    QSet<QString> m_namedPages;   // of the site, by the first that were read
+    std::atomic<bool> m_hasRead = false; // any page
+    QSet<QString> m_namedPages;   // of the site, by its start page and its scripts
     QDeadlineTimer m_nextCount;
 };
 
