@@ -402,6 +402,9 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
                 {"site/new.php.bak", "password"}, {"site/sub/.git/HEAD", "5"}});
     const utimbuf longAgo{1000, 1000};
     utime(qPrintable(local.filePath("site/old.htm")), &longAgo);
+    const time_t lastWeek = time(nullptr) - 7 * 24 * 3600; // nothing has been uploaded yet
+    const utimbuf earlier{lastWeek, lastWeek};
+    utime(qPrintable(local.filePath("site/sub/two.htm")), &earlier);
     WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}, {"Adv_Select_FileDate", "0"}, {"Adv_Select_FileDateT", "1"},
                                         {"Adv_Select_DateEnd", "2020-01-31T00:00:00"}, {"Adv_Select_Filter", "*.htm*,*.php*"}}}});
     steps = {push("Yes"), push("OK"), push("Yes")};

@@ -497,11 +497,10 @@ void Tfrm_Main::offerScan()
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
     const QString uploaded = "Uploaded " + QDir::cleanPath(folder).right(200);
-    const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded).toDate();
-    if (last.isValid()) // on Monday it also offers what was saved on Friday
-        m_settings.SelectDays = std::max(1, int(last.daysTo(QDate::currentDate())));
-    if (last.isValid() || m_settings.SelectTo.date() < QDate::currentDate())
-        m_settings.SelectDateKind = 0; // the days of an earlier search are over
+    const QDate today = QDate::currentDate();
+    const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded, today.addDays(-30)).toDate();
+    m_settings.SelectDateKind = 0; // the days of an earlier search may be over
+    m_settings.SelectDays = std::max(1, int(last.daysTo(today))); // on Monday it also offers what was saved on Friday
     selectAdvanced();
     m_changed = uploaded;
 }
