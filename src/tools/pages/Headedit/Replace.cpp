@@ -58,8 +58,20 @@ bool IsCode(const QString &text)
 
 namespace {
 
-// Where the page speaks to its visitors, and what can't stand there: tags, quotes, or what ends a value that has none. The rest is code.
+// Where the page speaks to its visitors, and what can't stand there: tags, quotes, or what ends a value that has none. The rest is code; in its
+// strings, too, a quote can't stand.
 enum Part : char { Code, Words = 1, NoTags = 2, InQuotes = 4, InApostrophes = 8, Bare = 16 };
+
+void markStrings(QByteArray &parts, qsizetype from, const QString &program)
+{
+    static const QRegularExpression stringOrComment(R"(/\*[^\0]*?\*/|(?://|#)[^\n\0]*|"(?:[^"\\\0]++|\\.)*+"|'(?:[^'\\\0]++|\\.)*+')"
+                                                    R"(|`(?:[^`\\\0]++|\\.)*+`)");
+    for (const QRegularExpressionMatch &match : stringOrComment.globalMatch(program)) {
+        const QChar first = match.capturedView()[0];
+        std::fill_n(parts.begin() + from + match.capturedStart(), match.capturedLength(),
+            char(first == u'"' ? InQuotes : first == u'\'' ? InApostrophes : Code));
+    }
+}
 
 QByteArray partsOf(const QString &page)
 {
@@ -74,6 +86,8 @@ QByteArray partsOf(const QString &page)
         const auto begin = parts.begin() + node->Position;
         if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
             std::fill_n(begin - 1, node->Text.size(), char(node->GetParent()->Is(u"title") ? Words | NoTags : Words));
+        else if (node->NodeType == JXHtmlLib::ntPCData && node->InScript)
+            markStrings(parts, node->Position - 1, node->Text.toString());
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
@@ -89,10 +103,14 @@ QByteArray partsOf(const QString &page)
     }
     for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;", "tea" in "ann@tea.test"
         std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
+    QString serverCode(page.size(), QChar::Null);
     for (qsizetype i = 0; i < page.size(); ++i) {
-        if (withoutCode[i] != page[i])
+        if (withoutCode[i] != page[i]) {
             parts[i] = Code;
+            serverCode[i] = page[i];
+        }
     }
+    markStrings(parts, 0, serverCode);
     return parts;
 }
 
@@ -202,10 +220,6 @@ std::optional<QString> Fitting(const QString &page, QString with, qsizetype from
 {
     static const QRegularExpression endsValue("^$|[\\s\"'=>`]"), reference("&#?\\w+;"), tagOrQuote("[<\"'`]");
     const QString found = page.sliced(from, to - from), bare = QString(found).remove(reference);
-    // Where the page has "&quot;", a quote as such would end the value or string around it. A reference alone is code.
-    const bool endsString = bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote);
-    if (IsCode(found) && !endsString && (hasMarkup(found) || !hasMarkup(with)))
-        return with;
     thread_local QString last; // it is asked for each match, by the search bar with a new copy of the page
     thread_local QByteArray parts;
     if (last.constData() != page.constData()) {
@@ -214,7 +228,14 @@ std::optional<QString> Fitting(const QString &page, QString with, qsizetype from
         last = page;
     }
     const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
-    if (part == Code || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
+    const auto isNew = [&](QChar quote) { return with.contains(quote) && !found.contains(quote); };
+    if (!(part & Words) && ((part & InQuotes && isNew(u'"')) || (part & InApostrophes && isNew(u'\''))))
+        return {};
+    // Where the page has "&quot;", a quote as such would end the value or string around it. A reference alone is code.
+    const bool endsString = bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote);
+    if (IsCode(found) && !endsString && (hasMarkup(found) || !hasMarkup(with)))
+        return with;
+    if (!(part & Words) || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))
         return isSeen && !hasMarkup(with) ? std::optional(with) : std::nullopt;
     return part & InQuotes ? with.replace(u'"', "&quot;") : part & InApostrophes ? with.replace(u'\'', "&#39;") : with;
 }

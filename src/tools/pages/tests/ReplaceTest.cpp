@@ -109,6 +109,10 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "<a href=\"/b\" data-text=\"&lt;a href=&quot;/a&quot;&gt;\">");
     EXPECT_EQ(replaced("<a href='/?a=1&amp;b=2'>", "a=1&b=2", "a=1&amp;b=3", ExactMatch), "<a href='/?a=1&amp;b=3'>");
     EXPECT_EQ(replaced("<p>&copy; Tea</p>", "&copy; Tea</p>", "<a href=\"/\">Tea</a></p>", ExactMatch), "<p><a href=\"/\">Tea</a></p>");
+    EXPECT_EQ(replaced("<b>Tea</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Tea</b>\" ?><script>// it's\nf('<b>Tea</b>')</script><br title='a'><b>Tea</b>",
+        "<b>Tea</b>", "<b>Ben's</b>", ExactMatch), "<b>Ben's</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Ben's</b>\" ?><script>// it's\n"
+        "f('<b>Tea</b>')</script><br title='a'><b>Ben's</b>") << "the server could run none of the page";
+    EXPECT_EQ(replaced("<?php $a = ''; $b = 0; f('') ?>", "$b = 0;", "$b = '0';", ExactMatch), "<?php $a = ''; $b = '0'; f('') ?>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
