@@ -659,7 +659,7 @@ private:
         connect(&m_page, &QWebEnginePage::loadingChanged, this, [=, this](const QWebEngineLoadingInfo &info) {
             if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
                 show();
-            else if (info.url().scheme() == u"blob" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus)
+            else if (info.url().scheme() == u"blob" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus && !m_page.history()->count())
                 loadWritten(opener); // which has written more meanwhile
         });
         loadWritten(opener);
