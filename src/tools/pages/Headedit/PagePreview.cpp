@@ -467,12 +467,17 @@ void PagePreview::erase(bool behind)
     // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
     static const QRegularExpression lineEnd = unseenOr(QString("(^\\s*\\K<p\\b%1|</(p|li)\\s*>\\s*<\\3\\b%1|<(?:br|img)\\b%1)"
         "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)").arg(restOfTag));
+    const QString between = zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF');
     QRegularExpressionMatch end;
-    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
+    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(between)) {
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))
             end = match;
     }
-    if (end.hasMatch()) {
+    // A picture beyond a blank, a paragraph's end or server code isn't meant yet.
+    static const QRegularExpression inlineTags("^(?:</?(?!(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)[a-z][^>]*>)*$", QRegularExpression::CaseInsensitiveOption);
+    const bool isApart = end.captured(2).startsWith("<img", Qt::CaseInsensitive)
+        && !inlineTags.match(behind ? between.first(end.capturedStart()) : between.sliced(end.capturedEnd())).hasMatch();
+    if (end.hasMatch() && !isApart) {
         if (end.capturedLength(2) > 0)
             m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});
         return;
@@ -480,6 +485,8 @@ void PagePreview::erase(bool behind)
     for (const int near : {caret - !behind, from < to ? (behind ? to - 1 : from) : -1}) { // it may stand beyond the tag of a bold word
         if (near >= 0 && m_source->document()->characterAt(near).isSpace())
             return m_source->replace(near, 1, {});
+        if (isApart)
+            return;
     }
     if (isLast)
         return;
