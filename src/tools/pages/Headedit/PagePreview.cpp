@@ -473,10 +473,11 @@ void PagePreview::erase(bool behind)
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))
             end = match;
     }
-    // A picture beyond a blank, a paragraph's end or server code isn't meant yet.
+    // What stands beyond server code isn't meant, nor a picture beyond a blank or a paragraph's end.
     static const QRegularExpression inlineTags("^(?:</?(?!(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)[a-z][^>]*>)*$", QRegularExpression::CaseInsensitiveOption);
-    const bool isApart = end.captured(2).startsWith("<img", Qt::CaseInsensitive)
-        && !inlineTags.match(behind ? between.first(end.capturedStart()) : between.sliced(end.capturedEnd())).hasMatch();
+    const QString gap = !end.hasMatch() ? QString() : behind ? between.first(end.capturedStart()) : between.sliced(end.capturedEnd());
+    const bool isPicture = end.captured(2).startsWith("<img", Qt::CaseInsensitive);
+    const bool isApart = gap.contains(u'\uFFFF') || (isPicture && !inlineTags.match(gap).hasMatch());
     if (end.hasMatch() && !isApart) {
         if (end.capturedLength(2) > 0)
             m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});

@@ -273,6 +273,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Delete where one ends", "<p>Big[]</p><!-- </p><p> --><br>\n<p>round</p>", {Qt::Key_Delete, Qt::Key_Delete}, "<p>Big</p><!-- </p><p> -->\n<p>round</p>"},
         {"Delete before a picture further on", "<p>Big[] <?= $round ?></p>\n<img src=a.jpg>\n<p>world</p>", {Qt::Key_Delete, Qt::Key_Delete},
             "<p>Big<?= $round ?></p>\n<img src=a.jpg>\n<p>world</p>"},
+        {"Delete before a line's end that the server repeats", "Big:[] <?php foreach ($a as $b) { ?><?= $b ?><br><?php } ?>world", {Qt::Key_Delete, Qt::Key_Delete},
+            "Big:<?php foreach ($a as $b) { ?><?= $b ?><br><?php } ?>world"},
         {"Backspace behind a picture and a blank", "Big<a href=a><img src=a.jpg></a> []round", {Qt::Key_Backspace, Qt::Key_Backspace}, "Big<a href=a></a>round"},
         {"Backspace where a cell begins", "<tr><td>Big</td>\n<td>[]round</td>", {Qt::Key_Backspace}, "<tr><td>Big</td>\n<td>round</td>"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
