@@ -467,12 +467,18 @@ void PagePreview::erase(bool behind)
     // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
     static const QRegularExpression lineEnd = unseenOr(QString("(^\\s*\\K<p\\b%1|</(p|li)\\s*>\\s*<\\3\\b%1|<(?:br|img)\\b%1)"
         "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)").arg(restOfTag));
+    const QString between = zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF');
     QRegularExpressionMatch end;
-    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF'))) {
+    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(between)) {
         if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))
             end = match;
     }
-    if (end.hasMatch()) {
+    // What stands beyond server code isn't meant, nor a picture beyond a blank or a paragraph's end.
+    static const QRegularExpression inlineTags("^(?:</?(?!(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)[a-z][^>]*>)*$", QRegularExpression::CaseInsensitiveOption);
+    const QString gap = !end.hasMatch() ? QString() : behind ? between.first(end.capturedStart()) : between.sliced(end.capturedEnd());
+    const bool isPicture = end.captured(2).startsWith("<img", Qt::CaseInsensitive);
+    const bool isApart = gap.contains(u'\uFFFF') || (isPicture && !inlineTags.match(gap).hasMatch());
+    if (end.hasMatch() && !isApart) {
         if (end.capturedLength(2) > 0)
             m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});
         return;
@@ -480,6 +486,8 @@ void PagePreview::erase(bool behind)
     for (const int near : {caret - !behind, from < to ? (behind ? to - 1 : from) : -1}) { // it may stand beyond the tag of a bold word
         if (near >= 0 && m_source->document()->characterAt(near).isSpace())
             return m_source->replace(near, 1, {});
+        if (isApart)
+            return;
     }
     if (isLast)
         return;

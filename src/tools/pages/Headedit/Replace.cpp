@@ -228,11 +228,10 @@ std::optional<QString> Fitting(const QString &page, QString with, qsizetype from
         last = page;
     }
     const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
-    const auto isNew = [&](QChar quote) { return with.contains(quote) && !found.contains(quote); };
-    if (!(part & Words) && ((part & InQuotes && isNew(u'"')) || (part & InApostrophes && isNew(u'\''))))
-        return {};
-    // Where the page has "&quot;", a quote as such would end the value or string around it. A reference alone is code.
-    const bool endsString = bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote);
+    const auto isNew = [&](QChar sign) { return with.contains(sign) && !found.contains(sign); };
+    // Where the page has "&quot;", a quote as such would end the value or string around it, too. A reference alone is code.
+    const bool endsString = (part & InQuotes && isNew(u'"')) || (part & InApostrophes && isNew(u'\'')) || (part & NoTags && isNew(u'<'))
+        || (bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote));
     if (IsCode(found) && !endsString && (hasMarkup(found) || !hasMarkup(with)))
         return with;
     if (!(part & Words) || (part & NoTags && with.contains(u'<')) || (part & Bare && with.contains(endsValue)))

@@ -112,6 +112,7 @@ TEST_F(Replacing, FindsTheTextAsWished)
     EXPECT_EQ(replaced("<b>Tea</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Tea</b>\" ?><script>// it's\nf('<b>Tea</b>')</script><br title='a'><b>Tea</b>",
         "<b>Tea</b>", "<b>Ben's</b>", ExactMatch), "<b>Ben's</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Ben's</b>\" ?><script>// it's\n"
         "f('<b>Tea</b>')</script><br title='a'><b>Ben's</b>") << "the server could run none of the page";
+    EXPECT_EQ(replaced("<img alt=\"Tea; cups\">Tea; cups", "Tea; cups", "\"Tea\"", ExactMatch), "<img alt=\"&quot;Tea&quot;\">\"Tea\"");
     EXPECT_EQ(replaced("<?php $a = ''; $b = 0; f('') ?>", "$b = 0;", "$b = '0';", ExactMatch), "<?php $a = ''; $b = '0'; f('') ?>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
