@@ -183,6 +183,10 @@ bool TServiceControls::WriteTo(TClientServices &services)
             service.SetValue("cs_port", QString::number(port));
         }
         if (type == ContentCheck) {
+            if (active && platform::isWebUrl(m_content[0]->text())) { // below the project's address there is none, and each check would raise an alarm
+                tellWrong(m_content[0], tr("Please enter a page of the project's own site, such as index.html"));
+                return false;
+            }
             static const QRegularExpression between(R"(\s*[,\n][\s,]*)"); // as pasted from a column
             QStringList texts;
             for (const QLineEdit *edit : std::as_const(m_content))

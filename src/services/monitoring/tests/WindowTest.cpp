@@ -213,6 +213,10 @@ TEST_F(MonitoringWindow, AppliesServices)
         Q_EMIT page.editingFinished();
         EXPECT_EQ(page.text(), "shop.html") << typed.toStdString();
     }
+    page.setText("https://new-shop.example/shop.html"); // to which the site has moved
+    click("acApplyServices");
+    EXPECT_EQ(atService().services.keys(), (QList{0, 1, 2, 3}));
+    page.setText("shop.html");
     the<QLineEdit>("edKeyOn").setText("Grüner Tee "); // as copied
     the<QLineEdit>("edKeyOff").setText("Not found\nDatabase error,\nClosed,,\n");
     shoot(*window, "setup");
