@@ -675,9 +675,15 @@ private:
                 return;
             // While the program loads something, the engine drops the page that the opener wants to show next. What a script loads gives way to
             // it, but has no address: no matter where there is only something to read.
-            if (page[2].toBool())
-                return m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
+            if (page[2].toBool()) {
+                m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
                                             " + `<base href=\"${document.baseURI}\">`)], {type: 'text/html;charset=utf-8'})))", QWebEngineScript::ApplicationWorld);
+                // What the opener writes in that moment stops it, at times without a word.
+                return QTimer::singleShot(500, this, [=, this] {
+                    if (!m_page.history()->count())
+                        loadWritten(opener);
+                });
+            }
             // It may be an advertisement in the opener that writes, with no right to act as the page around it.
             const QUrl writer(page[0].toString());
             const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
