@@ -656,16 +656,18 @@ private:
     // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
     void showWritten(const QUrl &opener)
     {
-        connect(&m_page, &QWebEnginePage::loadingChanged, this, [=, this](const QWebEngineLoadingInfo &info) {
-            if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
-                show();
-            else if (info.url().scheme() == u"blob" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus && !m_page.history()->count())
-                loadWritten(opener); // which has written more meanwhile
+        connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
+            if (info.url().scheme() != u"about" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus && (info.isErrorPage() || m_page.history()->count()))
+                show(); // also what its opener has written over
         });
         loadWritten(opener);
     }
     void loadWritten(const QUrl &opener)
     {
+        QTimer::singleShot(500, this, [=, this] { // what the opener writes meanwhile stops it, at times without a word
+            if (!m_page.history()->count())
+                loadWritten(opener);
+        });
         constexpr char written[] = "window.written = () => (document.doctype ? '<!DOCTYPE html>' : '') + (document.documentElement?.outerHTML ?? '');"
                                    "addEventListener('beforeunload', () => { window.written = null });"
                                    "[origin, written(), !document.querySelector('a, form, iframe, script')]";
@@ -675,15 +677,9 @@ private:
                 return;
             // While the program loads something, the engine drops the page that the opener wants to show next. What a script loads gives way to
             // it, but has no address: no matter where there is only something to read.
-            if (page[2].toBool()) {
-                m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
+            if (page[2].toBool())
+                return m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
                                             " + `<base href=\"${document.baseURI}\">`)], {type: 'text/html;charset=utf-8'})))", QWebEngineScript::ApplicationWorld);
-                // What the opener writes in that moment stops it, at times without a word.
-                return QTimer::singleShot(500, this, [=, this] {
-                    if (!m_page.history()->count())
-                        loadWritten(opener);
-                });
-            }
             // It may be an advertisement in the opener that writes, with no right to act as the page around it.
             const QUrl writer(page[0].toString());
             const bool isOpener = opener.adjusted(QUrl::RemoveUserInfo | QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment) == writer;
