@@ -656,16 +656,18 @@ private:
     // What the opener writes into an empty window, as "Please wait", ends the program when it is painted (Qt 6.4). So it is loaded first.
     void showWritten(const QUrl &opener)
     {
-        connect(&m_page, &QWebEnginePage::loadingChanged, this, [=, this](const QWebEngineLoadingInfo &info) {
-            if (info.url().scheme() != u"about" && (info.status() == QWebEngineLoadingInfo::LoadSucceededStatus || info.isErrorPage()))
-                show();
-            else if (info.url().scheme() == u"blob" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus && !m_page.history()->count())
-                loadWritten(opener); // which has written more meanwhile
+        connect(&m_page, &QWebEnginePage::loadingChanged, this, [this](const QWebEngineLoadingInfo &info) {
+            if (info.url().scheme() != u"about" && info.status() != QWebEngineLoadingInfo::LoadStartedStatus && (info.isErrorPage() || m_page.history()->count()))
+                show(); // also what its opener has written over
         });
         loadWritten(opener);
     }
     void loadWritten(const QUrl &opener)
     {
+        QTimer::singleShot(500, this, [=, this] { // what the opener writes meanwhile stops it, at times without a word
+            if (!m_page.history()->count())
+                loadWritten(opener);
+        });
         constexpr char written[] = "window.written = () => (document.doctype ? '<!DOCTYPE html>' : '') + (document.documentElement?.outerHTML ?? '');"
                                    "addEventListener('beforeunload', () => { window.written = null });"
                                    "[origin, written(), !document.querySelector('a, form, iframe, script')]";
