@@ -449,6 +449,13 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     enter(there);
     connectServer();
     enter(here);
+    QTreeWidgetItem *friday = control<QTreeWidget>(*here, "SelectionTree").topLevelItem(0);
+    friday->setCheckState(0, Qt::Unchecked); // it isn't ready, and the next search offers it again
+    control<QToolButton>(*window, "btn_Copy").click();
+    EXPECT_EQ(contents(remote), (Files{{"monday.htm", "2"}}));
+    EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today.addDays(-4));
+    friday->setCheckState(0, Qt::Checked);
+    steps = {push("Yes"), push("Overwrite")};
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"friday.htm", "1"}, {"monday.htm", "2"}}));
     EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today);

@@ -82,7 +82,7 @@ private:
     QAction *m_applyFilter = nullptr;
     QPointer<QWidget> m_projects;
     bool m_offersLater = false; // what another tool asks for: there is still work
-    QString m_changed;          // all that has changed is shown: the setting that keeps the day of its upload
+    QVariantMap m_searched;     // all that has changed is shown: what to keep once it is uploaded, the day of the search
 };
 
 void Tfrm_Main::StartUp()
@@ -413,9 +413,8 @@ void Tfrm_Main::copy()
             }
             if (!(found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)))
                 return;
-            const QVariantMap uploaded{{m_changed, QDate::currentDate().toString(Qt::ISODate)}};
-            if (found && !m_changed.isEmpty())
-                platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, uploaded}}); });
+            if (found && found->GetRoot()->GetState() & zqStSkinBaseControl::vsChecked) // else the next search offers the rest again
+                platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, m_searched}}); });
             if (!isClosing())
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
@@ -426,7 +425,7 @@ void Tfrm_Main::copy()
 void Tfrm_Main::selectAdvanced()
 {
     Tfrm_BaseDrive &side = *m_active;
-    m_changed.clear();
+    m_searched.clear();
     side.Perform([&] {
         TUploaderSettings &kept = m_settings;
         zqSTDialogs::TSelectParam wanted{kept.SelectFrom.date(), kept.SelectTo.date(), kept.SelectDays, kept.SelectByDate, kept.SelectDateKind == 1,
@@ -500,9 +499,10 @@ void Tfrm_Main::offerScan()
     const QDate today = QDate::currentDate();
     const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded, today.addDays(-30)).toDate();
     m_settings.SelectDateKind = 0; // the days of an earlier search may be over
-    m_settings.SelectDays = std::max(1, int(last.daysTo(today))); // on Monday it also offers what was saved on Friday
+    const int days = m_settings.SelectDays = std::max(1, int(last.daysTo(today))); // on Monday it also offers what was saved on Friday
     selectAdvanced();
-    m_changed = uploaded;
+    if (m_settings.SelectDays >= days && !m_settings.SelectDateKind && !m_settings.SelectThisFolder && m_settings.SelectFilter == "*.*")
+        m_searched = {{uploaded, today.toString(Qt::ISODate)}};
 }
 
 } // namespace uploader
