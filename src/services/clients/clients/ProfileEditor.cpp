@@ -254,9 +254,11 @@ void TFrmProfileEditor::accept()
     if (!validateSettings())
         return;
     if (isChanged()) {
-        const QString question = m_edited.id == NewProfileId ? tr("This will create a customization profile %1. Proceed?")
-                                                             : tr("The customization profile %1 will be modified. Do you want to proceed?");
-        QMessageBox box(QMessageBox::Question, tr("Confirm"), question.arg(m_edited.innerName), QMessageBox::Ok | QMessageBox::Cancel, this);
+        QString question = (m_edited.id == NewProfileId ? tr("This will create a customization profile %1. Proceed?")
+                                                        : tr("The customization profile %1 will be modified. Do you want to proceed?")).arg(m_edited.innerName);
+        if (const qsizetype users = ClientManager()->GetEngine()->ProfileClients(m_edited.id).size()) // who came from one client may mean that one alone
+            question += "\n\n" + tr("%1 client(s) have it, and will see the change.").arg(users);
+        QMessageBox box(QMessageBox::Question, tr("Confirm"), question, QMessageBox::Ok | QMessageBox::Cancel, this);
         if (box.exec() != QMessageBox::Ok)
             return;
         if (!m_failure->Transfer([this](const TCall &call) { m_edited.id = ClientManager()->UploadProfile(collectIntoProfile(), call); }))

@@ -211,6 +211,17 @@ TEST_F(Branding, RenamesAndDeletes)
 
     SetProfileClients(chosen().outerName, {QString::number(addAtService("Ann")), QString::number(addAtService("Bob"))}, {});
     manager()->RunFullSync({});
+    inDialog("Profile Manager", [](QDialog &editor) {
+        control<QLineEdit>(editor, "edCompany").setText("Ann's own");
+        inDialog("Confirm", [](QDialog &box) {
+            EXPECT_TRUE(static_cast<QMessageBox &>(box).text().contains("2 client(s) have it"));
+            press(box, QDialogButtonBox::Cancel);
+        });
+        press(editor, QDialogButtonBox::Ok);
+        answer("Confirm", QDialogButtonBox::Yes);
+        press(editor, QDialogButtonBox::Cancel);
+    });
+    command("Edit").trigger();
     service.next("viewer", {.status = 5});
     for (const int left : {1, 0}) {
         inDialog("Confirm", [](QDialog &box) {
