@@ -462,37 +462,24 @@ void PagePreview::erase(bool behind)
     if (!behind && m_begun.selectionEnd() == caret && (begun == "<p>" || begun == "<br>"))
         return m_begun.removeSelectedText();
     const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
-    const bool isLast = after == (behind ? m_letters.end() : m_letters.begin());
-    const int from = behind || isLast ? caret : (after - 1)->to, to = behind && !isLast ? std::max(after->from, caret) : caret;
-    // Two paragraphs become one. What else ends a line stays, and so does the letter beyond it.
-    static const QRegularExpression lineEnd = unseenOr(QString("(^\\s*\\K<p\\b%1|</(p|li)\\s*>\\s*<\\3\\b%1|<(?:br|img)\\b%1)"
-        "|(<(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)").arg(restOfTag));
-    const QString between = zqUTF::MarkupOf(m_source->text().mid(from, to - from), u'\uFFFF');
-    QRegularExpressionMatch end;
-    for (const QRegularExpressionMatch &match : lineEnd.globalMatch(between)) {
-        if (match.lastCapturedIndex() > 1 && !(behind && end.hasMatch()))
-            end = match;
+    const Letter *letter = after == (behind ? m_letters.end() : m_letters.begin()) ? nullptr : &*(behind ? after : after - 1);
+    const int from = behind ? caret : letter ? letter->to : std::max(caret - 1, 0), to = !behind ? caret : letter ? std::max(letter->from, caret) : caret + 1;
+    // The nearest of these is meant, or else the letter beyond: a line's end, of which two paragraphs become one, a picture, or a blank. Server code
+    // and the borders of other blocks stay; but the caret may stand behind its own block's end, and a <br> too many follow it.
+    static const QRegularExpression parts = unseenOr(QString("\\s*(?:(^<p\\b%1|</(p|li)\\s*>\\s*<\\3\\b%1|<br\\b%1)"
+        "|(?!</\\w+>(?:\\z|\\s*(?><!--.*?-->\\s*)*<br\\b))(</?(?:p|li|h[1-6]|div|t[dhr]|d[dt]|figcaption)\\b%1))\\s*"
+        "|(\\x{FFFF})|(<img\\b%1|\\s)|</?[a-z]%1").arg(restOfTag));
+    QRegularExpressionMatch nearest;
+    for (const QRegularExpressionMatch &match : parts.globalMatch(zqUTF::MarkupOf(m_source->text(), u'\uFFFF').mid(from, to - from))) {
+        if (match.lastCapturedIndex() > 1 && !(behind && nearest.hasMatch()))
+            nearest = match;
     }
-    // What stands beyond server code isn't meant, nor a picture beyond a blank or a paragraph's end.
-    static const QRegularExpression inlineTags("^(?:</?(?!(?:p|li|h[1-6]|div|t[dhr]|d[dt])\\b)[a-z][^>]*>)*$", QRegularExpression::CaseInsensitiveOption);
-    const QString gap = !end.hasMatch() ? QString() : behind ? between.first(end.capturedStart()) : between.sliced(end.capturedEnd());
-    const bool isPicture = end.captured(2).startsWith("<img", Qt::CaseInsensitive);
-    const bool isApart = gap.contains(u'\uFFFF') || (isPicture && !inlineTags.match(gap).hasMatch());
-    if (end.hasMatch() && !isApart) {
-        if (end.capturedLength(2) > 0)
-            m_source->replace(from + int(end.capturedStart()), int(end.capturedLength()), {});
-        return;
+    for (const int goes : {2, 6}) {
+        if (nearest.capturedLength(goes) > 0)
+            return m_source->replace(from + int(nearest.capturedStart(goes)), int(nearest.capturedLength(goes)), {});
     }
-    for (const int near : {caret - !behind, from < to ? (behind ? to - 1 : from) : -1}) { // it may stand beyond the tag of a bold word
-        if (near >= 0 && m_source->document()->characterAt(near).isSpace())
-            return m_source->replace(near, 1, {});
-        if (isApart)
-            return;
-    }
-    if (isLast)
-        return;
-    const Letter &letter = behind ? *after : *(after - 1);
-    m_source->replace(letter.from, letter.to - letter.from, {});
+    if (letter && !nearest.hasMatch())
+        m_source->replace(letter->from, letter->to - letter->from, {});
 }
 
 // From the caret to the end of the word, or of the next one.

@@ -289,6 +289,8 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "Bi <?php if ($page->isBig) { ?>world"},
         {"Backspace before bold text", "Big <b>[]round</b> world", {Qt::Key_Backspace, Qt::Key_Backspace}, "Bi<b>round</b> world"},
+        {"Backspace between two links", "<a href=a>Big</a> <a href=b>[]round</a>", {Qt::Key_Backspace}, "<a href=a>Big</a><a href=b>round</a>"},
+        {"Backspace behind a name that the server writes", "Big <?= $name ?>[], round", {Qt::Key_Backspace}, "Big <?= $name ?>, round"},
         {"Delete after it", "Big <b>round[]</b> world", {Qt::Key_Delete, Qt::Key_Delete}, "Big <b>round</b>orld"},
         {"a letter before anybody has clicked", "[]<!doctype html><title>Big</title><p>world", {Qt::Key_X}, "<!doctype html><title>Big</title><p>xworld"},
         {"a letter behind a drawing that has the same word", "<svg><text>Big</text></svg><p>[]Big map", {Qt::Key_Right, Qt::Key_Left, Qt::Key_X},
