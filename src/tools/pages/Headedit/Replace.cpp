@@ -86,8 +86,10 @@ QByteArray partsOf(const QString &page)
         const auto begin = parts.begin() + node->Position;
         if (node->NodeType == JXHtmlLib::ntPCData && !node->InScript && !node->GetParent()->Is(u"style"))
             std::fill_n(begin - 1, node->Text.size(), char(node->GetParent()->Is(u"title") ? Words | NoTags : Words));
-        else if (node->NodeType == JXHtmlLib::ntPCData && node->InScript)
-            markStrings(parts, node->Position - 1, node->Text.toString());
+        if (node->Is(u"script")) {
+            const qsizetype from = EndOfTag(markup, *node);
+            markStrings(parts, from, markup.sliced(from, std::max(from, markup.indexOf("</script", from, Qt::CaseInsensitive)) - from));
+        }
         const QStringView tag = node->TagText;
         for (const auto &[name, value] : node->Params) {
             const std::less<> before;
@@ -96,9 +98,8 @@ QByteArray partsOf(const QString &page)
             const bool isCaption = node->Is(u"input") && !name.compare(u"value", Qt::CaseInsensitive) && node->GetParam(u"type").toString().contains(button);
             const bool isRead = name.toString().contains(read) && !value.toString().contains(setting);
             const QChar quote = value.data()[-1];
-            if (isCaption || isRead)
-                std::fill_n(begin + (value.data() - tag.data()), value.size(),
-                    char(Words | NoTags | (quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : Bare)));
+            const int end = quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : isCaption || isRead ? Bare : Code;
+            std::fill_n(begin + (value.data() - tag.data()), value.size(), char(isCaption || isRead ? end | Words | NoTags : end));
         }
     }
     for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;", "tea" in "ann@tea.test"

@@ -109,9 +109,11 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "<a href=\"/b\" data-text=\"&lt;a href=&quot;/a&quot;&gt;\">");
     EXPECT_EQ(replaced("<a href='/?a=1&amp;b=2'>", "a=1&b=2", "a=1&amp;b=3", ExactMatch), "<a href='/?a=1&amp;b=3'>");
     EXPECT_EQ(replaced("<p>&copy; Tea</p>", "&copy; Tea</p>", "<a href=\"/\">Tea</a></p>", ExactMatch), "<p><a href=\"/\">Tea</a></p>");
-    EXPECT_EQ(replaced("<b>Tea</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Tea</b>\" ?><script>// it's\nf('<b>Tea</b>')</script><br title='a'><b>Tea</b>",
-        "<b>Tea</b>", "<b>Ben's</b>", ExactMatch), "<b>Ben's</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Ben's</b>\" ?><script>// it's\n"
-        "f('<b>Tea</b>')</script><br title='a'><b>Ben's</b>") << "the server could run none of the page";
+    EXPECT_EQ(replaced("<b>Tea</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Tea</b>\" ?><script><!--\n// it's\nf('<b>Tea</b>')//--></script><br title='a'><b>Tea</b>",
+        "<b>Tea</b>", "<b>Ben's</b>", ExactMatch), "<b>Ben's</b><?php /* it's */ echo '<b>Tea</b>', \"<b>Ben's</b>\" ?><script><!--\n// it's\n"
+        "f('<b>Tea</b>')//--></script><br title='a'><b>Ben's</b>") << "the server could run none of the page";
+    EXPECT_EQ(replaced("<p style=\"font:1em Arial;\"><style>p{font:1em Arial;}</style>", "font:1em Arial;", "font:1em \"Open Sans\";", ExactMatch),
+        "<p style=\"font:1em Arial;\"><style>p{font:1em \"Open Sans\";}</style>");
     EXPECT_EQ(replaced("<img alt=\"Tea; cups\">Tea; cups", "Tea; cups", "\"Tea\"", ExactMatch), "<img alt=\"&quot;Tea&quot;\">\"Tea\"");
     EXPECT_EQ(replaced("<?php $a = ''; $b = 0; f('') ?>", "$b = 0;", "$b = '0';", ExactMatch), "<?php $a = ''; $b = '0'; f('') ?>");
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
