@@ -442,7 +442,7 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     saved("old.htm", 9);
     const QDate today = QDate::currentDate();
     WriteGroups(project, {{"Uploader", {{"ScanDir", site + '/'}, {"Local_FilterOn", "1"}, {"Local_Filter", "*.jpg"}, {"Adv_Select_FileDateT", "1"},
-                                        {setting, today.addDays(-4).toString(Qt::ISODate)}}}});
+                                        {setting, today.addDays(-4).toString(Qt::ISODate)}, {"UploadedTo " + site.right(200), "/shop/"}}}});
     steps = {push("Yes"), push("OK"), push("Yes")};
     open();
     ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));
@@ -459,6 +459,7 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"friday.htm", "1"}, {"monday.htm", "2"}}));
     EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today);
+    EXPECT_EQ(asked.filter("went to /shop/").size(), 1) << "until the user has confirmed another place";
 }
 
 TEST_F(Window, NeverOffersTheHomeFolderForPagesInSeveralPlaces)

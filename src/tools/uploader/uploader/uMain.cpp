@@ -82,7 +82,8 @@ private:
     QAction *m_applyFilter = nullptr;
     QPointer<QWidget> m_projects;
     bool m_offersLater = false; // what another tool asks for: there is still work
-    QVariantMap m_searched;     // all that has changed is shown: what to keep once it is uploaded, the day of the search
+    QString m_searched;         // the folder whose changes are shown, as the settings name it
+    QDate m_searchedOn;         // none: the user has left some out
 };
 
 void Tfrm_Main::StartUp()
@@ -405,7 +406,13 @@ void Tfrm_Main::copy()
             const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString();
             if (!site.isEmpty())
                 where += "\n\n" + tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
-            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() ? QMessageBox::Yes : QMessageBox::No))
+            // The server's panel shows where the user was last, perhaps to add a picture; the pages belong elsewhere.
+            const bool isQuick = found && !m_searched.isEmpty();
+            const QString place = PlaceOf(target.Folder()).Path, placeName = "UploadedTo " + m_searched;
+            const QString usual = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName, place).toString() : place;
+            if (usual != place)
+                where += "\n\n" + tr("The last \"Quick Upload\" of this folder went to %1").arg(usual);
+            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() && usual == place ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->ChangedAnswer = {};
@@ -413,8 +420,12 @@ void Tfrm_Main::copy()
             }
             if (!(found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)))
                 return;
-            if (found && found->GetRoot()->GetState() & zqStSkinBaseControl::vsChecked) // else the next search offers the rest again
-                platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, m_searched}}); });
+            if (isQuick) {
+                QVariantMap kept{{placeName, place}};
+                if (m_searchedOn.isValid() && found->GetRoot()->GetState() & zqStSkinBaseControl::vsChecked) // else the next search offers the rest again
+                    kept["Uploaded " + m_searched] = m_searchedOn.toString(Qt::ISODate);
+                platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, kept}}); });
+            }
             if (!isClosing())
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
@@ -495,14 +506,15 @@ void Tfrm_Main::offerScan()
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
     m_settings.SelectByDate = true;      // without dates it would offer all files
-    const QString uploaded = "Uploaded " + QDir::cleanPath(folder).right(200);
+    const QString searched = QDir::cleanPath(folder).right(200);
     const QDate today = QDate::currentDate();
-    const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(uploaded, today.addDays(-30)).toDate();
+    const QDate last = core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value("Uploaded " + searched, today.addDays(-30)).toDate();
     m_settings.SelectDateKind = 0; // the days of an earlier search may be over
     const int days = m_settings.SelectDays = std::max(1, int(last.daysTo(today))); // on Monday it also offers what was saved on Friday
     selectAdvanced();
-    if (m_settings.SelectDays >= days && !m_settings.SelectDateKind && !m_settings.SelectThisFolder && m_settings.SelectFilter == "*.*")
-        m_searched = {{uploaded, today.toString(Qt::ISODate)}};
+    m_searched = searched;
+    const bool isAll = m_settings.SelectDays >= days && !m_settings.SelectDateKind && !m_settings.SelectThisFolder && m_settings.SelectFilter == "*.*";
+    m_searchedOn = isAll ? today : QDate();
 }
 
 } // namespace uploader
