@@ -797,7 +797,8 @@ TEST(Browser, GivesNoLogInToAWindowThatAStrangersPageOpens)
     const auto sent = [&] { return std::ranges::count_if(shop.requests(), [](const WebRequest &request) { return !request.value("Authorization").isEmpty(); }); };
     const QString strange = stranger.url().replace("127.0.0.1", "localhost");
     shop.set("/ad", {.lines = {"Content-Type: text/html"}, .body = "<iframe width=400 height=300 src='" + strange.toUtf8() + "'>"}); // beside its own
-    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url("/ad"), false}, {shop.url(), false}};
+    shop.set("/sandbox", {.lines = {"Content-Type: text/html"}, .body = "<iframe sandbox=allow-popups width=400 height=300 src='" + strange.toUtf8() + "'>"});
+    const struct { QString opener; bool isPreview; } cases[] = {{strange, false}, {strange, true}, {shop.url("/ad"), false}, {shop.url("/sandbox"), false}, {shop.url(), false}};
     for (const auto &[opener, isPreview] : cases) {
         BrowserView browser;
         if (isPreview)

@@ -238,8 +238,10 @@ public:
 
     void interceptRequest(QWebEngineUrlRequestInfo &request) override
     {
-        const QUrl url = request.requestUrl(), asker = request.initiator();
-        if (asker.isEmpty() || isSameServer(url, asker)) // the program or the user, or the site itself
+        using enum QWebEngineUrlRequestInfo::NavigationType;
+        const QUrl url = request.requestUrl(), asker = request.initiator(); // none: the program, the user, or an advertisement in a sandbox
+        const auto way = request.navigationType();
+        if (asker.isEmpty() ? way == NavigationTypeTyped || way == NavigationTypeReload || way == NavigationTypeBackForward : isSameServer(url, asker))
             byStrangers.remove(url);
         else
             byStrangers += url;
