@@ -19,6 +19,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -523,6 +524,14 @@ TEST_F(SitemapTab, KeepsClientsOfOneNameApart)
     for (const auto &[site, folder] : {std::pair(1010, "/Sitemaps/Shop/"), std::pair(1011, "/Sitemaps/Shop 1011.test/")}) {
         m_frame->SetProject(site, "Shop", QString("https://%1.test/").arg(site));
         EXPECT_TRUE(m_data.Settings(site)->folder.endsWith(folder)) << m_data.Settings(site)->folder.toStdString();
+    }
+}
+
+TEST_F(SitemapTab, TellsWhereTheSitemapOfASitesFolderBelongs)
+{
+    for (const auto &[address, place] : {std::pair("https://inn.test/en/", " into /en/"), std::pair("https://inn.test/", " into root directory")}) {
+        m_frame->SetProject(m_site, "Inn", address);
+        EXPECT_TRUE(find<QLabel>("lblPlace")->text().endsWith(place)) << address;
     }
 }
 

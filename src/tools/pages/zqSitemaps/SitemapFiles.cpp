@@ -1,6 +1,7 @@
 #include "zqSitemaps/SitemapFiles.h"
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugform.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Responds.h"
 #include "zqFileUtils/STItemProp.h"
@@ -82,13 +83,13 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
     m_content->addWidget(m_memo);
     m_memo->setFrameShape(QFrame::NoFrame);
     m_sheet = group(tr("Sitemap content"), grow(m_content));
-    QWidget *hint = text(tr("Upload generated Sitemaps into root directory"), "hint_text");
+    m_place = named("lblPlace", text({}, "hint_text"));
     QWidget *uploading = named("btnUpload", button(tr("Quick Upload"), [this] { upload(); }));
     if (!CanUpload()) {
-        hint->hide();
+        m_place->hide();
         uploading->hide();
     }
-    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), {grow(m_tree), row({grow(hint), uploading})}), m_sheet});
+    auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), {grow(m_tree), row({grow(m_place), uploading})}), m_sheet});
     sheets->setStretchFactor(1, 1);
     sheets->setSizes({408, 972});
     setLayout(column({m_notice, grow(sheets)}));
@@ -97,6 +98,9 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, Coreforms::TPluginForm *window)
 void TSitemapFiles::Load(const TProject &project)
 {
     m_project = project;
+    // A project may be a folder of a site, whose root holds the sitemap of another one.
+    const QString folder = platform::readableUrl(project.url).section(u'/', 3);
+    m_place->setText(folder.isEmpty() ? tr("Upload generated Sitemaps into root directory") : tr("Upload generated Sitemaps into /%1").arg(folder));
     reload();
 }
 

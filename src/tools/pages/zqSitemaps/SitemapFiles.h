@@ -51,7 +51,7 @@ private:
     zqStSkinTree::TTree *m_tree;
     zqStSkinCtrls::NoticeBar *m_notice;
     QPlainTextEdit *m_memo;
-    QLabel *m_hint;
+    QLabel *m_hint, *m_place;
     QStackedWidget *m_content;
     QGroupBox *m_sheet;
 };
