@@ -27,7 +27,10 @@ class KeywordList : public QPlainTextEdit
     {
         const QString text = source->text().remove(u'\r');
         const bool isList = text.contains(u'\n') && (text.contains(u'\t') || !text.contains(u',')); // beside them a table may have "1,200"
-        insertPlainText(isList ? zqUtils::PastedTexts(text, zqUtils::Texts::Phrases).split(u'\n', Qt::SkipEmptyParts).join(u", ") : text);
+        QString pasted = isList ? zqUtils::PastedTexts(text, zqUtils::Texts::Phrases).split(u'\n', Qt::SkipEmptyParts).join(u", ") : text;
+        if (text.contains(u'\n')) // a competitor's keywords or visitors' searches: as "<?=" or "{{" the page's server would run what follows
+            pasted.remove(u'<').remove(u'{');
+        insertPlainText(pasted);
         ensureCursorVisible();
     }
 };

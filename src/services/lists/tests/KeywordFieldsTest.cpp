@@ -54,7 +54,8 @@ TEST(KeywordFields, TakeACopiedRow)
 TEST(KeywordList, TakesACopiedColumn)
 {
     const std::unique_ptr<QPlainTextEdit> list(Pagelists::keywordList());
-    for (const auto &[copied, taken] : {std::pair{"green tea\r\n\r\nblack tea\r\n", "green tea, black tea"}, {"Keyword\tVolume\ngreen tea\t1,500\nmugs\t90\n", "green tea, mugs"}, {"tea,\n cups", "tea,\n cups"}, {" cups", " cups"}}) {
+    for (const auto &[copied, taken] : {std::pair{"green tea\r\n\r\nblack tea\r\n", "green tea, black tea"}, {"Keyword\tVolume\ngreen tea\t1,500\nmugs\t90\n", "green tea, mugs"}, {"tea,\n cups", "tea,\n cups"}, {" cups", " cups"},
+                                       {"tea\n<?=run()?>\n{{run}}\n", "tea, ?=run()?>, run}}"}, {"<?=$own?>", "<?=$own?>"}}) {
         QGuiApplication::clipboard()->setText(copied);
         list->clear();
         list->paste();

@@ -399,7 +399,7 @@ TEST_F(Window, ChoosesAFolderInTheTree)
 TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
 {
     put(local, {{"site/new.htm", "1"}, {"site/old.htm", "2"}, {"site/sub/one.htm", "3"}, {"site/sub/two.htm", "4"},
-                {"site/new.php.bak", "password"}, {"site/sub/.git/HEAD", "5"}});
+                {"site/new.php.bak", "password"}, {"site/new.php~", "password"}, {"site/.new.php.swp", "password"}, {"site/sub/.git/HEAD", "5"}});
     const utimbuf longAgo{1000, 1000};
     utime(qPrintable(local.filePath("site/old.htm")), &longAgo);
     const time_t lastWeek = time(nullptr) - 7 * 24 * 3600; // nothing has been uploaded yet

@@ -456,8 +456,8 @@ void Tfrm_Main::selectAdvanced()
         TSelection where = side.List().Items();
         where.removeIf([&](const TVNode *node) { return !CanDelete(node) || (wanted.currentFolderOnly && AsFile(node)->GetIsFolder()); });
         // Nobody means these who doesn't name them, and a server shows them to everybody: former versions, and the source of scripts.
-        static const QRegularExpression secret("^\\.(git|svn|hg)$|\\.bak$");
-        const bool leavesOutSecrets = &side == m_local && !wanted.mask.contains(u"bak");
+        static const QRegularExpression secret("^\\.(git|svn|hg)$|(\\.bak|~|\\.swp|#)$"), named("bak|~|swp|#"); // the others are text editors' copies
+        const bool leavesOutSecrets = &side == m_local && !wanted.mask.contains(named);
         const auto passes = [wanted, leavesOutSecrets, types = TMasks(wanted.mask, &side == m_local)](const TVNode &node, bool &emptyFolders) {
             emptyFolders = wanted.emptyFolders;
             const TBaseFiles &file = *AsFile(&node);
