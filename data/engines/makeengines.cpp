@@ -2,7 +2,6 @@
 #include "JXSEPars/Description.h"
 #include "platform/database/Database.h"
 #include <QFile>
-#include <QMap>
 #include <cstdio>
 
 using JXSEPars::Description;

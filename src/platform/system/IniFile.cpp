@@ -3,7 +3,6 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include <QFile>
-#include <QFile>
 #include <QStringConverter>
 #include <algorithm>
 

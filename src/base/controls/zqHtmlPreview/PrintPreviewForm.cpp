@@ -12,7 +12,6 @@
 #include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QKeyEvent>
-#include <QLocale>
 #include <QMenu>
 #include <QPageSetupDialog>
 #include <QPrintDialog>

@@ -1,7 +1,6 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqSourceEdit/PlainText.h"
 #include "zqStSkins/cssColors.h"
-#include <QFontDatabase>
 #include <QMimeData>
 #include <QPainter>
 #include <QRegularExpression>

@@ -5,7 +5,6 @@
 #include "zqStSkins/Pictures.h"
 #include "framework/contracts/Host.h"
 #include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
 #include <QActionGroup>
 #include <QLineEdit>
 #include <QTimer>

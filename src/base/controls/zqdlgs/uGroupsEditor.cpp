@@ -3,7 +3,6 @@
 #include "zqdlgs/TypedText.h"
 #include <QDialog>
 #include <QListView>
-#include <QMessageBox>
 #include <QShortcut>
 #include <QStyledItemDelegate>
 

@@ -7,7 +7,6 @@
 #include <QSet>
 #include <QtEndian>
 #include <bit>
-#include <cmath>
 #include <gsf/gsf.h>
 
 namespace XLSWritePackage {

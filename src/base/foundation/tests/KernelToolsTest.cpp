@@ -7,7 +7,6 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/FtpOptions.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QCoreApplication>
 #include <QDir>
 #include <gmock/gmock.h>
 #include <thread>

@@ -8,14 +8,12 @@
 #include <QApplication>
 #include <QButtonGroup>
 #include <QCalendarWidget>
-#include <QDesktopServices>
 #include <QDialog>
 #include <QIntValidator>
 #include <QMimeData>
 #include <QMouseEvent>
 #include <QShortcut>
 #include <QStyleOption>
-#include <QUrl>
 
 namespace zqStSkinCtrls {
 

@@ -1,5 +1,4 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
-#include <QApplication>
 #include <QDialogButtonBox>
 #include <QGroupBox>
 #include <QPainterPath>

@@ -7,7 +7,6 @@
 #include "platform/threads/Worker.h"
 #include "zqSelector/ShellScan.h"
 #include "zqSelector/uSelector.h"
-#include <QApplication>
 #include <QFileInfo>
 #include <atomic>
 

@@ -1,5 +1,4 @@
 #include "Crawlcommon/ScannerConsts.h"
-#include <algorithm>
 
 namespace Crawlcommon {
 

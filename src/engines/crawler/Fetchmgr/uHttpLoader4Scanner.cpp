@@ -4,7 +4,6 @@
 #include "platform/network/HttpEngine.h"
 #include "zqBase/BaseThread.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QStringBuilder>
 
 namespace Fetchmgr {
 

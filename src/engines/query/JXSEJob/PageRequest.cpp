@@ -7,7 +7,6 @@
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
 #include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>

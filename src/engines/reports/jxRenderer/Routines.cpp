@@ -4,7 +4,6 @@
 #include "zqFileUtils/uFilesUtils.h"
 #include <QScopeGuard>
 #include <QTemporaryDir>
-#include <QUrl>
 
 namespace jxRenderer {
 

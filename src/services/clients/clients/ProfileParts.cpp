@@ -7,9 +7,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqdlgs/TypedText.h"
-#include <QBuffer>
 #include <QFileDialog>
-#include <QImageReader>
 #include <QMessageBox>
 #include <QPainter>
 

@@ -1,7 +1,6 @@
 #include "Logbookmgr/JournalCommon.h"
 #include "core/Coreinst.h"
 #include "core/StoredSettings.h"
-#include <cmath>
 #include <mutex>
 
 namespace Logbookmgr {

@@ -8,7 +8,6 @@
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/TypedText.h"
 #include <QMenu>
-#include <QMessageBox>
 #include <QPointer>
 #include <QRegularExpression>
 

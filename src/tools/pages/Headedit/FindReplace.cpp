@@ -9,7 +9,6 @@
 #include "zqdlgs/TypedText.h"
 #include <QMessageBox>
 #include <QPointer>
-#include <QTextBlock>
 #include <mutex>
 
 namespace Headedit {

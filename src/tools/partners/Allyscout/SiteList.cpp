@@ -10,7 +10,6 @@
 #include "zqdlgs/TypedText.h"
 #include <QDesktopServices>
 #include <QMenu>
-#include <QMessageBox>
 
 using namespace Allycore;
 using namespace zqStSkinCtrls;

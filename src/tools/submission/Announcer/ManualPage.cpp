@@ -12,7 +12,6 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/TypedText.h"
 #include <QMenu>
-#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QShortcut>
 #include <QStackedWidget>

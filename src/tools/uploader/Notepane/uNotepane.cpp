@@ -8,7 +8,6 @@
 #include "zqSourceEdit/PageCharset.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqie/Browser.h"
-#include <QLocale>
 #include <QShortcut>
 #include <QUrl>
 #include <fcntl.h>

@@ -8,7 +8,6 @@
 #include "zqStSkinCtrls/Focus.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QApplication>
 
 using namespace std::chrono_literals;
 using namespace zqStSkinBaseControl;

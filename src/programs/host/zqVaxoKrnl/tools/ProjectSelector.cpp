@@ -11,7 +11,6 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
 #include "zqdlgs/Dialogs.h"
-#include <QApplication>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QMessageBox>

@@ -10,7 +10,6 @@
 #include "zqVaxoKrnl/updates/Updates.h"
 #include "zqVaxoKrnl/window/TaskBar.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QApplication>
 #include <QMessageBox>
 #include <QProcess>
 

@@ -3,7 +3,6 @@
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "radovoz/RadovozStorage.h"
 #include "zqUTF/EncodingUtils.h"
-#include <QRegularExpression>
 #include <QUrl>
 
 namespace radovoz {

@@ -59,7 +59,7 @@ TInspectcfgFrm::TInspectcfgFrm(TSite &site, const QString &projectName)
                 "excluded, i.e. links you want or do not want Radovoz to follow: images, secure pages, etc."))});
     m_pages->add(tr("Internal URLs"),
                  masksPage(tr("Specify masks that should be considered internal parts of your website"),
-                           tr("Write host and path without http://, for example shop.example.com/* or *.example.com/*.") + u' ' + syntax,
+                           tr("For example shop.example.com/* or *.example.com/*.") + u' ' + syntax,
                            maskList(m_edited.Domains, {"SiteDomains", "idAdd", "idEdit", "idDel", "idClear"})), properties);
     m_pages->add(tr("Exclusions"), exclusionsPage(syntax), properties);
     m_pages->add(tr("Orphaned files search"), orphansPage());

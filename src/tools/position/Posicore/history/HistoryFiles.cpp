@@ -13,7 +13,6 @@
 #include "zqUtils/Csv.h"
 #include "zqUtils/Placeholders.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QRegularExpression>
 
 using namespace XLSWritePackage;
 
