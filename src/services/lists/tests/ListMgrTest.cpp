@@ -82,6 +82,8 @@ TEST(PageLists, TakeAddressesInTheirUsualForm)
     const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
         {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
         {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
+        {"of another host, as Google Analytics lists it", {.kind = TEntries::SitePages, .root = site}, u"blog.a.test/x"_s, {}},
+        {"a program's", {.root = site}, u"index.php/x"_s, u"http://a.test/shop/index.php/x"_s},
         {"a wiki's", {.root = site}, u"/Category:Tea"_s, u"http://a.test/shop/Category:Tea"_s},
         {"place in a page", {.root = site}, u"http://a.test/shop/x?y#top"_s, u"http://a.test/shop/x?y"_s},
         {"with a log-in", {.root = site}, u"https://ann:s3cret@b.test/x?y"_s, u"https://b.test/x?y"_s},

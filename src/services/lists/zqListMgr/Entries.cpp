@@ -4,6 +4,7 @@
 #include "zqUTF/EncodingUtils.h"
 #include <QDir>
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <QStringBuilder>
 
 using namespace Qt::StringLiterals;
@@ -60,10 +61,12 @@ std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
         return {};
     if (kind == Files)
         return normalizedFile(root, entry);
+    // Google Analytics lists pages as "blog.a.test/x".
+    static const QRegularExpression otherHost(uR"(^[^/]+\.(?!(php|aspx?|html?)/)\p{L}{2,}/)"_s);
     if (const auto typedParts = platform::splitUrl(entry); !typedParts || typedParts->scheme.isEmpty()) {
         if (const auto site = platform::splitUrl(root); site && typedParts && isSameHost(*site, *typedParts))
             entry.prepend(site->scheme % u"://"); // as the site itself may be typed, so it's no folder of that name
-        else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
+        else if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive) || entry.contains(otherHost))
             entry.prepend(u"http://"_s);
         else if (!root.isEmpty())
             entry = platform::resolveUrl(root, "./" + withoutSlashes(entry)).value_or(QString()); // a wiki's "/Category:Tea" names no scheme
