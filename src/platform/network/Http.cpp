@@ -131,7 +131,7 @@ static HttpLogin loginOf(QStringView user, QStringView password)
 static bool isPrivate(const QString &host, const std::function<bool()> &stopped)
 {
     const HostLookup found = lookUpHost(host, std::chrono::seconds(5), stopped);
-    return host.isEmpty() || (!found.error && !isPublicAddress(found.addresses.first())); // a local file has no host
+    return !found.error && !isPublicAddress(found.addresses.first());
 }
 
 // The page that sent us there tells nobody how its address is logged in to.
@@ -271,7 +271,7 @@ Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
       m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_isForeign(!request.sentBy.isEmpty() && !isSameHost(request.sentBy, request.url)),
-      m_sentBy(hostOf(request.sentBy) == hostOf(request.url) ? QString() : request.sentBy),
+      m_sentBy(hostOf(request.sentBy).isEmpty() || hostOf(request.sentBy) == hostOf(request.url) ? QString() : request.sentBy), // a local file has no host
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
     setUrl(request.url);

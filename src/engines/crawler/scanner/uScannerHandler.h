@@ -7,6 +7,7 @@
 #include "Crawlopsintf/uContentBehaviors.h"
 #include "Crawlopsintf/uScannerInterface.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
+#include <atomic>
 
 namespace scanner {
 
@@ -96,6 +97,26 @@ public:
 
 private:
     const IScanner &m_scanner;
+};
+
+// For what search engines and visitors get to see. The user's log-in would show more, such as his staff's pages; but where the start page
+// wants it as well, all others are meant.
+class TVisitorHandler : public TBaseScannerHandler
+{
+public:
+    void OnControlJobBeforeRun(IScanner &scanner, TBaseThread &thread) override
+    {
+        m_isOpen = Fetchmgr::LoadManager()->Load({.url = scanner.GetSiteURL(), .thread = &thread, .onlyHead = true, .sentBy = Nobody}).code != 401;
+    }
+    void OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &) override
+    {
+        if (m_isOpen)
+            request.sentBy = Nobody;
+    }
+
+private:
+    static inline const QString Nobody = QStringLiteral("file:///"); // of the site
+    std::atomic<bool> m_isOpen = true;
 };
 
 } // namespace scanner

@@ -1,6 +1,7 @@
 #include "SilentShare.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
@@ -425,6 +426,32 @@ TEST(SiteScans, CountWhatRobotsMayNotIndex)
     const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});
     EXPECT_EQ(counts.found, 0);
     EXPECT_EQ(counts.disallowed, 2);
+}
+
+TEST(SiteScans, ForSearchEnginesLeaveOutWhatOnlyALogInShows)
+{
+    for (const bool isAllClosed : {false, true}) {
+        WebServer server;
+        const auto guarded = [](const QByteArray &body) {
+            return [body](const WebRequest &request) {
+                return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}} : page(body);
+            };
+        };
+        const QByteArray home = "<a href=/tea>Tea</a><a href=/staff/>Staff</a>";
+        if (isAllClosed)
+            server.serve("/", guarded(home));
+        else
+            server.set("/", page(home));
+        server.set("/tea", page("Tea"));
+        server.serve("/staff/", guarded("Who is leaving us"));
+        const platform::SavedLogin login{.server = server.url().chopped(1), .realm = u"Staff"_s, .user = u"ann"_s, .password = u"tea"_s};
+        platform::saveLogin(login);
+        QStringList found;
+        TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+        platform::removeLogin(login);
+        found.sort();
+        EXPECT_EQ(found, isAllClosed ? QStringList({u"/"_s, u"/staff/"_s, u"/tea"_s}) : QStringList({u"/"_s, u"/tea"_s}));
+    }
 }
 
 TEST(SiteScans, LeaveToolsBehindPagesAlone)

@@ -280,6 +280,8 @@ TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgr
         crawler->GetOptions()->SetValue(option.key(), option.value());
     const auto collector = std::make_shared<TListMgrScannerHandler>(settings, addPage);
     crawler->RegisterHandler(u"ListMgrScannerHandler"_s, collector);
+    crawler->RegisterHandler(u"Visitor"_s, std::make_shared<scanner::TVisitorHandler>());
+    crawler->SwitchHandler(u"Visitor"_s, settings.obeyRobots);
     for (const QString &handler : {u"ListMgrScannerHandler"_s, u"DontLoadAnchor"_s, u"SiteScannerAnalyse"_s, u"SwitchOnStopNotPageHandler"_s})
         crawler->SwitchHandler(handler, true);
 

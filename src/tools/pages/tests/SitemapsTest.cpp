@@ -6,6 +6,7 @@
 #include "core/Jobs.h"
 #include "core/Log.h"
 #include "modal.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -440,8 +441,14 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
                           .body = "<meta name=robots content=max-image-preview:large><meta name=Googlebot content='NoIndex, follow'><title>New</title>"});
     m_server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /$"});
     m_server.set("/test", {.lines = {"Content-Type: text/html", "X-Robots-Tag: noindex, nofollow"}, .body = "<title>Test</title>"});
-    m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/busy")}, {m_server.url("/gone")}, {m_server.url("/new")}, {m_server.url("/test")}});
+    m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/busy")}, {m_server.url("/gone")}, {m_server.url("/new")}, {m_server.url("/staff")}, {m_server.url("/test")}});
     m_server.set("/busy", {.status = 504});
+    m_server.serve("/staff", [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}} : WebAnswer{};
+    });
+    const platform::SavedLogin login{.server = m_server.url().chopped(1), .realm = "Staff", .user = "ann", .password = "tea"};
+    platform::saveLogin(login);
+    const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
     QString told;
     const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
     m_data.SaveSettings(m_site, {.inXML = 0, .inTXT = 0, .inROR = true, .inHTML = false, .folder = m_folder.path()});
@@ -454,6 +461,7 @@ TEST_F(SitemapTab, TellsWhichPagesTheSiteLacksOrClosesAndReadsTitlesForARorFileA
     EXPECT_TRUE(file("ror.xml").contains("<title>Home</title>"));
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("list of pages:<br>" + m_server.url("/gone") + " (404"); }));
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/busy") + " (504"); }));
+    EXPECT_TRUE(told.contains("/staff (401")) << "visitors and search engines can't read it";
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("list of pages:<br>" + m_server.url("/") + "<br>" + m_server.url("/new") + "<br>" + m_server.url("/test")); }));
     EXPECT_EQ(told.count("/new"), 1);
 }
@@ -477,12 +485,9 @@ TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
         callsNoneGone("/");
         m_server.set("/robots.txt", {.body = "User-agent: *"});
     }
-    std::atomic<bool> isClosed;
+    m_server.set("/", {.body = "Tea"});
     for (const char *notice : {"/password", "/maintenance.html"}) { // while its pages are read
-        const WebAnswer closed{.status = 302, .lines = {QByteArray("Location: ") + notice}};
-        isClosed = false;
-        m_server.serve("/", [closed, &isClosed](const WebRequest &) { return isClosed.exchange(true) ? closed : WebAnswer{.body = "Tea"}; });
-        m_server.set("/gone", closed);
+        m_server.set("/gone", {.status = 302, .lines = {QByteArray("Location: ") + notice}});
         callsNoneGone("/gone");
     }
 }

@@ -47,7 +47,8 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = Crawlvstore::CreateVPageStorage(scanner);
     scanner->RegisterHandler("RobotsHeader", std::make_shared<RobotsHeader>());
-    for (const char *handler : {"RobotsHeader", "SwitchOnStopNotPageHandler"})
+    scanner->RegisterHandler("Visitor", std::make_shared<scanner::TVisitorHandler>());
+    for (const char *handler : {"RobotsHeader", "Visitor", "SwitchOnStopNotPageHandler"})
         scanner->SwitchHandler(handler, true);
     const std::pair<const char *, QVariant> options[] = {
         {"Storage", toVariant(store)}, {"InitialURL", siteUrl}, {"ScanAnch", false}, {"ScanCheckExt", false},
