@@ -1464,3 +1464,13 @@ TEST(Scan, TakesNoLinksThatItPassesOverForThoseOfAScript)
         EXPECT_EQ(audit->Notice(), "") << limit;
     }
 }
+
+TEST(Scan, TakesNoLibraryForAMenu)
+{
+    WebServer site;
+    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=lib.js></script>"}));
+    site.set("/lib.js", {.lines = {"Content-Type: application/javascript"}, .body = "a=this._config.html?b:e.html&&c;send(()=>{location='thanks.html'})"});
+    Audit audit(site.url());
+    audit.scan();
+    EXPECT_EQ(audit->Notice(), "");
+}

@@ -455,7 +455,10 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     EXPECT_EQ(contents(remote), (Files{{"monday.htm", "2"}}));
     EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today.addDays(-4));
     friday->setCheckState(0, Qt::Checked);
-    steps = {push("Yes"), push("Overwrite")};
+    steps = {push("Yes"), push("Skip"), push("OK")};
+    control<QToolButton>(*window, "btn_Copy").click();
+    EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today.addDays(-4)) << "nor has the skipped one gone";
+    steps = {push("Yes"), push("Overwrite"), push("Overwrite")};
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"friday.htm", "1"}, {"monday.htm", "2"}}));
     EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today);

@@ -422,7 +422,8 @@ void Tfrm_Main::copy()
                 return;
             if (isQuick) {
                 QVariantMap kept{{placeName, place}};
-                if (m_searchedOn.isValid() && found->GetRoot()->GetState() & zqStSkinBaseControl::vsChecked) // else the next search offers the rest again
+                const bool isAll = found->GetRoot()->GetState() & zqStSkinBaseControl::vsChecked && found->Skipped.isEmpty();
+                if (m_searchedOn.isValid() && isAll) // else the next search offers the rest again
                     kept["Uploaded " + m_searched] = m_searchedOn.toString(Qt::ISODate);
                 platform::attempt([&] { core::WriteGroups(m_config.Params().Project, {{m_config.Params().Group, kept}}); });
             }

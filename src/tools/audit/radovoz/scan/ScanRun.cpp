@@ -307,7 +307,8 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         noteNamedFiles(page, result.body);
     if (result.ok() && page.QP & qpInternal && (!IsHtml(page) || !m_hasRead.exchange(true))) { // the start page, and all scripts
         static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)")),
-            takenOut(QStringLiteral("<!--(?:(?!-->|write).)*+-->"), QRegularExpression::DotMatchesEverythingOption); // old scripts stand in comments
+            // Old scripts stand in comments; and in "e.html?a:b", as Bootstrap has it, nothing is named.
+            takenOut(QStringLiteral(R"(<!--(?:(?!-->|write).)*+-->|\.html(?=[?&]))"), QRegularExpression::DotMatchesEverythingOption);
         const QString base = IsHtml(page) ? page.URL : m_site.InitialURL;
         QSet<QString> pages = FilesNamedIn(QString::fromUtf8(result.body).remove(takenOut).toUtf8(), base, base);
         pages.removeIf([this](const QString &url) { return !url.contains(ofPage) || !m_scanner.IsSiteURL(url) || !m_scanner.IsURLAllowed(url); });
@@ -755,7 +756,7 @@ bool TScanRun::hasHiddenPages() const
     if (named.isEmpty() || named.size() < pages || m_options->ScanLimit != Inspectcfg::slEntireSite)
         return false;
     const TUrlIndex known(m_storage);
-    return std::ranges::count_if(named, [&](const QString &url) { return !known.Contains(url); }) >= std::max(pages, 1);
+    return std::ranges::count_if(named, [&](const QString &url) { return !known.Contains(url); }) >= std::max(pages, 2); // one may thank for a letter
 }
 
 void TScanRun::warnOfLostPages()
