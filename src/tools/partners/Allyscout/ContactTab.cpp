@@ -251,7 +251,8 @@ void TContactTab::DoStart()
     }
     const QString backup = BackupToCheck(Project().Id);
     const QString question = (backup.isEmpty() ? QString() : tr("Your data is that of the backup of %1, so some may have had their letter since. ").arg(backup))
-        + tr("Send the letters that are due to these sites? They can't be taken back.");
+        + tr("The letters that are due to these sites go out from %1, and can't be taken back. Send them?")
+              .arg(GetTemlateVariables(Project().Id, true).MyEmail);
     if (!due.isEmpty() && !zqdlgs::MayLose(this, ToolCaption, question, due))
         return;
     SetBackupChecked(Project().Id);

@@ -311,7 +311,8 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
     EXPECT_FALSE(tab->IsBusy());
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Pending email -'First letter'");
     inDialog("Partners", [](QDialog &question) {
-        EXPECT_TRUE(static_cast<QMessageBox &>(question).text().endsWith("a.test\nb.test"));
+        const QString text = static_cast<QMessageBox &>(question).text();
+        EXPECT_TRUE(text.contains("from me@tea.test") && text.endsWith("a.test\nb.test")) << text.toStdString(); // another project's account may be the default
         QTest::keyClick(&question, Qt::Key_Return);
     });
     tab->Start();
