@@ -186,6 +186,13 @@ void addHead(QString &text, int html, const QString &tag)
 
 } // namespace
 
+// But "&lt;?php" in a tutorial's title would become code that the server runs.
+static QString decoded(const QString &part)
+{
+    const QString text = zqUTF::DecodeAmpersand(part);
+    return MarkupOf(text) == text ? text : part;
+}
+
 PageMeta MetaOfText(const QString &text)
 {
     PageMeta meta;
@@ -197,7 +204,7 @@ PageMeta MetaOfText(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = AroundCode(tag.value, zqUTF::DecodeAmpersand);
+            meta.values[index] = AroundCode(tag.value, decoded);
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;

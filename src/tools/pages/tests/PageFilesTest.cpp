@@ -314,6 +314,7 @@ TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
         EXPECT_EQ(text, page);
     }
     EXPECT_EQ(MetaOfText("<title>A &amp; <?php echo \"&amp;\" ?></title>").values[Title], "A & <?php echo \"&amp;\" ?>");
+    EXPECT_EQ(MetaOfText("<title>A &lt;?php tag</title>").values[Title], "A &lt;?php tag") << "it would become code when the title is edited";
 }
 
 TEST_F(PageFiles, GetTheirMetaTagsSaved)
