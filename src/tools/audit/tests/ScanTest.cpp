@@ -1468,7 +1468,8 @@ TEST(Scan, TakesNoLinksThatItPassesOverForThoseOfAScript)
 TEST(Scan, TakesNoLibraryForAMenu)
 {
     WebServer site;
-    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=lib.js></script>"}));
+    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=lib.js></script><a href=offer.json>Offer</a>"}));
+    site.set("/offer.json", {.lines = {"Content-Type: application/json"}, .body = R"(["a.html", "b.html"])"});
     site.set("/lib.js", {.lines = {"Content-Type: application/javascript"}, .body = "a=this._config.html?b:e.html&&c;send(()=>{location='thanks.html'})"});
     Audit audit(site.url());
     audit.scan();

@@ -81,7 +81,10 @@ QString withReadableHost(const QString &address)
 bool TExcludedAddresses::contains(const QString &address) const
 {
     const QString readable = withReadableHost(address.toLower());
-    return entries.contains(readable) || entries.contains(readable.section(u'@', -1));
+    QString domain = readable.section(u'@', -1);
+    while (domain.contains(u'.') && !entries.contains(domain)) // a word such as "de" is none
+        domain = domain.section(u'.', 1);
+    return domain.contains(u'.') || entries.contains(readable);
 }
 
 TExcludedAddresses ExcludedAddresses()

@@ -21,7 +21,7 @@ struct TZQEMiniMailFindConfig
     TLookupHosts Hosts;
 };
 
-// The user's list of those that are never to be used. "shop.test" or "@shop.test" stands for all of that domain.
+// The user's list of those that are never to be used. "shop.test" or "@shop.test" stands for all of that domain, "blog.shop.test" with it.
 struct TExcludedAddresses
 {
     QSet<QString> entries; // in lower case, and with the host's readable letters

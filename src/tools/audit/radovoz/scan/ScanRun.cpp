@@ -291,7 +291,7 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
     if (analysable || !m_options->AllowScanScript)
         return;
     const auto page = m_storage.Page(id);
-    analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
+    analysable = page && IsScript(*page);
 }
 
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
@@ -305,7 +305,7 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         m_site.m_forms.TakeTokens(page, result.body);
     if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
         noteNamedFiles(page, result.body);
-    if (result.ok() && page.QP & qpInternal && (!IsHtml(page) || !m_hasRead.exchange(true))) { // the start page, and all scripts
+    if (result.ok() && page.QP & qpInternal && (IsScript(page) || (IsHtml(page) && !m_hasRead.exchange(true)))) { // first comes the start page
         static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)")),
             // Old scripts stand in comments; and in "e.html?a:b", as Bootstrap has it, nothing is named.
             takenOut(QStringLiteral(R"(<!--(?:(?!-->|write).)*+-->|\.html(?=[?&]))"), QRegularExpression::DotMatchesEverythingOption);
