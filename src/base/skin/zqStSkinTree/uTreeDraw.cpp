@@ -303,8 +303,14 @@ void TTreeDraw::drawText(QPainter &painter, Parts &parts, TDrawState state, bool
     parts.line.draw(&painter, rect.topLeft() + QPointF(left, (rect.height() - parts.line.lineAt(0).height()) / 2));
 }
 
-QSize TTreeDraw::sizeHint(const QStyleOptionViewItem &, const QModelIndex &index) const
+QSize TTreeDraw::sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
+    if (option.rect.width() < 0) { // QTreeView asks for a row's height alone, of thousands of rows at once
+        const TCell cell = m_tree.Items().cell(*m_tree.Items().node(index), index.column());
+        const QWidget *across = m_tree.indexWidget(index.siblingAtColumn(0)); // it counts also where that column isn't in sight
+        if (!cell.slices && cell.below.isEmpty())
+            return {0, qMax(rowHeight, across ? across->minimumHeight() : 0)};
+    }
     int width = m_tree.columnWidth(index.column());
     if (index.column() == 0)
         for (QModelIndex level = index; level.isValid(); level = level.parent())

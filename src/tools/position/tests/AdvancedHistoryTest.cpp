@@ -241,6 +241,9 @@ TEST(AdvancedHistory, AChartOfManyDaysOpensWhereItIs)
         const QWidget *row = tree.indexWidget(tree.model()->index(0, 0));
         QTest::qWait(0);
         EXPECT_EQ(row->x(), tree.columnViewportPosition(0)) << "each value stands in the column of its day";
+        tree.doItemsLayout(); // as another period does
+        const QModelIndex chart = tree.model()->index(0, 0);
+        EXPECT_GE(tree.visualRect(tree.indexBelow(chart)).top() - tree.visualRect(chart).top(), row->minimumHeight()) << "no row lies below the chart";
         dialog.reject();
     });
     ShowAdvancedHistory(*tool.window, "Zarazi\\TestLongChart", selection, LoadHistory(shop.store, selection));
