@@ -23,8 +23,8 @@ TEST(MetaKeywords, AreCountedByPage)
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
     server.set("/busy", {.body = "<meta name=keywords content=tea><a href=/1>1</a><a href=/2>2</a><a href=/missing>3</a><a href=/members>4</a>"});
     server.set("/members", {.status = 401});
-    server.set("/shop", {.status = 302, .lines = {"Location: /login?next=/shop"}});
-    server.set("/login?next=/shop", {.body = "<meta name=keywords content=hotel>"});
+    server.set("/%C3%A7ay", {.status = 302, .lines = {"Location: /login?next=/%25C3%25A7ay"}});
+    server.set("/login?next=/%25C3%25A7ay", {.body = "<meta name=keywords content=hotel>"});
     server.set("/1", {.status = 500});
     server.set("/2", {.status = 429});
 
@@ -42,7 +42,7 @@ TEST(MetaKeywords, AreCountedByPage)
     QStringList unread;
     EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}, &unread), -1);
     EXPECT_EQ(unread, QStringList(server.url("/missing") + ": The server answered: 404 Not Found"));
-    EXPECT_EQ(DoMetaKeywordScan({server.url("/shop")}, true, keywords, progress, {}, &unread), -1) << "a log-in page";
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/%C3%A7ay")}, true, keywords, progress, {}, &unread), -1) << "a log-in page";
     unread.clear();
     EXPECT_EQ(DoMetaKeywordScan({server.url("/busy")}, true, keywords, progress, {}, &unread), 1);
     EXPECT_EQ(unread, QStringList("2 of the pages behind their links: The server answered: 500 Internal Server Error"));

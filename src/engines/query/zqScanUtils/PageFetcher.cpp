@@ -248,9 +248,10 @@ QString WhatIsAskedFirst(const TFetchedPage &page)
         return reason;
     if (!asked || !arrived || page.Url.endsWith(arrived->extra) || arrived->extra.contains(u"aspxerrorpath=", Qt::CaseInsensitive))
         return {};
-    const QString told = withoutWww(QUrl::fromPercentEncoding(arrived->extra.toUtf8()));
+    const auto decoded = [](QStringView text) { return QUrl::fromPercentEncoding(text.toUtf8()); };
+    const QString told = withoutWww(decoded(decoded(arrived->extra))); // many servers escape "/%C3%A7ay" once more
     const bool isWithinSite = platform::withoutWww(asked->host) == platform::withoutWww(arrived->host)
-        && (asked->path.size() > 1 ? told.contains(u'=' + QUrl::fromPercentEncoding(asked->path.toUtf8())) : (told + u'&').contains(u"=/&"));
+        && (asked->path.size() > 1 ? told.contains(u'=' + decoded(asked->path)) : (told + u'&').contains(u"=/&"));
     const bool isGate = isWithinSite || told.contains(withoutWww("://" + asked->host.toString()), Qt::CaseInsensitive)
         || told.contains(withoutWww('=' + asked->host.toString() + '/'), Qt::CaseInsensitive);
     return isGate ? reason : QString();

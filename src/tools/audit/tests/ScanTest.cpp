@@ -438,7 +438,7 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     server.set("/login", SampleSite::html({"Please log in"}));
     Audit audit(server.url());
     audit.scan();
-    for (const QString path : {"/a", "/b"})
+    for (const QString path : {"/", "/en/", "/a", "/b"}) // as with a broken link in all pages' footer
         audit->MarkForRescan(audit.page(path).ID);
     isDown = true;
     EXPECT_TRUE(audit.scan(TScanMode::Selected).unreachable);

@@ -206,6 +206,7 @@ void TScanRun::prepare()
 
 void TScanRun::OnContinue(IScanner &)
 {
+    m_start = startPage();
     IPageStorage &store = m_storage.Store();
     store.ResetCheckStates();
     if (m_outcome.mode == TScanMode::Continue) {
@@ -499,16 +500,21 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
     return Fetchmgr::LoadManager()->Load(request);
 }
 
+// What visitors get at the site's address, if that was read.
+std::optional<TPage> TScanRun::startPage() const
+{
+    const auto lock = m_storage.Store().Lock();
+    const TPage *page = m_storage.BehindRedirects(m_storage.Store().Find(m_storage.GetChildren(-1).value(0, -1)));
+    return page && IsChecked(*page) ? std::optional(*page) : std::nullopt;
+}
+
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
 // So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again, as does a shop that was closed
 // meanwhile to the page that asks for its password, or to a notice.
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
     const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
-    std::unique_lock lock = m_storage.Store().Lock();
-    const TPage *shown = m_storage.BehindRedirects(m_storage.Store().Find(m_storage.GetChildren(-1).value(0, -1)));
-    const auto before = shown ? std::optional(*shown) : std::nullopt;
-    lock.unlock();
+    const auto before = m_start ? m_start : startPage();
     QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
     std::optional<Fetchmgr::TLoadResult> home;
     if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
@@ -535,7 +541,7 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         });
     });
     const QList<int> read = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
-    if ((pages + away).isEmpty() || read.isEmpty())
+    if ((pages + away).isEmpty() || (read.isEmpty() && !m_start))
         return;
     auto start = home ? *home : ask(m_site.m_cookies);
     if (platform::IsTooMuch(start.head)) { // the scan has just asked for many pages
@@ -549,8 +555,10 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     };
     const auto isAskedEverywhere = [&] { // not only on the start page
         const auto other = std::ranges::find_if(read, [&](int id) { return !gates.contains(id); });
-        const QString url = other == read.end() ? QString() : m_storage.Page(*other).value_or(TPage()).URL;
-        return !url.isEmpty() && leadsAway(visit(url, m_site.m_cookies, thread), url);
+        if (other == read.end())
+            return notice.has_value();
+        const QString url = m_storage.Page(*other).value_or(TPage()).URL;
+        return leadsAway(visit(url, m_site.m_cookies, thread), url);
     };
     // Some shops send who has once looked at another country there from then on.
     const bool isSentAway = leadsAway(start, m_site.InitialURL) && leadsAway(ask(std::make_shared<platform::CookieJar>()), m_site.InitialURL)

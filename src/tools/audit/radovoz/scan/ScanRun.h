@@ -46,6 +46,7 @@ private:
     void waitForServers(const TBaseThread &thread) const;
     Fetchmgr::TLoadResult visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread,
                                 const TFormData *form = nullptr) const;
+    std::optional<TPage> startPage() const;
     void leaveUnanswered(TBaseThread &thread);
     void findEndlessRedirects(TBaseThread &thread);
     void leaveRefused();
@@ -73,6 +74,7 @@ private:
     const std::shared_ptr<const TAuditOptions> m_options;
     const QDateTime m_date;
     const TPageRules m_rules;
+    std::optional<TPage> m_start; // as the scan before had read it
     QSet<int> m_chosen; // to be scanned again, whatever the limits say; set while no page is read
     TScanOutcome m_outcome;
     TSite::Token m_token;
