@@ -669,10 +669,13 @@ private:
         QTimer::singleShot(500, this, [=, this] { // what the opener writes meanwhile stops it, at times without a word
             if (!m_page.history()->count())
                 loadWritten(opener);
+            else if (!m_isLeft)
+                show(); // the engine doesn't always tell that it has come
         });
+        // The page that the opener wants to show next may be on its way before isLoading() tells it.
         constexpr char written[] = "window.written = () => (document.doctype ? '<!DOCTYPE html>' : '') + (document.documentElement?.outerHTML ?? '');"
-                                   "addEventListener('beforeunload', () => { window.written = null });"
-                                   "[origin, written(), !document.querySelector('a, form, iframe, script')]";
+                                   "addEventListener('beforeunload', () => { window.goes = true; setTimeout(() => { window.goes = false }, 2000) });"
+                                   "window.goes ? [] : [origin, written(), !document.querySelector('a, form, iframe, script')]";
         m_page.runJavaScript(written, QWebEngineScript::ApplicationWorld, [this, opener](const QVariant &answer) {
             const QVariantList page = answer.toList();
             if (page.isEmpty() || m_page.isLoading()) // it is closing, or another page is on its way
@@ -680,7 +683,7 @@ private:
             // While the program loads something, the engine drops the page that the opener wants to show next. What a script loads gives way to
             // it, but has no address: no matter where there is only something to read.
             if (page[2].toBool())
-                return m_page.runJavaScript("if (window.written) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
+                return m_page.runJavaScript("if (!window.goes) location.replace(URL.createObjectURL(new Blob([written().replace('<head>', head => head"
                                             " + `<base href=\"${document.baseURI}\">`)], {type: 'text/html;charset=utf-8'})))", QWebEngineScript::ApplicationWorld);
             // It may be an advertisement in the opener that writes, with no right to act as the page around it.
             const QUrl writer(page[0].toString());

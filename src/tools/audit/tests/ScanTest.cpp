@@ -376,23 +376,27 @@ struct Outage : testing::TestWithParam<int>
 {
     Outage() { hotel.set("/", SampleSite::html({"Please log in"})); }
     WebServer hotel;
-    const WebAnswer answer{.status = GetParam(), .lines = {GetParam() == 202   ? "sg-captcha: challenge"
-                                                           : GetParam() == 307 ? "Location: /password"
-                                                           : GetParam() == 303 ? "Location: /notice"
-                                                               : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"},
-                           .body = "<title>Request Rejected</title>Your support ID is: 1"};
+    WebAnswer answer(const WebRequest &request) const
+    {
+        return {.status = GetParam(), .lines = {GetParam() == 202   ? "sg-captcha: challenge"
+                                                : GetParam() == 307 ? "Location: /password"
+                                                : GetParam() == 303 ? "Location: /notice"
+                                                : GetParam() == 301 ? "Location: /login?next=" + request.path
+                                                                    : "Location: http://localhost:" + QByteArray::number(hotel.port()) + "/"},
+                .body = "<title>Request Rejected</title>Your support ID is: 1"};
+    }
 };
-// Of the server or the proxy, a firewall shuts the scan out or tests for a browser, the hotel's network wants another log-in, or the shop is
-// closed for a while.
-INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 302, 303, 307));
+// Of the server or the proxy, a firewall shuts the scan out or tests for a browser, the hotel's network or the site wants another log-in, or the
+// shop is closed for a while.
+INSTANTIATE_TEST_SUITE_P(Scan, Outage, testing::Values(502, 407, 403, 202, 200, 301, 302, 303, 307));
 
 TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
 {
     WebServer server;
     std::atomic<bool> isDown = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links, bool isLast) {
-        server.serve(path, [this, &isDown, links, isLast](const WebRequest &) {
-            const WebAnswer page = isDown ? answer : SampleSite::html({SampleSite::links(links)});
+        server.serve(path, [this, &isDown, links, isLast](const WebRequest &request) {
+            const WebAnswer page = isDown ? answer(request) : SampleSite::html({SampleSite::links(links)});
             isDown = isDown || isLast;
             return page;
         });
@@ -402,6 +406,7 @@ TEST_P(Outage, InTheMiddleIsNoFaultOfThePages)
     serve("/b", {}, false);
     server.set("/password", SampleSite::html({"Opening soon"}));
     server.set("/notice", SampleSite::html({"Back soon"}));
+    server.set("/login", SampleSite::html({"Please log in"}));
     Audit audit(server.url());
     for (const TScanMode mode : {TScanMode::New, TScanMode::Continue}) {
         EXPECT_TRUE(audit.scan(mode).unreachable);
@@ -420,15 +425,17 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     WebServer server;
     std::atomic<bool> isDown = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links) {
-        server.serve(path, [this, &isDown, links](const WebRequest &) {
-            return isDown ? answer : SampleSite::html({SampleSite::links(links)});
+        server.serve(path, [this, &isDown, links](const WebRequest &request) {
+            return isDown ? answer(request) : SampleSite::html({SampleSite::links(links)});
         });
     };
-    serve("/", {"a"});
+    server.set("/", SampleSite::redirect(302, "/en/"));
+    serve("/en/", {"/a"});
     serve("/a", {"b"});
     serve("/b", {});
     server.set("/password", SampleSite::html({"Opening soon"}));
     server.set("/notice", SampleSite::html({"Back soon"}));
+    server.set("/login", SampleSite::html({"Please log in"}));
     Audit audit(server.url());
     audit.scan();
     for (const QString path : {"/a", "/b"})

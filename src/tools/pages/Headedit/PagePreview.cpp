@@ -150,13 +150,20 @@ Chosen::Chosen(const SourceEdit &source)
         if (!isPair)
             tags.push_back(tag);
     }
+    // The words of two cells, or of a heading and its text, stay apart. Rows and cells without their table would break another one.
+    static const QRegularExpression block("^(?:h[1-6]|p|div|li|d[dt]|t[dhr])$"),
+        cells("(<table\\b(?:[^<]++|<(?!/?table\\b)|(?1))*+</table\\s*>)(*SKIP)(*FAIL)|(?:\\s*</?t(?:head|body|foot|[dhr])\\b[^<>]*>)+\\s*",
+            QRegularExpression::CaseInsensitiveOption);
     qsizetype done = 0;
     for (const Tag &tag : tags) {
         goes += part.sliced(done, tag.from - done);
+        if (tag.name.contains(block) && !goes.isEmpty() && !isBlank(goes.back()))
+            goes += ' ';
         stays += part.sliced(tag.from, tag.length);
         done = tag.from + tag.length;
     }
     goes += part.sliced(done);
+    goes.replace(cells, " ");
 }
 
 } // namespace

@@ -390,6 +390,17 @@ TEST(Preview, TakesWholeTagsAlong)
     source.moveCursor(QTextCursor::End);
     QTest::keySequence(&preview, QKeySequence::Paste);
     EXPECT_TRUE(source.text().endsWith("Ben<p>")) << "the page's own source";
+
+    const std::pair<QString, QString> parts[] = {{"<h3>[Tea</h3><p>8.50]</p>", "Tea 8.50"},
+        {"<table><tr><td>[Tea</td><td>Japan</td><td>8.50]</td></tr></table>", "Tea Japan 8.50"},
+        {"<table><tr><td>[Tea<table><tr><td>Japan</td></tr></table></td></tr></table>8.50]", "Tea<table><tr><td>Japan</td></tr></table> 8.50"}};
+    for (const auto &[page, copied] : parts) {
+        source.setSource(page);
+        source.select(int(page.indexOf('[')) + 1, int(page.indexOf(']')));
+        preview.RefreshPreview();
+        QTest::keySequence(&preview, QKeySequence::Copy);
+        EXPECT_TRUE(QApplication::clipboard()->mimeData()->html().endsWith('>' + copied)) << page;
+    }
 }
 
 namespace {

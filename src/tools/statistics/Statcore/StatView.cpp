@@ -147,6 +147,7 @@ QList<TStatTran> TStatView::TransactionChoices() const
 void TStatView::ChooseTransaction(int id)
 {
     Settings.NoRbTransaction = Settings.Rb1Transaction = Settings.Rb2Transaction = id;
+    Config.Batch = 0;
 }
 
 void TStatView::ChooseRatio(int button)

@@ -284,8 +284,13 @@ TEST_F(Window, GoesThroughBatchesRatiosAndTransactions)
     EXPECT_EQ(rowCount(), 30 + 1);
     EXPECT_FALSE(get("NextAction").isEnabled());
 
-    choose("Results by Referrer Type");
     auto &transactions = get<QComboBox>("GroupComboBox");
+    choose("Products");
+    click("LastAction"), settle();
+    QTest::keyClick(&transactions, Qt::Key_Down), settle();
+    EXPECT_EQ(last()["batch"] + u' ' + last()["page_trans"], "0 1"); // which may have no more than a few
+
+    choose("Results by Referrer Type");
     EXPECT_EQ(last()["ratio"] + u' ' + transactions.currentText(), "1 Order");
     QTest::keyClick(&transactions, Qt::Key_Down), settle();
     get<zqStSkinCtrls::ViewSwitch>("Ratios").button(1)->click(), settle();

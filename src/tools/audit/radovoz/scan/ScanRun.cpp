@@ -495,7 +495,10 @@ Fetchmgr::TLoadResult TScanRun::visit(const QString &url, const std::shared_ptr<
 void TScanRun::leaveUnanswered(TBaseThread &thread)
 {
     const auto ask = [&](const std::shared_ptr<platform::CookieJar> &cookies) { return visit(m_site.InitialURL, cookies, thread); };
-    const auto before = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
+    std::unique_lock lock = m_storage.Store().Lock();
+    const TPage *shown = m_storage.BehindRedirects(m_storage.Store().Find(m_storage.GetChildren(-1).value(0, -1)));
+    const auto before = shown ? std::optional(*shown) : std::nullopt;
+    lock.unlock();
     QList<int> away = m_storage.Select({.all = qpInternal | qpRedirect, .checked = true});
     std::optional<Fetchmgr::TLoadResult> home;
     if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
@@ -503,16 +506,22 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     std::optional<QString> notice;
     if (home && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
         notice = home->location;
-    const auto isGate = [&](const QString &url) {
-        return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = url}).isEmpty());
+    const auto isGate = [&](const QString &url, const QString &asked) {
+        return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = asked, .FinalUrl = url}).isEmpty());
     };
     const auto isForbidden = [](const TPage &page) { return page.ErrorSource == esAnswer && page.RespCode == 403; };
     QList<int> pages = m_storage.GetBadPages() + m_storage.Select({.condition = isForbidden});
     pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
+    QSet<int> gates; // such as "/login?next=/tea" for each page
     away.removeIf([&](int id) {
+        const QString asked = m_storage.Page(id).value_or(TPage()).URL;
         return std::ranges::any_of(m_storage.GetOutLinks(id), [&](const TLinkInfo &link) {
             const TPage target = m_storage.Page(link.Target).value_or(TPage());
-            return link.IsRedirect() && target.QP & qpInternal && !isGate(target.URL);
+            if (!link.IsRedirect() || !(target.QP & qpInternal))
+                return false;
+            if (isGate(target.URL, asked))
+                gates += target.ID;
+            return !gates.contains(target.ID);
         });
     });
     const QList<int> read = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
@@ -525,16 +534,17 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
         start = ask(m_site.m_cookies);
     }
     const bool isShutOut = (start.code == 403 || platform::AsksForPatience(start.code)) && before && !(before->QP & qpBroken);
-    const auto leadsAway = [&](const Fetchmgr::TLoadResult &answer) {
-        return (answer.ok() || answer.location == notice) && (!m_scanner.IsSiteURL(answer.location) || isGate(answer.location));
+    const auto leadsAway = [&](const Fetchmgr::TLoadResult &answer, const QString &asked) {
+        return (answer.ok() || answer.location == notice) && (!m_scanner.IsSiteURL(answer.location) || isGate(answer.location, asked));
     };
     const auto isAskedEverywhere = [&] { // not only on the start page
-        const auto other = std::ranges::find_if(read, [&](int id) { return !isGate(m_storage.Page(id).value_or(TPage()).URL); });
-        return other != read.end() && leadsAway(visit(m_storage.Page(*other).value_or(TPage()).URL, m_site.m_cookies, thread));
+        const auto other = std::ranges::find_if(read, [&](int id) { return !gates.contains(id); });
+        const QString url = other == read.end() ? QString() : m_storage.Page(*other).value_or(TPage()).URL;
+        return !url.isEmpty() && leadsAway(visit(url, m_site.m_cookies, thread), url);
     };
     // Some shops send who has once looked at another country there from then on.
-    const bool isSentAway = leadsAway(start) && leadsAway(ask(std::make_shared<platform::CookieJar>()))
-        && (!isGate(start.location) || isAskedEverywhere());
+    const bool isSentAway = leadsAway(start, m_site.InitialURL) && leadsAway(ask(std::make_shared<platform::CookieJar>()), m_site.InitialURL)
+        && (!isGate(start.location, m_site.InitialURL) || isAskedEverywhere());
     const bool isDown = start.state == Fetchmgr::rsFailed
         || (start.state == Fetchmgr::rsAnswered && (start.code >= 500 || start.code == 407 || isShutOut));
     m_isCutOff = isSentAway || (isDown && !pages.isEmpty());
@@ -547,10 +557,9 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     }
     if (!isSentAway)
         return requeue(pages, csNotChecked);
-    QList<int> gates = m_storage.Select({.all = qpInternal, .condition = [&](const TPage &page) { return isGate(page.URL); }});
-    requeue(pages + away + gates, csNotChecked);
+    requeue(pages + away + gates.values(), csNotChecked);
     gates.removeIf([this](int id) { return !m_storage.GetInLinks(id).isEmpty(); });
-    m_storage.DeletePages(gates);
+    m_storage.DeletePages(gates.values());
 }
 
 // No visitor sees a page whose redirects lead back to it, unless a cookie that he got on the way lets him through.
