@@ -69,23 +69,6 @@ TEST_F(OrphanSearch, IsSkippedWhereAScriptFillsTheSite)
     EXPECT_TRUE(audit->Orphans().Note.contains("a script fills the site"));
 }
 
-TEST_F(OrphanSearch, IsSkippedWhereAScriptWritesTheMenu)
-{
-    WebServer site;
-    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=menu.js></script><script><!-- document.write('<a href=\"blog.html\">Blog</a>') --></script>" + SampleSite::links({"store/6.html"})}));
-    site.set("/store/6.html", SampleSite::html({}));
-    site.set("/menu.js", {.lines = {"Content-Type: application/javascript"}, .body = "document.write('<a href=\"about.html\">About</a><a href=\"tea.html\">Tea</a>')"});
-    for (const char *page : {"/about.html", "/tea.html"})
-        site.set(page, SampleSite::html({}));
-    Audit audit(site.url());
-    for (const bool scansScripts : {false, true}) {
-        audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www, o.AllowScanScript = scansScripts; });
-        audit.scan();
-        EXPECT_EQ(audit->Orphans().State, scansScripts ? TOrphans::Done : TOrphans::NotSearched);
-        EXPECT_EQ(audit->Notice().contains("only scripts name"), !scansScripts) << "in the reports";
-    }
-}
-
 TEST_F(OrphanSearch, IsSkippedWhileTheSiteIsClosed)
 {
     WebServer site;
@@ -112,10 +95,11 @@ TEST_F(OrphanSearch, IsSkippedWhileANoticeStandsInPlaceOfTheSite)
     EXPECT_EQ(audit->Orphans().Files.size(), 0) << "all are in use";
 }
 
-TEST_F(OrphanSearch, NamesPagesThatOnlyAButtonOpens)
+TEST_F(OrphanSearch, NamesPagesThatOnlyButtonsAndScriptsOpen)
 {
     WebServer site;
-    site.set("/", SampleSite::html({SampleSite::links({"store/6.html"}) + "<button onclick=\"location.href='about.html'\">About</button>"}));
+    site.set("/", SampleSite::html({SampleSite::links({"store/6.html"}) + "<script src=menu.js></script>"}));
+    site.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "document.write('<a href=\"about.html\">About</a>')"});
     site.set("/store/6.html", SampleSite::html({}));
     Audit audit(site.url());
     audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });

@@ -1456,29 +1456,3 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
     EXPECT_THAT(audit->Orphans().Files, IsEmpty());
 }
 
-TEST(Scan, TakesNoLinksThatItPassesOverForThoseOfAScript)
-{
-    WebServer site;
-    site.set("/", SampleSite::html({SampleSite::links({"a/1.html", "a/2.html", "a/3.html"}) + "<!-- <a href=\"b.html\">\nBlog</a> --><a href=c/1.html>C</a>"}));
-    site.set("/c/1.html", SampleSite::html({"<base href=/>" + SampleSite::links({"c/1.html", "a/1.html", "a/2.html", "a/3.html"})}));
-    Audit audit(site.url());
-    for (const auto limit : {Inspectcfg::slEntireSite, Inspectcfg::slDepth}) {
-        audit.change([&](TAuditOptions &o) {
-            o.Exclude = limit == Inspectcfg::slDepth ? QStringList() : QStringList("*/a/*");
-            o.ScanLimit = limit, o.ScanDeep = 1;
-        });
-        audit.scan();
-        EXPECT_EQ(audit->Notice(), "") << limit;
-    }
-}
-
-TEST(Scan, TakesNoLibraryForAMenu)
-{
-    WebServer site;
-    site.set("/", SampleSite::html({"<h1>Tea</h1><script src=lib.js></script><a href=offer.json>Offer</a>"}));
-    site.set("/offer.json", {.lines = {"Content-Type: application/json"}, .body = R"(["a.html", "b.html"])"});
-    site.set("/lib.js", {.lines = {"Content-Type: application/javascript"}, .body = "a=this._config.html?b:e.html&&c;send(()=>{location='thanks.html'})"});
-    Audit audit(site.url());
-    audit.scan();
-    EXPECT_EQ(audit->Notice(), "");
-}

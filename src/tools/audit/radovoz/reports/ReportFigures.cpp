@@ -29,7 +29,8 @@ void TAuditReporter::buildOverviewReport()
     if (hasData())
         addOverview();
     addOptionTable().AddAllSettings();
-    addTips({tr("The count of web pages includes pages with redirects, and missing ones with an ending such as .html."), redirectTip()});
+    addTips({tr("The count of web pages includes pages with redirects, and missing ones with an ending such as .html."),
+             tr("Pages to which only a script leads, as behind some menus, are checked if \"Scan for URLs in scripts\" is on."), redirectTip()});
 }
 
 void TAuditReporter::addOverview()

@@ -139,7 +139,7 @@ public:
             m_search.Result.AddNote(tr("These folders could not be read and were skipped: %1").arg(m_skipped.join(", ")));
         if (!m_unread.isEmpty() && !m_search.Result.Files.isEmpty())
             m_search.Result.AddNote(tr("Only forms, buttons or scripts name these files, so the scan hasn't read them. What they alone use is listed, too: %1")
-                                        .arg(m_unread.join(", ")));
+                                        .arg(m_unread.mid(0, 20).join(", ") + (m_unread.size() > 20 ? ", ..." : "")));
         if (const QStringList others = foldersOfOthers(withSlash(*real), used); !others.isEmpty())
             m_search.Result.AddNote(tr("These folders have a start page, but the site uses none of their files. Perhaps they hold another site: %1")
                                         .arg(others.join(", ")));

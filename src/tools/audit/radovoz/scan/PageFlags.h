@@ -43,7 +43,6 @@ inline bool IsCutOff(const TPage &page) { return !IsChecked(page) && page.ErrorS
 inline bool IsRefused(const TPage &page) { return !IsChecked(page) && page.ErrorSource == Crawlopsintf::esRefused; }
 inline bool IsRedirected(const TPage &page) { return page.QP & qpRedirect && page.RespCode >= 300; } // not by the page's own text
 inline bool IsHtml(const TPage &page) { return page.ContMimeType == ctText && page.ContSubType == stHtml; }
-inline bool IsScript(const TPage &page) { return page.ContMimeType == ctApplication && page.ContSubType == stScript; }
 
 // A description of pages, to list or count them: {.all = qpSitePage | qpSlow, .none = qpBroken | qpRedirect}.
 struct TPageFilter

@@ -292,7 +292,7 @@ void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
     if (analysable || !m_options->AllowScanScript)
         return;
     const auto page = m_storage.Page(id);
-    analysable = page && IsScript(*page);
+    analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
 }
 
 void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode excode, const scanner::TLoadResult &result)
@@ -306,16 +306,6 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int id, scanner::TExcode exc
         m_site.m_forms.TakeTokens(page, result.body);
     if (result.ok() && page.QP & qpInternal && m_options->CheckOrphaned != osNone)
         noteNamedFiles(page, result.body);
-    if (result.ok() && page.QP & qpInternal && (IsScript(page) || (IsHtml(page) && !m_hasRead.exchange(true)))) { // first comes the start page
-        static const QRegularExpression ofPage(QStringLiteral(R"((?<!/index)\.html?$)")),
-            // Old scripts stand in comments; and in "e.html?a:b", as Bootstrap has it, nothing is named.
-            takenOut(QStringLiteral(R"(<!--(?:(?!-->|write).)*+-->|\.html(?=[?&]))"), QRegularExpression::DotMatchesEverythingOption);
-        const QString base = IsHtml(page) ? page.URL : m_site.InitialURL;
-        QSet<QString> pages = FilesNamedIn(QString::fromUtf8(result.body).remove(takenOut).toUtf8(), base, base);
-        pages.removeIf([this](const QString &url) { return !url.contains(ofPage) || !m_scanner.IsSiteURL(url) || !m_scanner.IsURLAllowed(url); });
-        const std::lock_guard lock(m_guard);
-        m_namedPages.unite(pages);
-    }
     if (!m_options->ScanRedir && !m_options->IsLocalScan && page.URL == m_options->InitialURL) {
         const std::lock_guard lock(m_guard);
         m_shownAt = result.location;
@@ -697,7 +687,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_orphans = orphans;
     };
-    const bool isWhole = m_site.m_named && !hasLostPages() && !hasHiddenPages();
+    const bool isWhole = m_site.m_named && !hasLostPages();
     const QString obstacle = whereStartLeads().isEmpty() ? WhyNoOrphanedSearch(m_storage, isWhole)
         : tr("The search for orphaned files was skipped: the site's address only leads elsewhere, so files in use would be listed.");
     keep({.Note = obstacle});
@@ -763,23 +753,8 @@ bool TScanRun::hasLostPages() const
     return m_site.Counts().pages * 3 < m_pagesBefore;
 }
 
-// Where a script writes the site's menu, most pages may have no link.
-bool TScanRun::hasHiddenPages() const
-{
-    const int pages = m_site.Counts().pages;
-    std::unique_lock lock(m_guard);
-    const QSet<QString> named = m_namedPages;
-    lock.unlock();
-    if (named.isEmpty() || named.size() < pages || m_options->ScanLimit != Inspectcfg::slEntireSite)
-        return false;
-    const TUrlIndex known(m_storage);
-    return std::ranges::count_if(named, [&](const QString &url) { return !known.Contains(url); }) >= std::max(pages, 2); // one may thank for a letter
-}
-
 void TScanRun::warnOfLostPages()
 {
-    if (hasHiddenPages())
-        doubt(tr("Pages that only scripts name, as in a menu, were not checked."), u' ' + tr("With \"Scan for URLs in scripts\" in the settings, most are."));
     if (hasLostPages())
         doubt(tr("Pages found: %1, and %2 by the scan before. Perhaps visitors see a notice in place of the site.")
                   .arg(m_site.ScanInfo().PagesCount).arg(m_pagesBefore));

@@ -58,7 +58,6 @@ private:
     void warnOfCertificate();
     void noteNamedFiles(const TPage &page, const QByteArray &body);
     bool hasLostPages() const;
-    bool hasHiddenPages() const;
     void warnOfLostPages();
     void doubt(const QString &text, const QString &reason = {});
     void finish();
@@ -95,8 +94,6 @@ private:
     QSet<int> m_answers;          // pages that have just answered a form
     QString m_failure;            // of the first failed page
     QString m_shownAt;            // the start page, where redirects are followed silently
-    std::atomic<bool> m_hasRead = false; // any page
-    QSet<QString> m_namedPages;   // of the site, by its start page and its scripts
     QDeadlineTimer m_nextCount;
 };
 
