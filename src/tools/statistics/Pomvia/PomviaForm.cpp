@@ -379,7 +379,7 @@ void TPomviaForm::openReport(const TOneReport &report, const QString &extra)
     auto *left = static_cast<TVisited *>(m_history->Current());
     if (left)
         left->Config = m_view->Config;
-    const TReportConfig config{.Period = m_view->Config.Period, .Date = m_view->Config.Date, .Extra = extra};
+    const TReportConfig config{.Period = m_view->Config.Period, .Date = m_view->Config.Date, .Transaction = m_view->Config.Transaction, .Extra = extra};
     m_history->Add(std::make_shared<TVisited>(report, config));
     if (!m_shown) // there is nothing to come back to
         m_history->RemoveIf([left](const zqVaxoNav::TPlace &place) { return &place == left; });

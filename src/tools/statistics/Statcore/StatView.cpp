@@ -89,7 +89,6 @@ void TStatView::Open(const TOneReport &report, const TReportConfig &config)
     SaveSettings();
     m_report = &report;
     m_isOpen = true;
-    Config = config;
     // Ratio and transaction carry over to a report that has no settings yet.
     if (!Data.GetReportSettings(report.Id, Settings)) {
         Settings.Rb1 |= report.DefaultRatio == 1;
@@ -100,7 +99,10 @@ void TStatView::Open(const TOneReport &report, const TReportConfig &config)
         Settings.ChartType = report.GraphType;
         Settings.ChartSettings.clear();
     }
+    if (!config.Extra.isEmpty()) // it tells more about a figure of another report
+        ChooseTransaction(config.Transaction);
     Settings.Normalise(report);
+    Config = config;
     Config.TableOn = Settings.TableOn;
     Config.ChartOn = Settings.ChartOn;
     Config.ChartKind = TChartKind(Settings.ChartType);

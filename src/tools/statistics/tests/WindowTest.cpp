@@ -234,6 +234,16 @@ TEST_F(Window, LeadsIntoShorterPeriodsAndOtherReports)
     enter(28);
     EXPECT_EQ(last()["period"] + last()["date_month"] + last()["date_day"], "day229");
 
+    choose("Transactions by Referring Domain");
+    auto &transactions = get<QComboBox>("GroupComboBox");
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Up}) {
+        QTest::keyClick(&transactions, key), settle();
+        const QString counted = transactions.currentText();
+        enter(0);
+        EXPECT_EQ(report() + u' ' + transactions.currentText(), "Transactions by Referring Page " + counted);
+        history().GoBack(), settle();
+    }
+
     choose("Search Keywords");
     enter(2);
     EXPECT_EQ(report(), "Search Engines of a Phrase");
