@@ -142,6 +142,8 @@ public:
         // Figures of a period that still lasts tell their day the next morning: half a day would look like an outage.
         if (const QVariant fetched = data->Params()->GetValue("report::created_date"); fetched.toDateTime() < data->Params()->GetValue("date::to").toDateTime())
             data->Params()->SetValue("period::date", fetched);
+        if (data->Params()->GetValue("page_trans").toInt())
+            data->Params()->SetValue(core::Remark, tr("For: %1").arg(data->Params()->GetValue("trans::name").toString()));
     }
     void CancelData() override { m_stop.request_stop(); }
     QByteArray WriteTaskConfig(const Ref<IInterface> &) override { return {}; }

@@ -25,7 +25,8 @@ struct OnlineBlocks : testing::Test
             <report id="mup" plugin="Monitoring"><request command="getMDown"><param name="report" value="up"/><param name="date_from"/></request>
                 <ctrls><calendar mask="12"/><ratio mask="3,5" text="Visits,'Time, s'"/><chart><set series="a" title="A"/><set series="b" title="B"/></chart></ctrls>
             </report>
-            <report id="V007" plugin="Pomvia"><ctrls><calendar visible="0"/><transactions enabled="1" mask="-2,-3" text="Sales"/></ctrls></report>)");
+            <report id="V007" plugin="Pomvia"><request command="getReport"><param name="report" value="sales"/><param name="page_trans"/></request>
+                <ctrls><calendar visible="0"/><transactions enabled="1" mask="-2,-3" text="Sales"/></ctrls></report>)");
         feed = query<core::IDashboardExtension>(CreateOnlineReportsExtension({}, {}));
     }
     ~OnlineBlocks() override
@@ -72,6 +73,15 @@ TEST_F(OnlineBlocks, AreFilledByTheService)
     lasting->GetData()->Params()->SetValue("period::origin", 0);
     feed->FillReport(lasting);
     EXPECT_TRUE(dayOf(lasting).isValid());
+
+    platform::execute(*core::projectsDatabase(), "UPDATE SITES SET STAT_ACTIVATED = 1 WHERE ID_SITE = :ID", {{"ID", project->GetId()}});
+    core::EventManager()->Channel("projects::changed")->Post({}, 0);
+    reports->data["sales"] = reports->data["up"];
+    const auto sales = newReport("V007");
+    sales->GetData()->Params()->SetValue("project::localid", project->GetId());
+    sales->GetData()->Params()->SetValue("page_trans", -2);
+    feed->FillReport(sales);
+    EXPECT_EQ(sales->GetData()->Params()->GetValue(core::Remark), "For: Revenue");
 
     const auto given = valuesOf("mup", project->GetId());
     const auto title = [&] { return feed->GetTitleParams(given)->GetValue("report::dashtitle").toString(); };

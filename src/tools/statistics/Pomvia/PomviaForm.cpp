@@ -371,7 +371,14 @@ void TPomviaForm::ApplyLayout(const Ref<core::InamedValues> &values)
                                .Date = from.isValid() ? std::clamp(from, EarliestDate, m_today) : m_today};
     m_list->FocusReport(*report, TReportList::Anywhere);
     m_history->Add(std::make_shared<TVisited>(*report, config));
-    showWith(*report, config);
+    forgetDisplay();
+    m_view->Open(*report, config);
+    // What the dashboard's block counts, and how.
+    if (const QVariant transaction = values->GetValue("page_trans"); !transaction.isNull())
+        m_view->ChooseTransaction(transaction.toInt());
+    if (const QVariant ratio = values->GetValue("ratio"); report->RatioButtons && !ratio.isNull())
+        m_view->ChooseRatio(ratio.toInt() ? 1 : 2);
+    showReport();
 }
 
 void TPomviaForm::openReport(const TOneReport &report, const QString &extra)

@@ -244,6 +244,13 @@ TEST_F(Window, LeadsIntoShorterPeriodsAndOtherReports)
         history().GoBack(), settle();
     }
 
+    const auto block = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues(); // of the dashboard
+    for (const auto &[name, value] : {std::pair{"report::pomvia_id", "231"}, {"page_trans", "-2"}, {"ratio", "0"}})
+        block->SetValue(name, value);
+    query<core::IFormLayout>(form)->ApplyLayout(block);
+    settle();
+    EXPECT_EQ(last()["ratio"] + u' ' + transactions.currentText(), "0 Revenue");
+
     choose("Search Keywords");
     enter(2);
     EXPECT_EQ(report(), "Search Engines of a Phrase");
