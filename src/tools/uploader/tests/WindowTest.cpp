@@ -377,6 +377,17 @@ TEST_F(Window, MakesFoldersOnAnEmptyServerAsTheyAreTyped)
     EXPECT_EQ(contents(remote).keys(), (QStringList{"Image/", "Images/", "images/"}));
 }
 
+TEST_F(Window, TriesAStartFolderAgainThatIsNotThereOnce)
+{
+    WriteGroups(project, {{"FTP", {{"FTPStartDir", "/www/"}}}});
+    open();
+    connectServer();
+    ASSERT_EQ(there->Server()->MissingFolder(), "/www/");
+    window->parentWidget()->close();
+    ASSERT_TRUE(waitFor([this] { return !window; }));
+    EXPECT_EQ(ReadGroup(project, "FTP")["FTPStartDir"], "/www/");
+}
+
 TEST_F(Window, ChoosesAFolderInTheTree)
 {
     put(remote, {{"a/deep/x.htm", ""}, {"b.htm", ""}});

@@ -344,8 +344,10 @@ void Tfrm_Main::keepFolders()
     const bool standsIn = (kept.startsWith(folder) || folder == WithSlash(QDir::homePath())) && !isThere(kept); // a stick or share comes back
     if (!folder.isEmpty() && !standsIn)
         m_config.OnlyThisSave("LocalStartDir", folder);
-    if (m_ftp->Server()->GetConnected() && CanMakeFolder(m_ftp->Folder()))
-        m_config.OnlyThisSave("FTPStartDir", PlaceOf(m_ftp->Folder()).Path);
+    if (m_ftp->Server()->GetConnected()) {
+        m_ftp->Server()->KeepFolder();
+        m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir);
+    }
 }
 
 bool Tfrm_Main::CloseQuery()

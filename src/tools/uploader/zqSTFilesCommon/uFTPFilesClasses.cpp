@@ -145,14 +145,14 @@ void TRootFTPFiles::setAlive(bool alive)
 {
     if (alive ? !m_lost : !m_connected)
         return;
-    keepFolder();
+    KeepFolder();
     m_connected = alive;
     m_lost = !alive;
     if (!m_busy)
         settle();
 }
 
-void TRootFTPFiles::keepFolder()
+void TRootFTPFiles::KeepFolder()
 {
     const TBaseFiles *focused = AsFile(GetOwner()->GetFocusedNode());
     const bool isStandIn = !m_missing.isEmpty() && focused == GetFirstChild(); // next time the wanted one may be there again
@@ -241,7 +241,7 @@ TFTPFiles *TRootFTPFiles::FindFolder(TVNode *from, const QString &path)
 void TRootFTPFiles::Disconnect()
 {
     const TBusy busy(this, sfDisconnect);
-    keepFolder();
+    KeepFolder();
     m_connected = m_lost = false;
     try {
         m_thread.Quit();
@@ -258,7 +258,7 @@ void TRootFTPFiles::Cancel()
 
 void TRootFTPFiles::TryClose()
 {
-    keepFolder();
+    KeepFolder();
     m_thread.Close();
     Cancel();
 }

@@ -65,6 +65,7 @@ public:
     bool GetConnected() const { return m_connected; }
     TSTFTPState GetFTPState() const { return m_state; }
     QString GetError_string() const { return m_error; } // why Connect() failed
+    void KeepFolder(); // as the next start folder
     QString MissingFolder() const { return m_missing; } // the start folder, if Connect() had to open another one
     TFTPThread &GetFTPThread() { return m_thread; }
 
@@ -87,7 +88,6 @@ private:
     void setFTPState(TSTFTPState state);
     void settle();
     void setAlive(bool alive);
-    void keepFolder();
     void openStartFolder(const QString &home);
     void startAt(const QString &path);
 

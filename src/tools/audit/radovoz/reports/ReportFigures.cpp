@@ -30,7 +30,7 @@ void TAuditReporter::buildOverviewReport()
         addOverview();
     addOptionTable().AddAllSettings();
     addTips({tr("The count of web pages includes pages with redirects, and missing ones with an ending such as .html."),
-             tr("Pages to which only a script leads, as behind some menus, are checked if \"Scan for URLs in scripts\" is on."), redirectTip()});
+             tr("Pages to which only a script leads, as behind some menus, are checked only if \"Scan for URLs in scripts\" finds them."), redirectTip()});
 }
 
 void TAuditReporter::addOverview()
