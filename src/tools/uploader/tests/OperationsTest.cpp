@@ -157,6 +157,23 @@ TEST_F(Operations, AskAnewAboutWhatWasChangedSinceTheLastCopy)
     }
 }
 
+// "Skip" for all files doesn't hold for one that holds more now.
+TEST_F(Operations, TellWhoseWorkALongerFileWouldReplace)
+{
+    put(local, {{"a", "old"}, {"b", "old"}});
+    writtenOn({2005, 1, 1}, local, {"a", "b"});
+    open();
+    EXPECT_TRUE(upload());
+    put(remote, {{"b", "theirs"}});
+    writtenAt(QDateTime::currentDateTime().addSecs(20), remote, {"b"});
+    put(local, {{"a", "new"}, {"b", "my longer text"}});
+    RefreshFolder(there());
+    asked.clear();
+    answers = {"Skip all", "Skip", "OK"};
+    EXPECT_TRUE(upload());
+    EXPECT_TRUE(asked.value(1).contains("isn't as the last copy left it")) << asked.value(1);
+}
+
 // The server lists March in any case: its clock may show another zone.
 TEST_F(Operations, AskAnewAboutWhatIsNewerThanARestoredBackup)
 {

@@ -447,6 +447,8 @@ void Tfrm_Main::selectAdvanced()
         QStringList masks = kept.Hist_Filter.split(u'\n', Qt::SkipEmptyParts);
         if (!TFrm_SelectedParam(this, wanted, &masks))
             return;
+        if (wanted.startDate > wanted.endDate)
+            std::swap(wanted.startDate, wanted.endDate);
         if (wanted.byDate) {
             kept.SelectFrom = wanted.startDate.startOfDay();
             kept.SelectTo = wanted.endDate.startOfDay();

@@ -220,7 +220,8 @@ private:
         const TFileEntry now = m_uploads ? LocalEntry(item.Path).value_or(item.GetEntry()) : item.GetEntry(); // it may have been edited since the search
         bool isNewer = old.FileDate.isValid() && now.FileDate.isValid() && shown(now.FileDate).secsTo(shown(old.FileDate)) >= precision;
         bool isTheirs = false;
-        const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip; // thousands would be loaded in vain
+        const bool skipsAll = m_tree.OverwriteAnswer.forAll && m_tree.OverwriteAnswer.answer == so_Skip // thousands would be loaded in vain
+            && old.FileSize >= now.FileSize;
         if (const auto last = m_lastCopies.constFind(pageOf(item.Path, target)); last != m_lastCopies.cend() && !skipsAll) {
             const qint64 here = (m_uploads ? now : old).FileDate.toSecsSinceEpoch();
             if ((m_written = m_server.Modified(m_uploads ? target : item.Path))) {
