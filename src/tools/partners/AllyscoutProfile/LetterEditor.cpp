@@ -44,7 +44,7 @@ void writeBody(const QTextDocument &document, QString &plain, QString &html)
             html += address.isEmpty() ? marked : "<a href=\"" + HtmlEscape(address) + "\">" + marked + "</a>";
             plain += text;
             const bool linkGoesOn = !(++piece).atEnd() && piece.fragment().charFormat().anchorHref() == address;
-            if (!address.isEmpty() && !linkGoesOn && !plain.endsWith(address))
+            if (!address.isEmpty() && !linkGoesOn && !plain.endsWith(QString(address).remove("mailto:")))
                 plain += " (" + address + ')';
         }
     }
@@ -65,7 +65,8 @@ public:
         const bool isComplete = typed.isEmpty() || typed.startsWith('<') || platform::IsSafeAddress(typed); // "<": a placeholder
         if (!isComplete && (typed.contains("://") || !QUrl(WithScheme(typed)).isValid()))
             return tellWrong(m_edit, tr("Please enter a web address."));
-        Address = isComplete ? typed : WithScheme(typed);
+        const bool isMail = typed.contains('@') && !typed.contains('/');
+        Address = isComplete ? typed : isMail ? "mailto:" + typed : WithScheme(typed);
         TdlgSimple3::accept();
     }
 
@@ -178,7 +179,7 @@ void TLetterEditor::insertLink()
     if (cursor.hasSelection())
         cursor.setCharFormat(link);
     else
-        cursor.insertText(dialog.Address, link);
+        cursor.insertText(QString(dialog.Address).remove("mailto:"), link);
     cursor.setPosition(cursor.selectionEnd());
     m_body->setTextCursor(cursor);
     m_body->setCurrentCharFormat(plain); // for what is typed next

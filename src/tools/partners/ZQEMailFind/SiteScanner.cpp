@@ -98,8 +98,8 @@ TExcludedAddresses ExcludedAddresses()
         platform::attempt([&] { platform::writeFile(file, usual); }); // only there for the user to edit
     QString text = QString::fromUtf8(isThere ? platform::readFile(file) : usual).toLower();
     text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }); // copied from a Hebrew or Arabic letter
-    static const QRegularExpression between(uR"([\s,;|<>"()[\]]+)"_s, QRegularExpression::UseUnicodePropertiesOption); // as in exported tables and letters
-    static const QRegularExpression name(u"^[^@*]+@"_s), around(uR"(^('|mailto:|\*\.)+|['.:!]+$)"_s);
+    static const QRegularExpression between(uR"([\s,;:|<>"“”„«»•?/()[\]]+)"_s, QRegularExpression::UseUnicodePropertiesOption); // as in exported tables and letters
+    static const QRegularExpression name(u"^[^@*]+@"_s), around(uR"(^'|\*\.|['.!]+$)"_s);
     TExcludedAddresses excluded;
     for (QString entry : text.split(between, Qt::SkipEmptyParts)) {
         entry.remove(around);

@@ -100,13 +100,16 @@ TEST(LetterEditor, WritesPlainHtmlAndItsText)
     QTest::keyClick(editor.BodyEdit(), Qt::Key_B, Qt::ControlModifier);
     QTest::keyClicks(editor.BodyEdit(), "See ");
     click(editor, "btnBold");
-    inDialog("Link", [](QDialog &dialog) {
-        control<QLineEdit>(dialog, "edAddress").setText("tea.test/x");
-        press(dialog, QDialogButtonBox::Ok);
-    });
-    click(editor, "btnLink");
-    QTest::keyClicks(editor.BodyEdit(), "!");
-    EXPECT_EQ(editor.Text().BodyHtml, "<html><body><b>See </b><a href=\"http://tea.test/x\">http://tea.test/x</a>!</body></html>");
+    for (const char *address : {"tea.test/x", "ann@tea.test"}) {
+        inDialog("Link", [address](QDialog &dialog) {
+            control<QLineEdit>(dialog, "edAddress").setText(address);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+        click(editor, "btnLink");
+        QTest::keyClicks(editor.BodyEdit(), "!");
+    }
+    EXPECT_EQ(editor.Text().BodyHtml, "<html><body><b>See </b><a href=\"http://tea.test/x\">http://tea.test/x</a>!"
+                                      "<a href=\"mailto:ann@tea.test\">ann@tea.test</a>!</body></html>");
     editor.SetText({"Subject", "Plain <b>"});
     EXPECT_EQ(editor.Text(), (TLetterText{"Subject", "Plain <b>"}));
 

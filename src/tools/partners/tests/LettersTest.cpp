@@ -147,14 +147,15 @@ TEST_F(Cycle, FindsAddressesFirst)
 TEST_F(Cycle, NeverUsesExcludedAddresses)
 {
     const QString list = platform::programFile("DB/exclude_emails.lst");
-    platform::writeFile(list, "http://www.e.test/\r\nAnn Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\n*@f.test\n\"gus@g.test\";\"test\"\nmailto:hal@h.test.\n@m\u00FCller.test");
+    platform::writeFile(list, "http://www.e.test/\r\nAnn Lee <Ann@a.test>, \u202Ainfo@b.localhost\u202C\n@d.test\r\n*@f.test\n\"gus@g.test\";\"test\"\nmailto:hal@h.test?subject=No.\n@m\u00FCller.test"
+                              "\n*@*.n.test\nE-Mail:kim@k.test/lou@k.test");
     WebServer web;
     web.set("/", {.body = "Welcome"});
     useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
     addAddressee(project.Id, "a.test", "ann@a.test,bob@a.test");
     project.add(QString("b.localhost:%1").arg(web.port()), ssAutomatic);
     addAddressee(project.Id, "c.test", "ann@a.test");
-    addAddressee(project.Id, "d.test", "info@D.test,cy@e.test,dee@f.test,gus@g.test,hal@h.test,ivy@xn--mller-kva.test,jo@blog.f.test"); // whole domains, as people write them
+    addAddressee(project.Id, "d.test", "info@D.test,cy@e.test,dee@f.test,gus@g.test,hal@h.test,ivy@xn--mller-kva.test,jo@blog.f.test,info@n.test,kim@k.test,lou@k.test"); // whole domains, as people write them
     EXPECT_EQ(GetAutomaticMailingReport(project.Id).value(2).StateText(), "-") << "the question before sending would name it";
     run();
     EXPECT_EQ(post.all("to"), QStringList("bob@a.test"));
