@@ -104,7 +104,7 @@ TEST_F(OrphanSearch, NamesPagesThatOnlyButtonsAndScriptsOpen)
     Audit audit(site.url());
     audit.change([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; });
     audit.scan();
-    EXPECT_TRUE(audit->Orphans().Note.contains("hasn't read them. What they alone use is listed, too: " + www + "about.html")) << qPrintable(audit->Orphans().Note);
+    EXPECT_TRUE(audit->Orphans().Note.contains("hasn't read them. What they alone use is listed, too: " + site.url("/about.html"))) << qPrintable(audit->Orphans().Note);
 }
 
 // One of its pages still links to the old address.
@@ -161,7 +161,7 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
     QDir(www).mkdir("locked");
     EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osFtp, static_cast<TRadovozFtpOptions &>(o) = access(); }), planted);
     EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
-    EXPECT_TRUE(audit->Orphans().Note.contains("skipped: /www/locked. "));
+    EXPECT_TRUE(audit->Orphans().Note.contains("skipped: " + sample.url("/locked") + ". "));
 
     server.intercept([this](FtpServer::Session &session) { // names a folder as it was asked for, links and all
         if (session.verb != "CWD" || session.argument.endsWith("/locked") || !QFileInfo(root.path() + session.argument).isDir())

@@ -195,7 +195,7 @@ private:
             if (!real && entry.TryRetr)
                 addFile(folder, entry, address, links);
             else if (entry.TryCwd && !(real && walk(withSlash(*real), address + u'/', links + !entry.Link.isEmpty())))
-                m_skipped += QString::fromUtf8(path);
+                m_skipped += address; // the client who gets the report needn't know the folders here
         }
         m_above.removeLast();
         return true;
@@ -213,7 +213,7 @@ private:
         if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
         if (m_search.IsUnread(url))
-            m_unread += QString::fromUtf8(folder + entry.Name);
+            m_unread += url;
         const bool isHome = m_above.size() == 1 && entry.Name.startsWith("index."); // each site has one, also the one above this one's folder
         m_isLinked = m_isLinked || (!isHome && m_search.IsLinked(url));
     }
