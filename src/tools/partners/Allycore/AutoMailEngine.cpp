@@ -38,7 +38,7 @@ void TAutoMailEngine::findAddresses()
 {
     const TEmailOptions options = GetEmailOptions(m_project);
     TZQEMailFindConfig config = options.Finder(GetDomainWithoutEmail(m_project));
-    config.AuthenticationUI = m_interactive;
+    config.AuthenticationUI = m_agreed.has_value();
     if (config.Sites.isEmpty())
         return;
     config.SelectedSites = find(config, options);
@@ -77,8 +77,10 @@ QStringList TAutoMailEngine::find(const TZQEMailFindConfig &config, const TEmail
 void TAutoMailEngine::sendLetters()
 {
     TZQEMailSend sender(m_project, StopToken(), [this](auto time) { return Sleep(time); });
-    TZQEMailSendConfig config{.Interactive = m_interactive};
+    TZQEMailSendConfig config{.Interactive = m_agreed.has_value()};
     m_outcome = ConfigureSendEmailConfig(m_project, config);
+    if (m_agreed) // the search for addresses takes its time, and the user goes on moving sites
+        config.Letters.removeIf([&](const TLetter &letter) { return !m_agreed->contains(letter.Domain); });
     const QList<int> failed = send(sender, config, 50);
     m_failed = int(failed.size());
     if (failed.isEmpty() || !Sleep(1s))

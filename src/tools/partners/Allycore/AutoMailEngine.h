@@ -12,7 +12,8 @@ class TAutoMailEngine : public TPartnerWorker
     Q_OBJECT
 
 public:
-    TAutoMailEngine(int projectId, bool interactive) : m_project(projectId), m_interactive(interactive) {}
+    // `agreed`: the sites that the user has been asked about. A scheduled run has none, and writes to all that are due.
+    explicit TAutoMailEngine(int projectId, std::optional<QStringList> agreed = {}) : m_project(projectId), m_agreed(std::move(agreed)) {}
 
     TMailingStatus Outcome() const { return m_outcome; } // msNotDue and msNoAccount: there was nothing to send
     int SentCount() const { return m_sent; }
@@ -32,7 +33,7 @@ private:
     void keep(QList<ZQEMailFindC::TSiteError> &errors, const ZQEMailFindC::TSiteError &error);
 
     const int m_project;
-    const bool m_interactive;
+    const std::optional<QStringList> m_agreed;
     std::atomic<TMailingStatus> m_outcome = msDue;
     std::atomic<int> m_sent = 0, m_failed = 0;
     TPartnerShowMailErrorForm m_errorsForm; // of the main thread

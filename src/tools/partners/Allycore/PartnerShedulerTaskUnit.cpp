@@ -102,7 +102,7 @@ void TPartnerTask::contact(int project)
     if (const QString backup = BackupToCheck(project); !backup.isEmpty() && GetMailingStatus(project) == msDue)
         return refuse(tr("Your data is that of the backup of %1, so some of your partners may have had the letters that seem to be due. They wait until "
                          "you have looked at them and pressed \"Send letters\" in Partners.").arg(backup));
-    const auto engine = NewWorker<TAutoMailEngine>(project, false);
+    const auto engine = NewWorker<TAutoMailEngine>(project);
     run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
         if (code != fcStopped && engine->Outcome() == msNoAccount) {
             tell(Information, Error, tr("Mail transfer parameters required to send emails are missing"));

@@ -9,7 +9,8 @@ namespace Allycore {
 
 TUrlCode ValidateURL(const QString &url)
 {
-    static const QRegularExpression hostName(R"(^((?!-)[\w\p{M}-]+(?<!-)\.)*\p{L}[\w\p{M}-]*(?<!-)$)", QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression hostName(R"(^(?!.*\.(?i:[sx]?html?|php|aspx?|jsp)$))" // a page, such as "links.htm"
+                                             R"(((?!-)[\w\p{M}-]+(?<!-)\.)*\p{L}[\w\p{M}-]*(?<!-)$)", QRegularExpression::UseUnicodePropertiesOption);
     static const QRegularExpression notInPaths(R"([\x00-\x20<>"\\])");
     const QString address = WithScheme(url.trimmed());
     if (!platform::isWebUrl(address))

@@ -256,7 +256,7 @@ void TContactTab::DoStart()
     if (!due.isEmpty() && !zqdlgs::MayLose(this, ToolCaption, question, due))
         return;
     SetBackupChecked(Project().Id);
-    const auto engine = NewWorker<TAutoMailEngine>(Project().Id, true);
+    const auto engine = NewWorker<TAutoMailEngine>(Project().Id, due);
     follow(*engine);
     Run(engine, [this, engine = engine.get()](TFinishCode code) {
         m_states.removeIf([](const auto &state) { return state.value().picture != "error"; });

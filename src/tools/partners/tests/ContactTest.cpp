@@ -320,9 +320,14 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
     });
     tab->Start();
     EXPECT_FALSE(tab->IsBusy()) << "one key too many";
-    answer("Partners", QDialogButtonBox::Yes);
+    inDialog("Partners", [this](QDialog &question) {
+        addAddressee(project.Id, "c.test", "cy@c.test"); // later than what the question names
+        press(question, QDialogButtonBox::Yes);
+    });
     tab->Start();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !tab->IsBusy(); }, 60000));
+    EXPECT_EQ(post.all("to"), QStringList("ann@a.test"));
+    EXPECT_EQ(cell(ssAutomatic, 2, 1), "Pending email -'First letter'");
     EXPECT_EQ(cell(ssAutomatic, 0, 1), "Waiting for the next step");
     EXPECT_EQ(cell(ssAutomatic, 1, 1), "Can't send email");
     EXPECT_THAT(told(*tab, "Outcome"), HasSubstr("Letters sent: 1."));

@@ -18,7 +18,7 @@ using Engine = std::shared_ptr<TAutoMailEngine>;
 
 Engine started(int project)
 {
-    const Engine engine = NewWorker<TAutoMailEngine>(project, false);
+    const Engine engine = NewWorker<TAutoMailEngine>(project);
     engine->Start();
     return engine;
 }
