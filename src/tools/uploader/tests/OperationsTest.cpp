@@ -378,6 +378,10 @@ TEST_F(Operations, ChangeOnlyTheChosenAttributes)
     EXPECT_EQ(modes(remote), (QList{0740, 0640, 0640}));
     SetAttribute(all(there()), there(), &form, {.attributes = "rw-r--r--", .subfolders = true});
     EXPECT_EQ(modes(remote), (QList{0755, 0644, 0644})) << "the whole site would be closed";
+    SetAttribute(all(there()), there(), &form, {.attributes = "rwxr--r--", .subfolders = true});
+    EXPECT_EQ(modes(remote), (QList{0755, 0744, 0744})) << "to its visitors";
+    SetAttribute({FindFromThisNode(there(), "d")}, there(), &form, {.attributes = "rwxr-xr--"});
+    EXPECT_EQ(modes(remote), (QList{0754, 0744, 0744})) << "a single folder may be closed";
 
     const QDateTime date(QDate(2020, 7, 1), QTime(12, 30));
     SetAttribute(all(here()), here(), &form, {.attributes = "R", .newDate = date});

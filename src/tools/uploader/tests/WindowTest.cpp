@@ -625,23 +625,29 @@ TEST_F(Window, ClosesWhileTheServerIsSilent)
     {
         bool isClosing() override { return true; }
     };
-    put(local, {{"a.htm", "1"}});
-    open();
-    connectServer();
-    server.intercept([this](Session &session) {
-        if (session.verb == "STOR")
-            QMetaObject::invokeMethod(window->parentWidget(), &QWidget::close, Qt::QueuedConnection);
-        return session.verb == "STOR";
-    });
-    steps = {push("Yes")};
-    const QWidget *host = window->window();
-    core::Core()->Register("host", query<IInterface>(std::make_shared<Closing>()));
-    press(here, Qt::Key_F5, "a.htm");
-    EXPECT_TRUE(waitFor([this] { return !window; }));
-    core::Core()->Register("host", {});
-    ASSERT_TRUE(host->findChild<QMessageBox *>());
-    EXPECT_TRUE(host->findChild<QMessageBox *>()->text().contains("a.htm\" was cut off"));
-    EXPECT_TRUE(zqBase::TakeToldAtStart().contains("a.htm\" was cut off")) << "by the next start, as the box goes with the program";
+    put(local, {{"a.htm", "1"}, {"b.htm", "2"}});
+    for (const QString verb : {"STOR", "MDTM"}) { // within a file, and after it
+        open();
+        connectServer();
+        server.intercept([&](Session &session) {
+            if (session.verb == verb)
+                QMetaObject::invokeMethod(window->parentWidget(), &QWidget::close, Qt::QueuedConnection);
+            return session.verb == verb;
+        });
+        steps = {push("Yes")};
+        const QWidget *host = window->window();
+        core::Core()->Register("host", query<IInterface>(std::make_shared<Closing>()));
+        enter(here);
+        here->List().selectAll();
+        press(here, Qt::Key_F5);
+        EXPECT_TRUE(waitFor([this] { return !window; }));
+        core::Core()->Register("host", {});
+        const std::unique_ptr<QMessageBox> box(host->findChild<QMessageBox *>());
+        ASSERT_TRUE(box) << verb.toStdString();
+        EXPECT_EQ(box->text().contains("a.htm\" was cut off"), verb == "STOR");
+        EXPECT_TRUE(box->text().contains("the window was closed before the end"));
+        EXPECT_TRUE(zqBase::TakeToldAtStart().contains(box->text())) << "by the next start, as the box goes with the program";
+    }
 }
 
 TEST_F(Window, AsksForTheAccessAndTakesAnAddressApart)

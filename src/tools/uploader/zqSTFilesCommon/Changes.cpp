@@ -94,7 +94,8 @@ QString octalMode(const QString &current, const QString &chosen, bool opens)
             const QChar wanted = chosen.leftJustified(9, u'?')[who * 3 + place];
             return wanted == u'?' ? current.leftJustified(9, u'-')[who * 3 + place] : wanted;
         };
-        const bool reads = at(0) != u'-', enters = at(2) == u'x' || at(2) == (who == 2 ? u't' : u's') || (opens && reads);
+        const bool reads = at(0) != u'-', follows = opens && chosen.mid(who * 3 + 2, 1) == u"-";
+        const bool enters = follows ? reads : at(2) == u'x' || at(2) == (who == 2 ? u't' : u's');
         digits += QString::number(4 * reads + 2 * (at(1) != u'-') + enters);
     }
     return digits;
@@ -103,8 +104,9 @@ QString octalMode(const QString &current, const QString &chosen, bool opens)
 void changeItem(const TBaseFiles &item, const FileAttributes &change)
 {
     if (TFTPThread *server = serverOf(item)) {
-        // "644" is meant for files: nobody could open such a folder, not even the user to take it back.
-        const bool isForFiles = item.GetIsFolder() && change.attributes.mid(2, 1) == u"-";
+        // "644" is meant for files: nobody could open such a folder, not even the user to take it back. So is "744" for a group of files, which
+        // would close its folders to visitors; for a single folder it may be meant to.
+        const bool isForFiles = item.GetIsFolder() && (change.several || change.subfolders || change.attributes.mid(2, 1) == u"-");
         return server->SetAttr(item.Path, octalMode(item.Rights, change.attributes, isForFiles));
     }
     if (change.newDate && *change.newDate != item.FileDate) {

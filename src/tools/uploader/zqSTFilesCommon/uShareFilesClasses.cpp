@@ -247,13 +247,15 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
         if (server)
             server->OnCancel = [&] { VT.CancelEvent.set(); };
         ShowProgress(form, VT, caption, showFileBar, operation);
-        const QStringList failures = VT.Failures();
+        QStringList failures = VT.Failures();
         if (server) {
             server->OnCancel = {};
             for (const QString &failure : failures)
                 server->FTPLogs.AddStrings("! " + failure);
         }
         if (server && server->GetFTPThread().IsClosing()) {
+            if (VT.Scanned && !VT.Completed) // perhaps just between two files
+                failures.prepend(tr("%1: the window was closed before the end.").arg(caption));
             if (VT.Form && !failures.isEmpty()) { // the form goes without waiting for the answer
                 QMessageBox *box = failuresBox(VT.Form->window(), failures, caption);
                 box->setModal(false);
