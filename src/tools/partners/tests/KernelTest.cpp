@@ -31,8 +31,8 @@ TEST(Addresses, AreValidated)
 {
     const std::pair<QString, TUrlCode> cases[] = {{"a.test", ucName}, {"https://me:pw@a.test:8443//x,y(1)+z?q=a b#top", ucName}, {"пример.рф/чай", ucName},
         {"हिन्दी.भारत", ucName}, {"192.168.0.1/x", ucNumber}, {"localhost", ucNumber}, {"ftp://a.test", ucScheme}, {"127.0.0.1", ucLoopback},
-        {"-a.test", ucHost}, {"a-.test", ucHost}, {"a b.test", ucHost}, {"a..test", ucHost}, {"", ucHost}, {"me@a.test", ucHost}, {"Links.htm", ucHost}, {"a.test/links.htm", ucName}, {"a.test:8x", ucPort}, {"a.test:70000", ucPort},
-        {"a.test/a b", ucPath}};
+        {"-a.test", ucHost}, {"a-.test", ucHost}, {"a b.test", ucHost}, {"a..test", ucHost}, {"", ucHost}, {"me@a.test", ucHost}, {"Links.htm", ucHost}, {"a.test/links.htm", ucName},
+        {"a.test:8x", ucPort}, {"a.test:70000", ucPort}, {"a.test/a b", ucPath}};
     for (const auto &[url, code] : cases) {
         EXPECT_EQ(ValidateURL(url), code) << qPrintable(url);
         EXPECT_EQ(UrlProblem(url).isEmpty(), code >= 0) << qPrintable(url);
