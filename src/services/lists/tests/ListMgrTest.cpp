@@ -583,19 +583,33 @@ TEST(SiteScans, CountPagesThatMayBeThere)
 
 TEST(SiteScans, SayThatTheSiteHasClosedMeanwhile)
 {
-    for (const bool closes : {true, false}) {
-        WebServer server;
-        const WebAnswer away{.status = 302, .lines = {"Location: /notice"}};
-        std::atomic<bool> isRead = false;
-        server.serve("/", [&](const WebRequest &) { return isRead.exchange(true) && closes ? away : page("<a href=1>1</a><a href=2>2</a>"); });
-        server.set("/1", away);
-        server.set("/2", away);
-        server.set("/notice", page("Back soon"));
-        QStringList found;
-        const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [&](const QString &url) { found << url.mid(server.url("").size()); });
-        EXPECT_EQ(found, closes ? QStringList(u"/"_s) : QStringList({u"/"_s, u"/notice"_s}));
-        EXPECT_EQ(counts.unread, closes ? 2 : 0);
-        EXPECT_EQ(counts.warning().contains(u"/notice"), closes) << counts.warning().toStdString();
+    struct Case
+    {
+        WebAnswer away;
+        QString told;
+        QByteArray home;
+    };
+    const WebAnswer notice{.status = 302, .lines = {"Location: /notice"}}, logIn{.status = 401, .lines = {"WWW-Authenticate: Basic realm=tea"}};
+    for (const Case &each : {Case{notice, u"/notice"_s, "/"}, Case{notice, u"/notice"_s, "/en/"}, Case{logIn, u"Unauthorized"_s, "/"}}) {
+        for (const bool closes : {true, false}) {
+            WebServer server;
+            std::atomic<bool> isClosed = false;
+            server.set("/", {.status = 302, .lines = {"Location: /en/"}});
+            server.serve(each.home, [&](const WebRequest &) { return isClosed ? each.away : page("<a href=/1>1</a><a href=/2>2</a>"); });
+            for (const QByteArray path : {"/1", "/2"}) {
+                server.serve(path, [&](const WebRequest &) {
+                    isClosed = closes;
+                    return each.away;
+                });
+            }
+            server.set("/notice", page("Back soon"));
+            QStringList found;
+            const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [&](const QString &url) { found << url.mid(server.url("").size()); });
+            const bool isNoticeListed = !closes && each.away.status == 302;
+            EXPECT_EQ(found, QStringList(QString(each.home)) + (isNoticeListed ? QStringList(u"/notice"_s) : QStringList()));
+            EXPECT_EQ(counts.unread, closes ? 2 : 0);
+            EXPECT_EQ(counts.warning().contains(each.told), closes) << counts.warning().toStdString();
+        }
     }
 }
 

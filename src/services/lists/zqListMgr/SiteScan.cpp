@@ -78,7 +78,7 @@ public:
             if (m_counts.failure.isEmpty() || (isUnread && !m_counts.unread))
                 m_counts.failure = result.ok() ? tr("It leads to %1").arg(next) : (result.text + u' ' + next).trimmed();
             m_counts.unread += isUnread;
-            m_redirected += isForNow(result.code);
+            m_turnedAway += isForNow(result.code) || result.code == 401;
             return;
         }
         if (!page || page->RespCode >= 400 || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page)
@@ -89,8 +89,11 @@ public:
         if (!from.empty() && std::ranges::all_of(from, asksFirst)) // for a log-in, or for the password of a shop that isn't open yet
             return;
         const std::lock_guard lock(m_guard);
-        if (scanner.GetStartPages().contains(id))
+        const bool isFirst = m_home.isEmpty(); // perhaps after "https" and "/en/"
+        if (isFirst) {
             m_home = page->URL;
+            m_turnedAway = 0;
+        }
         if (!isAllowed(*page, result.head)) {
             ++m_counts.disallowed;
             return;
@@ -99,7 +102,7 @@ public:
         m_allowed += id;
         if (m_settings.obeyRobots && page->URL.contains(m_index))
             m_indexes += id;
-        else if (!m_home.isEmpty() && !from.empty() && isForNow(from[0].RespCode))
+        else if (!isFirst && !from.empty() && isForNow(from[0].RespCode))
             m_targets += id;
         else if (!m_twins.contains(id))
             add(*page);
@@ -110,7 +113,7 @@ public:
     void OnControlJobEnded(IScanner &scanner, zqBase::TBaseThread &thread) override
     {
         const std::lock_guard lock(m_guard);
-        const bool hasClosed = m_redirected && !m_home.isEmpty() && !thread.GetStopped() && leadsToNotice(thread);
+        const bool hasClosed = m_turnedAway && !m_home.isEmpty() && !thread.GetStopped() && leadsToNotice(thread);
         for (const int id : m_targets) {
             if (hasClosed && !onlyFrom(scanner, id).empty())
                 m_allowed.remove(id);
@@ -187,12 +190,13 @@ private:
     // A shop that has closed while its pages were read leads from all to a notice, by now also from its home page.
     bool leadsToNotice(zqBase::TBaseThread &thread)
     {
-        const QString now = Fetchmgr::LoadManager()->Load({.url = m_home, .thread = &thread, .sentBy = m_home}).location;
-        if (platform::canonicalUrl(now) == platform::canonicalUrl(m_home))
-            return false;
-        m_counts.unread += m_redirected;
-        m_counts.failure = tr("It leads to %1").arg(now);
-        return true;
+        const auto now = Fetchmgr::LoadManager()->Load({.url = m_home, .thread = &thread, .sentBy = m_home});
+        const bool leadsAway = platform::canonicalUrl(now.location) != platform::canonicalUrl(m_home);
+        if (leadsAway || now.code == 401) {
+            m_counts.unread += m_turnedAway;
+            m_counts.failure = leadsAway ? tr("It leads to %1").arg(now.location) : now.text;
+        }
+        return leadsAway;
     }
 
     static bool isHtml(const Crawlopsintf::TPage &page)
@@ -227,7 +231,7 @@ private:
     std::mutex m_guard;                 // one call at a time
     TScanCounts m_counts;
     QString m_home;       // once it was read
-    int m_redirected = 0; // pages that led elsewhere for now
+    int m_turnedAway = 0; // pages that led elsewhere for now, or wanted a log-in
     QList<int> m_targets; // to which only such led when they were read
     QSet<int> m_allowed;
     QList<int> m_indexes;   // "index.html" of a folder

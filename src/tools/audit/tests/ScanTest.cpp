@@ -448,6 +448,38 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST(Scan, ADatabaseThatIsDownMendsNoLink)
+{
+    WebServer server;
+    std::atomic<bool> isDown = false, isMended = false;
+    const auto serve = [&](const QByteArray &path, const QByteArrayList &links, const QByteArrayList &mended) {
+        server.serve(path, [&, links, mended](const WebRequest &) {
+            return isDown ? WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<h1>Error establishing a database connection</h1>"}
+                          : SampleSite::html({SampleSite::links(isMended ? mended : links)});
+        });
+    };
+    serve("/", {"a", "gone"}, {"a"});
+    serve("/a", {"lost"}, {}); // its only link
+    server.serve("/gone", [&](const WebRequest &) { return WebAnswer{.status = isDown ? 200 : 404}; });
+    server.serve("/lost", [&](const WebRequest &) { return WebAnswer{.status = isDown ? 200 : 404}; });
+    Audit audit(server.url());
+    audit.scan();
+    const TAuditCounts found = audit->Counts();
+    EXPECT_EQ(found.brokenLinks, 2);
+    for (const TScanMode mode : {TScanMode::Bad, TScanMode::Selected, TScanMode::Bad}) {
+        isDown = true;
+        audit->MarkForRescan(audit.page("/a").ID);
+        EXPECT_TRUE(audit.scan(mode).unreachable);
+        EXPECT_TRUE(audit.messages().last().contains("results of the last scan were kept")) << qPrintable(audit.messages().last());
+        EXPECT_EQ(audit->Counts(), found);
+        EXPECT_FALSE(audit->Modified() || audit->IsPartial());
+    }
+    isDown = false;
+    isMended = true;
+    EXPECT_TRUE(audit.scan(TScanMode::Bad).Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+}
+
 TEST(Scan, TakesNoNetworksLogInForWhereOtherSitesLead)
 {
     WebServer server, other, hotel;

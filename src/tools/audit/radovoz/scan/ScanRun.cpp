@@ -9,6 +9,8 @@
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/PageLinks.h"
+#include "zqUTF/EncodingHTML.h"
 #include <QFileInfo>
 #include <bit>
 
@@ -214,6 +216,11 @@ void TScanRun::OnContinue(IScanner &)
         tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
+    const auto leadsOn = [this](const TLinkInfo &link) {
+        const TPageFilter other{.all = qpSitePage, .none = qpBroken | qpAnchor, .checked = true};
+        return !qstrcmp(link.Source, "A.HREF") && link.Target != m_start->ID && other.Accepts(m_storage.Page(link.Target).value_or(TPage()));
+    };
+    m_hasLedOn = m_start && std::ranges::any_of(m_storage.GetOutLinks(m_start->ID), leadsOn);
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || IsRefused(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
     if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
         for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
@@ -386,6 +393,8 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { scanUnaskedPages(thread); });
     if (!m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
+    if (m_hasLedOn && !m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
+        attempt([&] { findNotice(thread); });
     if (!m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
         attempt([&] { findEndlessRedirects(thread); });
 }
@@ -568,6 +577,16 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     requeue(pages + away + gates.values(), csNotChecked);
     gates.removeIf([this](int id) { return !m_storage.GetInLinks(id).isEmpty(); });
     m_storage.DeletePages(gates.values());
+}
+
+// While its database is down, a site may answer each address with an error text and status 200. That mends no link.
+void TScanRun::findNotice(TBaseThread &thread)
+{
+    const auto answer = visit(m_start->URL, m_site.m_cookies, thread);
+    const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
+    const auto leadsOn = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location; };
+    if (answer.ok() && zqScanUtils::FindPageLinks(html, answer.location, leadsOn).isEmpty())
+        m_notice = zqScanUtils::WhyUnread({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, false);
 }
 
 // No visitor sees a page whose redirects lead back to it, unless a cookie that he got on the way lets him through.
@@ -772,7 +791,7 @@ void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
     const bool isNoneLoaded = counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
-    m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded || !whereStartLeads().isEmpty());
+    m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded || !m_notice.isEmpty() || !whereStartLeads().isEmpty());
     attempt([this] {
         m_site.findHome();
         if (!m_outcome.stopped && !m_outcome.unreachable)
@@ -806,7 +825,8 @@ void TScanRun::keep()
     }
     const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
     const QString elsewhere = whereStartLeads(), reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
-    QString told = elsewhere.isEmpty() ? tr("The start page could not be loaded: %1").arg(reason.trimmed())
+    QString told = !m_notice.isEmpty() ? tr("The start page doesn't show the site: %1").arg(m_notice)
+        : elsewhere.isEmpty() ? tr("The start page could not be loaded: %1").arg(reason.trimmed())
         : tr("The address of this project only leads elsewhere, and no page of the site was found: %1\nMany public networks do so until you have "
              "logged in there with a web browser. If the site has moved, create a project for its new address, or add the new host to the internal "
              "URLs in the options.").arg(elsewhere);

@@ -48,6 +48,7 @@ private:
                                 const TFormData *form = nullptr) const;
     std::optional<TPage> startPage() const;
     void leaveUnanswered(TBaseThread &thread);
+    void findNotice(TBaseThread &thread);
     void findEndlessRedirects(TBaseThread &thread);
     void leaveRefused();
     void leaveOtherSites();
@@ -74,11 +75,13 @@ private:
     const QDateTime m_date;
     const TPageRules m_rules;
     std::optional<TPage> m_start; // as the scan before had read it
+    bool m_hasLedOn = false;      // to other pages of the site; only where some are scanned again
     QSet<int> m_chosen; // to be scanned again, whatever the limits say; set while no page is read
     TScanOutcome m_outcome;
     TSite::Token m_token;
     std::atomic<int> m_failedPages = 0;
     bool m_isCutOff = false; // the site went away during the scan
+    QString m_notice;        // why the start page tells that the site isn't shown
     int m_pagesBefore = 0;   // by the saved scan, if that is like this one
 
     mutable std::mutex m_guard; // of what follows
