@@ -849,7 +849,7 @@ TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
     pages.selectAll();
-    QTest::qWait(100);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return control<QLineEdit>("edTitle").placeholderText().contains("not the same"); }, 20'000));
     for (const auto answer : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
         control<QLineEdit>("edTitle").setText("New");
         bool asked = false;
