@@ -274,6 +274,11 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
         return url;
     if (goesInCircles(parts->path))
         return {};
+    if (!parts->user.isEmpty() && platform::isWebUrl(*url) && isSiteUrl(*parts)) { // lists and reports would tell it, and all links below repeat it
+        parts->user = parts->password = {};
+        url = platform::joinUrl(*parts);
+        parts = platform::splitUrl(*url);
+    }
     if (parts->path.contains(u"//")) {
         static const QRegularExpression slashes(QStringLiteral("(?<!:)/{2,}")); // "/resized/https://a.test/b.png" holds another address
         const QString path = parts->path.toString().replace(slashes, QStringLiteral("/"));

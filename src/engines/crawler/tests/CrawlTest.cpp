@@ -214,6 +214,19 @@ TEST(Crawl, LogsInOnlyAtItsOwnSite)
         platform::removeLogin(login);
 }
 
+TEST(Crawl, TellsNoLogInOfALink)
+{
+    WebServer server;
+    const QByteArray withLogin = server.url("/staff").replace("//", "//ann:secret@").toUtf8();
+    server.set("/", page("<a href=/tea>Tea</a><a href=" + withLogin + ">Staff</a><a href=ftp://ann:secret@127.0.0.1:1/>Files</a>"));
+    server.set("/staff", page("<a href=/tea>Tea</a>"));
+    server.set("/tea", page("Tea"));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")).filter("200"), QStringList({"200 0 /", "200 1 /staff", "200 1 /tea"}));
+    EXPECT_TRUE(crawl.pages({}).join(u' ').contains("ftp://ann:secret@")) << "the server wants it";
+}
+
 // A saved log-in opens the staff's pages to the crawl, and many of them delete by a plain link.
 TEST(Crawl, OnlyReads)
 {

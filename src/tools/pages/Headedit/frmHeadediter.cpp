@@ -127,6 +127,7 @@ private:
 
     // The meta tags of all chosen pages.
     QStringList chosenFiles() const;
+    PageMeta shownMeta() const;
     void showMeta();
     bool leaveMeta();
     bool mayChangeAll();
@@ -267,7 +268,7 @@ QWidget *THeadediterForm::makeWebPages()
         m_data.save(row);
     });
     connect(m_keywords, &KeywordsPage::metaWanted, this,
-        [this] { m_keywords->takeMeta(MetaOfText(m_content->source()->text()).values[Keywords]); });
+        [this] { m_keywords->takeMeta(shownMeta().values[Keywords]); });
     connect(m_meta, &MetaEditor::save, this, &THeadediterForm::save);
     connect(m_lists, &PageLists::uploadWanted, this, [this] {
         if (!leavePage() || !leaveMeta()) // only what is saved can be uploaded
@@ -854,11 +855,21 @@ QStringList THeadediterForm::chosenFiles() const
     return files.isEmpty() && m_current >= 0 ? QStringList{fileOf(m_current)} : files;
 }
 
+PageMeta THeadediterForm::shownMeta() const
+{
+    PageMeta meta = MetaOfText(m_content->source()->text());
+    for (QString &value : meta.values) {
+        if (m_lists->isCompetition() && MarkupOf(value) != value) // copied into a page of the user's, his server would run it
+            value.replace('<', "&lt;").replace('{', "&#123;");
+    }
+    return meta;
+}
+
 void THeadediterForm::showMeta()
 {
     std::vector<PageMeta> pages;
     if (m_lists->isCompetition() || m_chosen.empty() || m_chosen == std::vector{m_current}) {
-        pages.push_back(MetaOfText(m_content->source()->text()));
+        pages.push_back(shownMeta());
     } else {
         const bool whole = wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
             for (const QString &file : files) {

@@ -798,7 +798,8 @@ TEST_F(EditorWindow, ShowsNoLogInAsACompetitorsPage)
     EXPECT_EQ(title(), "");
     const QByteArray hotel = "Location: " + rival.url("/hotel").replace("127.0.0.1", "localhost").toUtf8();
     EXPECT_TRUE(shows({.status = 302, .lines = {hotel}}, [&] { return title() == "Hotel"; })); // it may have moved there
-    EXPECT_TRUE(shows({.body = "<title>Tea</title>"}, [&] { return title() == "Tea"; })) << "asked anew";
+    // It is asked anew. Copied as it stands, this title would be code in the user's page.
+    EXPECT_TRUE(shows({.body = "<title>Tea <?=run()?></title>"}, [&] { return title() == "Tea &lt;?=run()?>"; })) << title();
 }
 
 TEST_F(EditorWindow, KeepsTypedTagsThatCouldNotBeWritten)
@@ -848,7 +849,7 @@ TEST_F(EditorWindow, AsksBeforeAllPagesGetOneTitle)
     control<QTabBar>("pgcXMain").setCurrentIndex(1);
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
     pages.selectAll();
-    QTest::qWait(100);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return control<QLineEdit>("edTitle").placeholderText().contains("not the same"); }, 20'000));
     for (const auto answer : {QDialogButtonBox::No, QDialogButtonBox::Yes}) {
         control<QLineEdit>("edTitle").setText("New");
         bool asked = false;
