@@ -492,6 +492,26 @@ TEST_F(SitemapTab, CallsNoPageGoneWhileAllLeadToALogIn)
     }
 }
 
+TEST_F(SitemapTab, KeepsWhatItKnowsWhileEachPageIsAnErrorText)
+{
+    QString told;
+    const core::Subscription log("log::messages", [&](const auto &, int, const QVariant &item) { told += fromVariant<core::ILogItem>(item)->Record().text; });
+    const auto titles = [&] {
+        find<QPushButton>("btnGenerate")->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+        QStringList all;
+        for (const TPage &page : m_data.Pages(m_site, true))
+            all += page.title;
+        return all;
+    };
+    const QStringList known{"Home", "Was here", "New"};
+    EXPECT_EQ(titles(), known);
+    for (const char *path : {"/", "/gone", "/new"})
+        m_server.set(path, {.lines = {"Content-Type: text/html"}, .body = "<title>Database error</title>Please try later"});
+    EXPECT_EQ(titles(), known);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (It leads to no other page"); })) << told.toStdString();
+}
+
 TEST_F(SitemapTab, TellsThatSearchEnginesKnowAnotherFile)
 {
     QString told;

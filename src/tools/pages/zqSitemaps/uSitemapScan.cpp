@@ -10,12 +10,20 @@
 #include "platform/network/Urls.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/PageLinks.h"
+#include "zqUTF/EncodingHTML.h"
+#include <QCryptographicHash>
+#include <QStringBuilder>
 
 using namespace std::chrono_literals;
 
 namespace zqSitemaps {
 
 namespace {
+
+constexpr QStringView Notice = u"sorvane-notice"; // the text's checksum, and why it tells nothing of the page
+constexpr int ChecksumLength = 32;
 
 void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 {
@@ -28,9 +36,17 @@ void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 // The server's own "noindex", as test servers have it for all pages, is read like the page's tag.
 struct RobotsHeader : scanner::TBaseAnalyseContextHandler
 {
-    void OnProcessBody(Crawlopsintf::IScanner &, int, const Fetchmgr::TLoadResult &result, Crawlopsintf::TPageContent &content) override
+    void OnProcessBody(Crawlopsintf::IScanner &scanner, int, const Fetchmgr::TLoadResult &result, Crawlopsintf::TPageContent &content) override
     {
         content.Meta += "robots=" + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(result.head), "googlebot").join(u',');
+        // While its database is down, or before it opens, a site may answer each address with one text and status 200.
+        const QString html = zqUTF::PageToUnicode(result.body, result.head.charset());
+        const auto leadsOn = [&](const QString &url) { return scanner.IsSiteURL(url) && url != result.location; };
+        if (!content.IsFilledByScript && zqScanUtils::FindPageLinks(html, result.location, leadsOn).isEmpty()) {
+            const QString reason = zqScanUtils::WhyUnread({.Url = result.location, .FinalUrl = result.location, .Html = html}, false);
+            if (!reason.isEmpty())
+                content.Meta += Notice % u'=' % QString::fromLatin1(QCryptographicHash::hash(result.body, QCryptographicHash::Md5).toHex()) % reason;
+        }
     }
 };
 
@@ -73,6 +89,10 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
     const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread, .sentBy = siteUrl});
     const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
+    const auto noticeOf = [](const Crawlopsintf::TPage &found) { return Crawlcommon::CommaTextValue(found.Meta, Notice); };
+    QHash<QString, int> notices;
+    for (const int id : ids)
+        ++notices[noticeOf(store->Page(id).value_or(Crawlopsintf::TPage()))];
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
@@ -82,6 +102,10 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
             // Not one that leads elsewhere for now, as all do while a shop is closed, or a hotel's network wants a log-in.
             const bool isGone = QList{301, 308, 404, 410}.contains(found->RespCode);
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
+            continue;
+        }
+        if (const QString notice = noticeOf(*found); !notice.isEmpty() && notices.value(notice) > 2) { // "/" and "/index.html" may be one page
+            doubts.missing += pages[i].url + " (" + notice.mid(ChecksumLength) + ')';
             continue;
         }
         takeOver(pages[i], *found);
