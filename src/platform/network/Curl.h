@@ -9,6 +9,7 @@
 namespace platform {
 
 CALLED_LATE("libcurl.so.4", curl_easy_cleanup)
+CALLED_LATE("libcurl.so.4", curl_easy_duphandle)
 CALLED_LATE("libcurl.so.4", curl_easy_getinfo)
 CALLED_LATE("libcurl.so.4", curl_easy_init)
 CALLED_LATE("libcurl.so.4", curl_easy_perform)

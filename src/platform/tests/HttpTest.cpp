@@ -201,6 +201,18 @@ TEST(Http, Ends)
     EXPECT_EQ(fetch({.url = server.url("/damaged")}).text, u"The server breaks the rules of HTTP: Header without colon");
 }
 
+// The library would write where it has freed the head of the answer before.
+TEST(Http, OutlivesAHeadThatBeginsWithABlank)
+{
+    WebServer server;
+    server.set("/", {.body = "x"});
+    server.set("/blank", {.raw = "HTTP/1.1 200 OK\r\n a: b\r\n\r\nx"});
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(fetch({.url = server.url()}).body, "x");
+        EXPECT_EQ(fetch({.url = server.url("/blank")}).error, 10053);
+    }
+}
+
 TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
 {
     WebServer server;
