@@ -980,7 +980,8 @@ bool THeadediterForm::CloseQuery()
         m_sitemaps->Stop();
         return false;
     }
-    const bool closes = mayLeave();
+    const bool endsReplacing = m_replace->running() && core::Host()->sessionEnds(); // nobody would answer, and the other tools couldn't save
+    const bool closes = endsReplacing || mayLeave();
     if (!closes)
         KeepHostOpen();
     return closes;

@@ -61,6 +61,11 @@ private:
     const int m_id;
 };
 
+struct LoggingOut : Object<core::IHost>
+{
+    bool sessionEnds() override { return true; }
+};
+
 class EditorWindow : public testing::Test
 {
 protected:
@@ -545,10 +550,6 @@ TEST_F(EditorWindow, AsksBeforeALogOutWhetherToSave)
 // Its rules are stored, and a question would keep the other tools from saving until the desktop kills them all.
 TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
 {
-    struct LoggingOut : Object<core::IHost>
-    {
-        bool sessionEnds() override { return true; }
-    };
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
     control<QAbstractButton>("cbWholeSite").click();
     int questions = 0;
@@ -567,6 +568,33 @@ TEST_F(EditorWindow, AsksNothingAboutRobotsTxtWhenTheSessionEnds)
     QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     openWindow();
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(0);
+}
+
+// So would the notice that a replacement still waits for its next answer.
+TEST_F(EditorWindow, EndsAReplacementWhenTheSessionEnds)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(7);
+    control<QPlainTextEdit>("edFindText").setPlainText("First");
+    control<QPlainTextEdit>("edReplaceText").setPlainText("New");
+    control<QAbstractButton>("btnStepByStepReplace").click();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return control<QWidget>("reReplacingAfter").isVisible(); }));
+    int notices = 0;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        if (QWidget *const box = QApplication::activeModalWidget())
+            ++notices, box->close();
+    });
+    timer.start(20);
+    EXPECT_FALSE(dynamic_cast<Coreforms::TPluginForm &>(*m_window).CloseQuery());
+    EXPECT_EQ(notices, 1);
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    EXPECT_TRUE(m_window->parentWidget()->close());
+    core::Core()->Register("host", {});
+    EXPECT_EQ(notices, 1);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_TRUE(page("a.html").contains("First"));
+    openWindow();
+    control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }
 
 TEST_F(EditorWindow, IsAtWorkWhileItMakesSitemaps)
