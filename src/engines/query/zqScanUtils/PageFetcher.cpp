@@ -283,6 +283,12 @@ QString WhyUnread(const TFetchedPage &page, bool leadsOn)
     return question.isEmpty() && !leadsOn && isNotice(page.Html) ? tr("It leads to no other page of its site, as during maintenance.") : question;
 }
 
+bool LeadsVisitorsOn(const QString &url)
+{
+    static const QRegularExpression nowhere(R"(^[^?#]*/(wp-login\.php|wp-admin|cdn-cgi/l/email-protection)\b|#$)", QRegularExpression::CaseInsensitiveOption);
+    return !url.contains(nowhere);
+}
+
 QString WhyElsewhere(const TFetchedPage &page)
 {
     return GetSiteDomain(page.Url) == GetSiteDomain(page.FinalUrl) ? QString() : WhatIsAskedFirst(page);

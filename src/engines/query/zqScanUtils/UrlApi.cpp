@@ -41,7 +41,7 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
     };
     bool leadsOn = false;
     const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) {
-        leadsOn = leadsOn || GetSiteDomain(url) == arrived;
+        leadsOn = leadsOn || (GetSiteDomain(url) == arrived && LeadsVisitorsOn(url));
         return !targetsOf(url).isEmpty();
     });
     if (links.isEmpty() && page.Error.isEmpty())

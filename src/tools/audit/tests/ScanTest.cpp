@@ -454,7 +454,7 @@ TEST(Scan, ADatabaseThatIsDownMendsNoLink)
     std::atomic<bool> isDown = false, isMended = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links, const QByteArrayList &mended) {
         server.serve(path, [&, links, mended](const WebRequest &) {
-            return isDown ? WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<h1>Error establishing a database connection</h1>"}
+            return isDown ? WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<h1>Back in a minute</h1><a href=/wp-login.php>Log in</a>"}
                           : SampleSite::html({SampleSite::links(isMended ? mended : links)});
         });
     };

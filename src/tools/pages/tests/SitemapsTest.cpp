@@ -507,7 +507,7 @@ TEST_F(SitemapTab, KeepsWhatItKnowsWhileEachPageIsAnErrorText)
     const QStringList known{"Home", "Was here", "New"};
     EXPECT_EQ(titles(), known);
     for (const char *path : {"/", "/gone", "/new"})
-        m_server.set(path, {.lines = {"Content-Type: text/html"}, .body = "<title>Database error</title>Please <a href=/>try</a> later"});
+        m_server.set(path, {.lines = {"Content-Type: text/html"}, .body = "<title>Database error</title>Please <a href=/>try</a> later or <a href=/wp-login.php>log in</a>"});
     EXPECT_EQ(titles(), known);
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (It leads to no other page"); })) << told.toStdString();
 }

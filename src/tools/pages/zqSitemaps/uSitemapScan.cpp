@@ -41,7 +41,9 @@ struct RobotsHeader : scanner::TBaseAnalyseContextHandler
         content.Meta += "robots=" + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(result.head), "googlebot").join(u',');
         // While its database is down, or before it opens, a site may answer each address with one text and status 200.
         const QString html = zqUTF::PageToUnicode(result.body, result.head.charset());
-        const auto leadsOn = [&](const QString &url) { return scanner.IsSiteURL(url) && url != result.location && url != scanner.GetSiteURL(); };
+        const auto leadsOn = [&](const QString &url) {
+            return scanner.IsSiteURL(url) && url != result.location && url != scanner.GetSiteURL() && zqScanUtils::LeadsVisitorsOn(url);
+        };
         if (!content.IsFilledByScript && zqScanUtils::FindPageLinks(html, result.location, leadsOn).isEmpty()) {
             const QString reason = zqScanUtils::WhyUnread({.Url = result.location, .FinalUrl = result.location, .Html = html}, false);
             if (!reason.isEmpty())

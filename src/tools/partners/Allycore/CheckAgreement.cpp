@@ -245,7 +245,7 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
     const QString other = like.MyLink ? GetSiteDomain(WithScheme(m_agreements[place].PartnerDomain)) : mySite;
-    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return ref.IsInbound || GetSiteDomain(ref.Url) == other; };
+    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return (ref.IsInbound || GetSiteDomain(ref.Url) == other) && LeadsVisitorsOn(ref.Url); };
     const QString reason = addLinks(place, analysis, like) ? QString() : WhyUnread(page, std::ranges::any_of(analysis.Refs, leadsOn));
     if (reason.isEmpty())
         return analysis;

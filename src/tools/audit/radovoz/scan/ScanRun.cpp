@@ -218,7 +218,8 @@ void TScanRun::OnContinue(IScanner &)
     }
     const auto leadsOn = [this](const TLinkInfo &link) {
         const TPageFilter other{.all = qpSitePage, .none = qpBroken | qpAnchor, .checked = true};
-        return !qstrcmp(link.Source, "A.HREF") && link.Target != m_start->ID && other.Accepts(m_storage.Page(link.Target).value_or(TPage()));
+        const TPage target = m_storage.Page(link.Target).value_or(TPage());
+        return !qstrcmp(link.Source, "A.HREF") && link.Target != m_start->ID && other.Accepts(target) && zqScanUtils::LeadsVisitorsOn(target.URL);
     };
     m_hasLedOn = m_start && std::ranges::any_of(m_storage.GetOutLinks(m_start->ID), leadsOn);
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || IsRefused(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
@@ -584,7 +585,7 @@ void TScanRun::findNotice(TBaseThread &thread)
 {
     const auto answer = visit(m_start->URL, m_site.m_cookies, thread);
     const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
-    const auto leadsOn = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location; };
+    const auto leadsOn = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location && zqScanUtils::LeadsVisitorsOn(url); };
     if (answer.ok() && zqScanUtils::FindPageLinks(html, answer.location, leadsOn).isEmpty())
         m_notice = zqScanUtils::WhyUnread({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, false);
 }
