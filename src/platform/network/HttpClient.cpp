@@ -140,9 +140,8 @@ void HttpClient::start(const HttpExchange &exchange)
     m_errorText[0] = 0;
 
     // Where an answer's head begins with a blank, the library goes on writing in the last one's, which it has freed (7.88, that of Debian 12). A new
-    // handle knows none, but would ask a site of the user's for each page's Digest anew.
-    if (!m_exchange.login || m_exchange.login->scheme != HttpLogin::Digest)
-        curl_easy_cleanup(std::exchange(m_easy, curl_easy_duphandle(m_easy)));
+    // handle knows none. It has no nonce for Digest either, and asks for it at each page.
+    curl_easy_cleanup(std::exchange(m_easy, curl_easy_duphandle(m_easy)));
     curl_easy_setopt(m_easy, CURLOPT_URL, m_exchange.url.constData());
     curl_easy_setopt(m_easy, CURLOPT_HTTPGET, 1L);
     if (m_exchange.body) {

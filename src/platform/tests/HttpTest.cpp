@@ -206,10 +206,17 @@ TEST(Http, OutlivesAHeadThatBeginsWithABlank)
 {
     WebServer server;
     server.set("/", {.body = "x"});
-    server.set("/blank", {.raw = "HTTP/1.1 200 OK\r\n a: b\r\n\r\nx"});
+    const WebAnswer blank{.raw = "HTTP/1.1 200 OK\r\n a: b\r\n\r\nx"};
+    server.set("/blank", blank);
+    server.serve("/digest", [&](const WebRequest &request) {
+        const bool isKnown = request.value("Authorization").startsWith("Digest");
+        return isKnown ? blank : WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Digest realm=\"a\", nonce=\"1\""}};
+    });
+    const QString withLogin = server.url("/digest").replace("//", "//me:secret@"); // as a stranger's link may be
     for (int i = 0; i < 20; ++i) {
         EXPECT_EQ(fetch({.url = server.url()}).body, "x");
         EXPECT_EQ(fetch({.url = server.url("/blank")}).error, 10053);
+        fetch({.url = withLogin});
     }
 }
 
