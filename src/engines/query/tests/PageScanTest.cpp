@@ -220,7 +220,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     server.set("/stripped", {.body = "<p>" + QByteArray("Green tea is made of leaves. ").repeated(50)});
     request->GetChild(ukWork)->SetValue(11, url("a", "/stripped"));
     server.set("/soon", {.body = "<h1>Coming soon</h1><a href='https://social.test/shop'>Follow us</a><a href='#'>Chat</a>"
-                                 "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a><a href='/wp-login.php'>Log in</a>"});
+                                 "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a><a href='/wp-login.php'>Log in</a>"
+                                 "<a href='/de/impressum.html'>Impressum</a><a href='/Datenschutzerkl%C3%A4rung'>Datenschutz</a><a href='/privacy-policy/'>Privacy</a>"});
     request->GetChild(ukWork)->SetValue(12, url("a", "/soon"));
     server.set("/friends", {.body = QByteArray("<a href='https://friend.test/'>Green cups</a><br>").repeated(12)});
     request->GetChild(ukWork)->SetValue(18, url("a", "/friends"));

@@ -48,7 +48,7 @@ QString WhatIsAskedFirst(const TFetchedPage &page);
 // For a page on which nothing was found: why its visitors may see more than has come, or will again. Empty: they don't.
 // One that leads on has links within its site; "Coming soon" has at most some to social networks.
 QString WhyUnread(const TFetchedPage &page, bool leadsOn = true);
-// False for a link within the site that such a notice has as well: to its owner's log-in, a hidden mail address, "#".
+// False for a link within the site that such a notice has as well: to its owner's log-in or legal notice, a hidden mail address, "#".
 bool LeadsVisitorsOn(const QString &url);
 // Why another site's page has come in place of this one, as in a hotel's network until one has logged in there. Empty also for a site that
 // has moved.
