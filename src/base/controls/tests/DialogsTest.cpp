@@ -515,6 +515,9 @@ TEST(Balloons, StayWhenTheirOwnerRefuses)
     balloon.HideTimed(std::chrono::milliseconds(1));
     EXPECT_TRUE(QTest::qWaitFor([&] { return closed == 1; }));
     EXPECT_FALSE(balloon.IsShowing());
+    mayClose = false;
+    balloon.Show();
+    EXPECT_TRUE(balloon.windowHandle()->close()) << "the end of the program does so, and would be called off";
 }
 
 TEST(Balloons, CanBeClickedWhileDialogsAreOpen)

@@ -229,7 +229,9 @@ void THintNotifyDialog::showWhole()
 
 void THintNotifyDialog::Hide()
 {
+    m_asks = true;
     close();
+    m_asks = false;
 }
 
 void THintNotifyDialog::RollUp(bool rolled)
@@ -247,7 +249,8 @@ void THintNotifyDialog::RollUp(bool rolled)
 
 void THintNotifyDialog::closeEvent(QCloseEvent *event)
 {
-    if (OnCloseQuery && !OnCloseQuery()) {
+    // A log-out closes all windows, and ends at the first that refuses: the main window would stay.
+    if ((m_asks || event->spontaneous()) && OnCloseQuery && !OnCloseQuery()) {
         event->ignore();
         showWhole();
         return;

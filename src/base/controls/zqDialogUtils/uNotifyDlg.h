@@ -81,6 +81,7 @@ private:
     int m_lifted = 0; // above the buttons of a dialog
     bool m_userIsAway;
     bool m_steppedBack = false;
+    bool m_asks = false;
 };
 
 } // namespace zqDialogUtils
