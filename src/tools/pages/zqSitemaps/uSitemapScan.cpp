@@ -106,7 +106,9 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }
-        if (const QString notice = noticeOf(*found); !notice.isEmpty() && notices.value(notice) > 2) { // "/" and "/index.html" may be one page
+        const QString notice = noticeOf(*found);
+        const bool wouldLose = !pages[i].title.isEmpty() && pages[i].title != found->Title; // not where scripts fill pages of one title
+        if (!notice.isEmpty() && notices.value(notice) > 2 && wouldLose) {                  // "/" and "/index.html" may be one page
             doubts.missing += pages[i].url + " (" + notice.mid(ChecksumLength) + ')';
             continue;
         }
