@@ -448,6 +448,44 @@ TEST_P(Outage, LosesNoPageThatWasToBeScannedAgain)
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
+TEST(Scan, ADatabaseThatFailsInTheMiddleIsNoFaultOfThePages)
+{
+    WebServer server;
+    std::atomic<bool> isDown = false, fails = false;
+    const auto serve = [&](const QByteArray &path, const WebAnswer &page) {
+        server.serve(path, [&, path, page](const WebRequest &) {
+            const WebAnswer answer = isDown ? WebAnswer{.lines = {"Content-Type: text/html"}, .body = "Could not connect: Too many connections"} : page;
+            isDown = isDown || (fails && path == "/a");
+            return answer;
+        });
+    };
+    serve("/", SampleSite::html({SampleSite::links({"a"})}));
+    serve("/a", SampleSite::html({SampleSite::links({"b", "c", "gone"}) + "<img src=a.png>"}));
+    serve("/b", SampleSite::html({SampleSite::links({"d"})}));
+    serve("/c", SampleSite::html({}));
+    serve("/d", SampleSite::html({}));
+    serve("/gone", {.status = 404});
+    serve("/a.png", SampleSite::file("image/png", 200));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    const TAuditCounts found = audit->Counts();
+    EXPECT_EQ(found.brokenLinks, 1);
+    fails = true;
+    EXPECT_TRUE(audit.scan().unreachable);
+    EXPECT_TRUE(audit.messages().last().startsWith("The start page doesn't show the site: ")) << qPrintable(audit.messages().last());
+    audit.reopen(false);
+    EXPECT_EQ(audit->Counts(), found) << "the last scan";
+    isDown = false;
+    for (const TScanMode mode : {TScanMode::New, TScanMode::Continue}) {
+        EXPECT_TRUE(audit.scan(mode).unreachable);
+        EXPECT_TRUE(audit->CanContinueScan() && audit->Modified()) << "whether it is kept is for the user to say";
+        EXPECT_EQ(audit->Counts().missingTitles, 0);
+    }
+    isDown = fails = false;
+    EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
+    EXPECT_EQ(audit->Counts(), found);
+}
+
 TEST(Scan, ADatabaseThatIsDownMendsNoLink)
 {
     WebServer server;

@@ -255,7 +255,7 @@ TEST(AuditTask, PausesAndGoesOn)
     audit.task->Continue();
     ASSERT_TRUE(audit.reaches(core::Stopped));
     EXPECT_EQ(audit.task->GetExitCode(), core::Fine);
-    EXPECT_EQ(site.starts, 1);
+    EXPECT_EQ(site.starts, 2) << "once to read it, and once at the end to see whether the site is still there";
     EXPECT_EQ(TDatas(audit.project).LoadHistory().value(0).Scan.PagesCount, 2);
 }
 
@@ -299,6 +299,6 @@ TEST(AuditTask, ContinuesAStoppedScanOnlyWhenItsPageSaysSo)
         form->ShowConfigPage(&dialog, core::ITaskForm::Parameters, &dialog);
         dialog.findChild<QCheckBox *>("cbContinueAfterPause")->setChecked(resumes);
         EXPECT_EQ(audit.run(), core::Fine);
-        EXPECT_EQ(site.starts, resumes ? 1 : 2);
+        EXPECT_EQ(site.starts, resumes ? 2 : 3);
     }
 }

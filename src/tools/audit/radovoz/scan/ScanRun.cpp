@@ -216,12 +216,7 @@ void TScanRun::OnContinue(IScanner &)
         tell(m_storage.GetBrokenPages());
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
-    const auto leadsOn = [this](const TLinkInfo &link) {
-        const TPageFilter other{.all = qpSitePage, .none = qpBroken | qpAnchor, .checked = true};
-        const TPage target = m_storage.Page(link.Target).value_or(TPage());
-        return !qstrcmp(link.Source, "A.HREF") && link.Target != m_start->ID && other.Accepts(target) && zqScanUtils::LeadsVisitorsOn(target.URL);
-    };
-    m_hasLedOn = m_start && std::ranges::any_of(m_storage.GetOutLinks(m_start->ID), leadsOn);
+    m_hasLedOn = leadsOn(m_start);
     const auto isUnknown = [](const TPage &page) { return IsCutOff(page) || IsRefused(page) || (!IsChecked(page) && page.ErrorSource == esApplication); };
     if (m_outcome.mode == TScanMode::Bad) { // most broken links are mended in the pages that hold them
         for (const int page : m_storage.GetBrokenPages() + m_storage.GetParentsOfBrokenPages() + m_storage.Select({.condition = isUnknown}))
@@ -394,7 +389,7 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { scanUnaskedPages(thread); });
     if (!m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
-    if (m_hasLedOn && !m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
+    if (!m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
         attempt([&] { findNotice(thread); });
     if (!m_options->IsLocalScan && !m_isCutOff && !thread.GetStopped())
         attempt([&] { findEndlessRedirects(thread); });
@@ -508,6 +503,16 @@ std::optional<TPage> TScanRun::startPage() const
     return page && IsChecked(*page) ? std::optional(*page) : std::nullopt;
 }
 
+bool TScanRun::leadsOn(const std::optional<TPage> &page) const
+{
+    const auto isFurther = [this](const TLinkInfo &link) {
+        const TPageFilter other{.all = qpSitePage, .none = qpBroken | qpAnchor, .checked = true};
+        const TPage target = m_storage.Page(link.Target).value_or(TPage());
+        return !qstrcmp(link.Source, "A.HREF") && link.Target != m_start->ID && other.Accepts(target) && zqScanUtils::LeadsVisitorsOn(target.URL);
+    };
+    return page && std::ranges::any_of(m_storage.GetOutLinks(page->ID), isFurther);
+}
+
 // What a site doesn't answer because it has gone, or since its firewall shuts the scan out, isn't broken: it waits for the scan to go on.
 // So does what a proxy no longer lets through, or a public network that sends everybody to its log-in again, as does a shop that was closed
 // meanwhile to the page that asks for its password, or to a notice.
@@ -580,14 +585,32 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     m_storage.DeletePages(gates.values());
 }
 
-// While its database is down, a site may answer each address with an error text and status 200. That mends no link.
+// While its database is down, a site may answer each address with an error text and status 200. That mends no link. Whatever leads nowhere may
+// be this text, and waits for a whole scan to go on.
 void TScanRun::findNotice(TBaseThread &thread)
 {
+    if (isWhole()) {
+        m_start = startPage();
+        m_hasLedOn = leadsOn(m_start);
+    }
+    if (!m_hasLedOn)
+        return;
     const auto answer = visit(m_start->URL, m_site.m_cookies, thread);
     const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
-    const auto leadsOn = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location && zqScanUtils::LeadsVisitorsOn(url); };
-    if (answer.ok() && zqScanUtils::FindPageLinks(html, answer.location, leadsOn).isEmpty())
-        m_notice = zqScanUtils::WhyUnread({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, false);
+    const auto isOther = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location && zqScanUtils::LeadsVisitorsOn(url); };
+    if (!answer.ok() || !zqScanUtils::FindPageLinks(html, answer.location, isOther).isEmpty())
+        return;
+    const QString reason = zqScanUtils::WhyUnread({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, false);
+    if (reason.isEmpty())
+        return;
+    m_notice = tr("The start page doesn't show the site: %1").arg(reason);
+    if (!isWhole())
+        return;
+    m_isCutOff = true;
+    m_site.ShowMessage(m_notice, core::LogWarning | core::HidesByItself);
+    QList<int> pages = m_storage.Select({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
+    pages.removeIf([this](int id) { return leadsOn(m_storage.Page(id)); });
+    requeue(pages, csNotChecked);
 }
 
 // No visitor sees a page whose redirects lead back to it, unless a cookie that he got on the way lets him through.
@@ -826,7 +849,7 @@ void TScanRun::keep()
     }
     const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
     const QString elsewhere = whereStartLeads(), reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
-    QString told = !m_notice.isEmpty() ? tr("The start page doesn't show the site: %1").arg(m_notice)
+    QString told = !m_notice.isEmpty() ? m_notice
         : elsewhere.isEmpty() ? tr("The start page could not be loaded: %1").arg(reason.trimmed())
         : tr("The address of this project only leads elsewhere, and no page of the site was found: %1\nMany public networks do so until you have "
              "logged in there with a web browser. If the site has moved, create a project for its new address, or add the new host to the internal "

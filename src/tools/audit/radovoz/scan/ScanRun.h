@@ -47,6 +47,7 @@ private:
     Fetchmgr::TLoadResult visit(const QString &url, const std::shared_ptr<platform::CookieJar> &cookies, TBaseThread &thread,
                                 const TFormData *form = nullptr) const;
     std::optional<TPage> startPage() const;
+    bool leadsOn(const std::optional<TPage> &page) const; // to others of the site than the start page
     void leaveUnanswered(TBaseThread &thread);
     void findNotice(TBaseThread &thread);
     void findEndlessRedirects(TBaseThread &thread);
@@ -74,8 +75,8 @@ private:
     const std::shared_ptr<const TAuditOptions> m_options;
     const QDateTime m_date;
     const TPageRules m_rules;
-    std::optional<TPage> m_start; // as the scan before had read it
-    bool m_hasLedOn = false;      // to other pages of the site; only where some are scanned again
+    std::optional<TPage> m_start; // as the scan before had read it, or at its end a whole one
+    bool m_hasLedOn = false;      // to other pages of the site
     QSet<int> m_chosen; // to be scanned again, whatever the limits say; set while no page is read
     TScanOutcome m_outcome;
     TSite::Token m_token;
