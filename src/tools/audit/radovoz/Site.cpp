@@ -326,6 +326,9 @@ QString TSite::Notice() const
         notices += tr("The scan was stopped before its end. Its results cover only a part of the site.");
     else if (Counts().isCutOff)
         notices += tr("No other site could be reached, so the links to other sites were not checked.");
+    const auto isLeft = [](const TPage &page) { return !IsChecked(page) && !IsRefused(page) && page.ErrorSource != Crawlopsintf::esApplication; };
+    if (!IsPartial() && m_config.Reference()->ScanLimit != Inspectcfg::slEntireSite && m_storage->GetCount({.all = qpInternal, .condition = isLeft}))
+        notices += tr("The scan limits in the options left out a part of the site. It was not checked.");
     if (const QDate older = olderScan().date(); older.isValid() && older != ScanInfo().Date.date())
         notices += tr("Only some pages have been scanned since %1. The other results are of that day.").arg(QLocale().toString(older, QLocale::ShortFormat));
     const std::lock_guard lock(m_guard);

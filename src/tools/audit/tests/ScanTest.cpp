@@ -889,6 +889,7 @@ TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
     audit.scan();
     ASSERT_EQ(audit.page("/deep/3.html").ID, -1);
     EXPECT_EQ(audit.page("/deep/2.html").CondPhrase, "Not checked - Reached 2 clicks away from initial URL");
+    EXPECT_TRUE(audit->Notice().contains("left out a part of the site")) << "else a client takes it for free of errors";
     audit->MarkForRescan(audit.page("/deep/2.html").ID);
     audit.scan(TScanMode::Selected);
     EXPECT_TRUE(IsChecked(audit.page("/deep/2.html")));
