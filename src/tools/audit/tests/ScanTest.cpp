@@ -497,8 +497,9 @@ TEST(Scan, ASiteThatIsDownOrClosedMendsNoLink)
                           : SampleSite::html({SampleSite::links(isMended ? mended : links)});
         });
     };
-    serve("/", {"a", "gone"}, {"a"});
+    serve("/", {"a", "b"}, {"a", "b"});
     serve("/a", {"lost"}, {}); // its only link
+    serve("/b", {"gone"}, {});
     for (const char *path : {"/gone", "/lost"})
         server.serve(path, [&](const WebRequest &) { return WebAnswer{.status = down ? int(down) : 404}; });
     Audit audit(server.url());
