@@ -982,8 +982,9 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
 TEST(Scan, BothKindsOfScriptMasksFindAddresses)
 {
     WebServer server;
-    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
+    server.set("/", SampleSite::html({"<a href=\"javascript:open('/tea.html')\">Tea</a><script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
     server.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "open(\"hidden.html\")"});
+    server.set("/tea.html", SampleSite::html({"Tea"}));
     for (const bool advanced : {false, true}) {
         Audit audit(server.url());
         audit.change([&](TAuditOptions &o) {
@@ -991,7 +992,7 @@ TEST(Scan, BothKindsOfScriptMasksFindAddresses)
             o.ScriptAdvanced = advanced;
             o.ScriptSearchAdv[0].prepend("(?g)");
         });
-        audit.scan();
+        EXPECT_TRUE(audit.scan().Succeeded()) << "its start page leads on by a script alone";
         EXPECT_TRUE(audit.page("/hidden.html").QP & qpBroken) << advanced;
         EXPECT_TRUE(audit.page("/run.dll?x=1").QP & qpBroken) << advanced;
         const auto isSale = [](const TPage &page) { return page.URL == "https://127.0.0.1:1/sale"; };
