@@ -72,7 +72,7 @@ QString siteNow(QString url, const std::stop_token &stop)
     QString before = url;
     for (int step = 0; step < mostSteps && platform::isWebUrl(url); ++step) {
         const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = Hubcfg::UserConnection(), .total = std::chrono::seconds(20),
-            .maxBody = 0, .redirects = 0, .sentBy = step ? before : "file:///", .stopped = [&] { return stop.stop_requested(); }});
+            .maxBody = 0, .redirects = 0, .askLogin = false, .sentBy = step ? before : "file:///", .stopped = [&] { return stop.stop_requested(); }});
         if (answer.error == privateAddress || answer.error == privateName)
             return GetSiteDomain(before);
         const int status = answer.head.status();

@@ -205,6 +205,18 @@ TEST_F(Agreements, TakeNoLogInWhereAPartnersLinkLeads)
     EXPECT_TRUE(std::ranges::all_of(requests, [](const WebRequest &each) { return each.value("Authorization").isEmpty(); }));
 }
 
+TEST_F(Agreements, WaitForNoPasswordWhereMySiteIsClosed)
+{
+    std::atomic<int> asked = 0;
+    platform::setLoginPrompt([&](platform::SavedLogin &, bool &) { return ++asked < 0; });
+    const auto cleanUp = qScopeGuard([] { platform::setLoginPrompt({}); });
+    server.set("/", {.status = 301, .lines = {"Location: /en/"}});
+    server.set("/en/", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Soon\""}});
+    agree("a", goodPage());
+    review();
+    EXPECT_EQ(asked, 0) << "a review at night would wait until the morning";
+}
+
 TEST_F(Agreements, AskNobodyInTheUsersNetworkForAPartner)
 {
     const QString key = zqBase::RegDefaultProfileKey();
