@@ -165,6 +165,8 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
     ASSERT_EQ(mkfifo(qPrintable(folder.filePath("endless.png")), 0600), 0);
     const QString place = QUrl::fromLocalFile(folder.path()).toString() + '/', picture = "<img src='%1'>";
     const auto web = [](const QString &address) -> QByteArray {
+        if (address.endsWith("comment"))
+            return "\n/* a";
         return address.endsWith(".css") ? "@import 'http://a.test/a.css'; @import '" + address.toUtf8() + ".css'; p { color: red }" : "";
     };
     const struct { const char *what; QString html, folder; int words; } cases[] = {
@@ -182,6 +184,8 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"floating boxes, of which a notice tells", "<style>* { float: left; display: table }</style>" + QString("<span>x y").repeated(200), "http://a.test/", 24},
         {"hidden parts", "x<svg/>x<svg><text>no</text></svg><template><template>no</template>no</template>x<svg>", "http://a.test/", 3},
         {"hidden parts without an end", QString("<select>").repeated(60'000) + "x", "http://a.test/", 1},
+        {"a comment that somebody is typing", "<p>x<style>\n/* a", "http://a.test/", 1},
+        {"a sheet with such a comment", "<link rel=stylesheet href=comment><p>x", "http://a.test/", 1},
         {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
     };
     for (const auto &c : cases) {

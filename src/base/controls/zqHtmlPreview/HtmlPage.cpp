@@ -106,6 +106,15 @@ QString boldByName(QString css)
     return css.replace(number, "\\1bold");
 }
 
+// The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
+const QString SheetStart = QStringLiteral("  ");
+
+QString withSafeStyles(QString html)
+{
+    static const QRegularExpression style("<style(?=[\\s/>])[^>]*+>\\K", QRegularExpression::CaseInsensitiveOption);
+    return boldByName(html.replace(style, SheetStart));
+}
+
 // The HTML parser ends the program at some pages with foreign content, templates and lists, of which nothing is shown anyway.
 // And it repeats all formats that are open in each new block.
 QString withoutTraps(const QString &html)
@@ -635,7 +644,7 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            text = boldByName(QString::fromUtf8(load(place))).toStdString();
+            text = (SheetStart + boldByName(QString::fromUtf8(load(place)))).toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
@@ -890,7 +899,7 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     const QString shown = sources.isWebPage ? withoutTraps(html) : sources.isPaper ? withFolds(html) : html;
-    m_document->page = litehtml::document::createFromUTF8(boldByName(shown).toUtf8().constData(), m_document.get(), &m_document->context);
+    m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown).toUtf8().constData(), m_document.get(), &m_document->context);
     m_document->from.row = [] {};
 }
 

@@ -285,7 +285,7 @@ QString WhyUnread(const TFetchedPage &page, bool leadsOn)
 
 bool LeadsVisitorsOn(const QString &url)
 {
-    static const QRegularExpression nowhere(R"(^[^?#]*/(wp-login\.php|wp-admin\b|cdn-cgi/l/email-protection|impressum|imprint|datenschutz|privacy|)"
+    static const QRegularExpression nowhere(R"(^\w+://[^?#]+/(wp-login\.php|wp-admin\b|cdn-cgi/l/email-protection|impressum|imprint|datenschutz|privacy|)"
                                             R"(mentions-legales|aviso-legal|legal-notice)|#$)", QRegularExpression::CaseInsensitiveOption);
     return !url.contains(nowhere);
 }

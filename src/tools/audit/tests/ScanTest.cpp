@@ -486,33 +486,35 @@ TEST(Scan, ADatabaseThatFailsInTheMiddleIsNoFaultOfThePages)
     EXPECT_EQ(audit->Counts(), found);
 }
 
-TEST(Scan, ADatabaseThatIsDownMendsNoLink)
+TEST(Scan, ASiteThatIsDownOrClosedMendsNoLink)
 {
     WebServer server;
-    std::atomic<bool> isDown = false, isMended = false;
+    std::atomic<int> down = 0; // or the status of all answers
+    std::atomic<bool> isMended = false;
     const auto serve = [&](const QByteArray &path, const QByteArrayList &links, const QByteArrayList &mended) {
         server.serve(path, [&, links, mended](const WebRequest &) {
-            return isDown ? WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<h1>Back in a minute</h1><a href=/wp-login.php>Log in</a>"}
+            return down ? WebAnswer{.status = down, .lines = {"Content-Type: text/html", "WWW-Authenticate: Basic realm=\"a\""}, .body = "<h1>Back in a minute</h1><a href=/wp-login.php>Log in</a>"}
                           : SampleSite::html({SampleSite::links(isMended ? mended : links)});
         });
     };
-    serve("/", {"a", "gone"}, {"a"});
+    serve("/", {"a", "b"}, {"a", "b"});
     serve("/a", {"lost"}, {}); // its only link
-    server.serve("/gone", [&](const WebRequest &) { return WebAnswer{.status = isDown ? 200 : 404}; });
-    server.serve("/lost", [&](const WebRequest &) { return WebAnswer{.status = isDown ? 200 : 404}; });
+    serve("/b", {"gone"}, {});
+    for (const char *path : {"/gone", "/lost"})
+        server.serve(path, [&](const WebRequest &) { return WebAnswer{.status = down ? int(down) : 404}; });
     Audit audit(server.url());
     audit.scan();
     const TAuditCounts found = audit->Counts();
     EXPECT_EQ(found.brokenLinks, 2);
-    for (const TScanMode mode : {TScanMode::Bad, TScanMode::Selected, TScanMode::Bad}) {
-        isDown = true;
+    for (const auto &[mode, status] : {std::pair(TScanMode::Bad, 200), {TScanMode::Selected, 200}, {TScanMode::Bad, 401}, {TScanMode::Bad, 200}}) {
+        down = status;
         audit->MarkForRescan(audit.page("/a").ID);
         EXPECT_TRUE(audit.scan(mode).unreachable);
         EXPECT_TRUE(audit.messages().last().contains("results of the last scan were kept")) << qPrintable(audit.messages().last());
         EXPECT_EQ(audit->Counts(), found);
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
     }
-    isDown = false;
+    down = 0;
     isMended = true;
     EXPECT_TRUE(audit.scan(TScanMode::Bad).Succeeded());
     EXPECT_EQ(audit->Counts().brokenLinks, 0);
@@ -986,8 +988,9 @@ TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
 TEST(Scan, BothKindsOfScriptMasksFindAddresses)
 {
     WebServer server;
-    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
+    server.set("/", SampleSite::html({"<a href=\"javascript:open('/tea.html')\">Tea</a><script src=menu.js></script><script>go('run.dll?x=1', 'https://127.0.0.1:1/sale')</script>"}));
     server.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "open(\"hidden.html\")"});
+    server.set("/tea.html", SampleSite::html({"Tea"}));
     for (const bool advanced : {false, true}) {
         Audit audit(server.url());
         audit.change([&](TAuditOptions &o) {
@@ -995,7 +998,7 @@ TEST(Scan, BothKindsOfScriptMasksFindAddresses)
             o.ScriptAdvanced = advanced;
             o.ScriptSearchAdv[0].prepend("(?g)");
         });
-        audit.scan();
+        EXPECT_TRUE(audit.scan().Succeeded()) << "its start page leads on by a script alone";
         EXPECT_TRUE(audit.page("/hidden.html").QP & qpBroken) << advanced;
         EXPECT_TRUE(audit.page("/run.dll?x=1").QP & qpBroken) << advanced;
         const auto isSale = [](const TPage &page) { return page.URL == "https://127.0.0.1:1/sale"; };

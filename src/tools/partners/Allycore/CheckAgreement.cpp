@@ -1,6 +1,7 @@
 #include "Allycore/CheckAgreement.h"
 #include "Allycore/ErrorsForm.h"
 #include "Allycore/PartnerToolsUnit.h"
+#include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -61,6 +62,27 @@ QString behindCounter(const QString &url)
     static const QRegularExpression next(R"(^\w+://[^/]+/(?!([^?]*/)?(share\w*|sharing|intent|submit|pin)[/?.]).*?[?&](?:\w+=)?(?<page>https?(:|%3A)[^&#]*))",
                                          QRegularExpression::CaseInsensitiveOption);
     return QUrl::fromPercentEncoding(next.match(url).captured(u"page").toUtf8());
+}
+
+// The site to which a whole site has moved for good, or itself. Log-ins and maintenance send visitors on only for now, hotels' networks do so
+// or to a private address, and a shop that has become a page at a social network doesn't own the others there.
+QString siteNow(QString url, const std::stop_token &stop)
+{
+    constexpr int mostSteps = 5, privateAddress = 10013, privateName = 10049;
+    QString before = url;
+    for (int step = 0; step < mostSteps && platform::isWebUrl(url); ++step) {
+        const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = Hubcfg::UserConnection(), .total = std::chrono::seconds(20),
+            .maxBody = 0, .redirects = 0, .sentBy = step ? before : "file:///", .stopped = [&] { return stop.stop_requested(); }});
+        if (answer.error == privateAddress || answer.error == privateName)
+            return GetSiteDomain(before);
+        const int status = answer.head.status();
+        const QString next = platform::resolveUrl(url, answer.head.location()).value_or(QString());
+        const bool isForGood = (status == 301 || status == 308) && platform::isWebUrl(next) && GetSiteUrlAfterDomain(next) == u"/";
+        if (status / 100 != 3 || (GetSiteDomain(next) != GetSiteDomain(url) && !isForGood))
+            break;
+        before = std::exchange(url, next);
+    }
+    return GetSiteDomain(url);
 }
 
 } // namespace
@@ -143,6 +165,7 @@ void TCheckAgreement::Execute()
     };
     m_rank.Start();
     m_index.Start();
+    m_mySiteNow = siteNow(WithScheme(m_projectUrl), StopToken());
     m_pages.Start();
     wait(m_pages);
     for (const auto &[place, page] : std::exchange(m_myPages, {})) { // now that it is known which partners have moved
@@ -239,8 +262,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
     if (hasAnswered(page))
         m_shown.insert(qHash(shownBy(page)));
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
-    if (!like.MyLink && GetSiteDomain(page.FinalUrl) == mySite && GetSiteDomain(page.Url) != mySite)
-        isThere = No; // it only leads to mine, which links to itself
+    const QString end = GetSiteDomain(page.FinalUrl);
+    if (!like.MyLink && (end == mySite || end == m_mySiteNow) && GetSiteDomain(page.Url) != end)
+        isThere = end == mySite ? No : Unknown; // it only leads to mine, which links to itself; or all lead there, as in a hotel's network
     if (isThere != Yes)
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
@@ -281,7 +305,7 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
-    const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
+    const auto keyOf = [&](const QString &url) { return (target.isEmpty() ? GetSiteDomain : pageKey)(like.MyLink ? url : beforeMove(url)); };
     const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
     const QString movedTo = like.MyLink && target.isEmpty() ? m_movedTo.value(place, wanted) : wanted;
     static const QRegularExpression partnersName("(?<=[?&])(?:ref|from|source|src|via|partner)=[^&#]*"); // "ref=blog24" could be a product, too
@@ -303,9 +327,17 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
     return count > 0;
 }
 
+// A page of mine as it was called before my whole site has moved: partners may link to either address.
+QString TCheckAgreement::beforeMove(const QString &url) const
+{
+    const QString project = WithScheme(m_projectUrl), site = GetSiteDomain(WithScheme(url));
+    return site == m_mySiteNow && site != GetSiteDomain(project) ? platform::resolveUrl(project, GetSiteUrlAfterDomain(url)).value_or(url) : url;
+}
+
 bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) const
 {
-    return terms.PartnerTo.isEmpty() ? GetSiteDomain(url) == GetSiteDomain(WithScheme(m_projectUrl)) : pageKey(url) == pageKey(terms.PartnerTo);
+    return terms.PartnerTo.isEmpty() ? GetSiteDomain(beforeMove(url)) == GetSiteDomain(WithScheme(m_projectUrl))
+                                     : pageKey(beforeMove(url)) == pageKey(beforeMove(terms.PartnerTo));
 }
 
 // Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages
@@ -320,7 +352,7 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
     auto &links = m_agreements[place].Links;
     int own = 0, others = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool isSameSite = !target.isEmpty() && GetSiteDomain(ref.Url) == GetSiteDomain(WithScheme(target));
+        const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
         const bool mayLeadToMe = !like.MyLink && ((ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
             || ((!ref.IsInbound || path.contains(usualDetour)) && HasAgreedText(m_agreements[place].Terms, ref.Text)));

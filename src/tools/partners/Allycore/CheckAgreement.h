@@ -45,6 +45,7 @@ private:
     void checkMyUrl(size_t place, const TFetchedPage &page);
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     bool addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like);
+    QString beforeMove(const QString &url) const;
     bool leadsToMe(const TAgreement &terms, const QString &url) const;
     void addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target);
     TjxPartnerAgreement &touch(size_t place);
@@ -53,6 +54,7 @@ private:
 
     const int m_projectId;
     QString m_projectUrl;
+    QString m_mySiteNow; // the project's, unless it has moved for good
     std::vector<TjxPartnerAgreement> m_agreements;
     std::set<int> m_keptBefore; // by the last review
     std::vector<TRow> m_rows;

@@ -123,6 +123,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
             [](auto &terms) { terms.CheckLinkText = tcOff; }), "422111202111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"a new site is coming soon", agree("soon", pageWith("<h1>Coming soon</h1><a href='http://social.test/'>Follow us</a><a href='/wp-login.php'>Log in</a>")), "222211202111111"},
+        {"a printer's short page", agree("imprint", pageWith("<h1>Friends</h1><a href='/'>Home</a>")), "044411400111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
         {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
         {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},
@@ -148,6 +149,47 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     for (const Case &each : cases)
         EXPECT_EQ(ratings(each.id), each.ratings) << each.host;
     EXPECT_EQ(std::ranges::count(server.requests(), "/a", &WebRequest::path), 0) << "an outbound link needs no page of the partner";
+}
+
+TEST_F(Agreements, AreKeptByLinksToWhereMyWholeSiteHasMoved)
+{
+    const auto links = [this](const QString &to) { return pageWith("<a href='" + to + "'>Good tea</a><a href='/own'>Own</a>"); };
+    const auto to = [](const QString &page) { return [=](TAgreement &terms) { terms.PartnerTo = page, terms.CheckSecondary = false; }; };
+    const QString home = url("newshop"), teas = url("newshop", "/teas");
+    const int moved[] = {
+        agree("home", links(home)),
+        agree("any", links(teas), to("")),
+        agree("same", links(teas), to(url("shop", "/teas"))),
+        agree("renamed", links(teas), to(url("shop", "/old-teas"))),
+        agree("counter", links("/out?to=" + home), to("")),
+        agree("detour", links("/go/17"), to("")),
+    };
+    const int edited = agree("edited", links(teas), to(teas)), former = agree("former", goodPage());
+    const int other = agree("other", links(url("newshop", "/cups")), to(teas)), sold = agree("sold", {.status = 302, .lines = {"Location: " + home.toUtf8()}});
+    for (const QByteArray page : {"/teas", "/cups"})
+        server.set(page, {});
+    server.set("/old-teas", {.status = 301, .lines = {"Location: " + teas.toUtf8()}});
+    for (const QByteArray &detour : {"/out?to=" + home.toUtf8(), QByteArray("/go/17")})
+        server.set(detour, {.status = 302, .lines = {"Location: " + home.toUtf8()}});
+    const struct { int status; QString next; bool isMine; } cases[] = {
+        {301, home, true}, {308, home, true}, {302, home, false}, {301, url("newshop", "/my-shop"), false}, {301, "", false}, {503, home, false},
+    };
+    for (const auto &each : cases) {
+        server.serve("/", [=](const WebRequest &request) {
+            return request.value("Host").startsWith("shop.") ? WebAnswer{.status = each.status, .lines = {"Location: " + each.next.toUtf8()}}
+                                                             : WebAnswer{.body = "<a href='/'>Good tea</a>"};
+        });
+        review();
+        for (const int id : moved)
+            EXPECT_EQ(stored(id).Criteria[cPartnerLink], each.isMine ? rSatisfied : rGrossViolation)
+                << each.status << ' ' << each.next << ' ' << stored(id).PartnerDomain;
+        EXPECT_EQ(stored(edited).Criteria[cPartnerLink], rSatisfied);
+        EXPECT_EQ(stored(other).Criteria[cPartnerLink], rGrossViolation);
+        if (each.isMine) {
+            EXPECT_EQ(stored(former).Criteria[cPartnerLink], rSatisfied);
+            EXPECT_EQ(stored(sold).Criteria[cPartnerPage], rUnknown) << "a hotel's network could send everybody there";
+        }
+    }
 }
 
 TEST_F(Agreements, TakeNoLogInWhereAPartnersLinkLeads)
@@ -302,9 +344,9 @@ TEST_F(Agreements, AreReviewedToTheEndAfterAPause)
     check->Suspend();
     QCoreApplication::processEvents();
     release();
-    ASSERT_TRUE(QTest::qWaitFor([this] { return server.requests().size() >= 4; }, 60'000));
+    ASSERT_TRUE(QTest::qWaitFor([this] { return server.requests().size() >= 5; }, 60'000));
     QTest::qWait(100);
-    EXPECT_EQ(server.requests().size(), 4) << "the links' targets have to wait";
+    EXPECT_EQ(server.requests().size(), 5) << "my home page and his page, but the links' targets have to wait";
     check->Resume();
     EXPECT_EQ(finish(*check), fcDone);
     EXPECT_EQ(stored(id).Worst(), rNotApplicable);
