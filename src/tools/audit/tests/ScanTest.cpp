@@ -896,6 +896,12 @@ TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
     audit.scan(TScanMode::Selected);
     EXPECT_TRUE(IsChecked(audit.page("/deep/2.html")));
     EXPECT_EQ(audit.page("/deep/4.html").ID, -1);
+    audit.change([](TAuditOptions &o) { o.ScanLimit = Inspectcfg::slEntireSite; });
+    for (const TScanMode mode : {TScanMode::Bad, TScanMode::Selected, TScanMode::New}) {
+        audit->MarkForRescan(audit.page("/good.html").ID);
+        audit.scan(mode);
+        EXPECT_EQ(audit->Notice().contains("left out a part of the site"), mode != TScanMode::New) << int(mode);
+    }
 }
 
 TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)

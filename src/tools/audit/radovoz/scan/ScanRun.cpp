@@ -177,9 +177,12 @@ void TScanRun::prepare()
     m_site.m_modified = true;
     TAuditOptions reference = *m_options;
     if (!isNew) { // of the other pages we don't know what other checks would find
+        const auto then = m_site.Config().Reference();
         for (const auto check : ScanChecks)
-            reference.*check = (*m_site.Config().Reference()).*check;
-        reference.IsLocalScan |= m_site.Config().Reference()->IsLocalScan;
+            reference.*check = (*then).*check;
+        reference.IsLocalScan |= then->IsLocalScan;
+        if (reference.ScanLimit == Inspectcfg::slEntireSite) // what limits left out is still missing
+            std::tie(reference.ScanLimit, reference.ScanDeep, reference.ScanLinks) = std::tie(then->ScanLimit, then->ScanDeep, then->ScanLinks);
     }
     m_site.Config().SetReference(reference);
     m_site.m_cookies->enabled = !m_options->IgnoreCookies;
