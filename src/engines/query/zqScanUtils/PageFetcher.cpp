@@ -5,6 +5,7 @@
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/PageLinks.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
@@ -288,6 +289,12 @@ bool LeadsVisitorsOn(const QString &url)
     static const QRegularExpression nowhere(R"(^\w+://[^?#]+/(wp-login\.php|wp-admin\b|cdn-cgi/l/email-protection|impressum|imprint|datenschutz|privacy|)"
                                             R"(mentions-legales|aviso-legal|legal-notice)|#$)", QRegularExpression::CaseInsensitiveOption);
     return !url.contains(nowhere);
+}
+
+QString WhyNotice(const TFetchedPage &page, const std::function<bool(const QString &url)> &isOther)
+{
+    const auto leadsOn = [&](const QString &url) { return url != page.FinalUrl && isOther(url) && LeadsVisitorsOn(url); };
+    return FindPageLinks(page.Html, page.FinalUrl, leadsOn).isEmpty() ? WhyUnread(page, false) : QString();
 }
 
 QString WhyElsewhere(const TFetchedPage &page)

@@ -1,6 +1,7 @@
 #pragma once
 // Loads a list of addresses: several hosts at once, of each one page at a time. A host that stays silent is given up.
 #include "platform/network/Http.h"
+#include <functional>
 #include <stop_token>
 
 namespace zqScanUtils {
@@ -50,6 +51,8 @@ QString WhatIsAskedFirst(const TFetchedPage &page);
 QString WhyUnread(const TFetchedPage &page, bool leadsOn = true);
 // False for a link within the site that such a notice has as well: to its owner's log-in or legal notice, a hidden mail address, "#".
 bool LeadsVisitorsOn(const QString &url);
+// WhyUnread() for a page without a link to any other of its site, as `isOther` tells them; empty where it leads on.
+QString WhyNotice(const TFetchedPage &page, const std::function<bool(const QString &url)> &isOther);
 // Why another site's page has come in place of this one, as in a hotel's network until one has logged in there. Empty also for a site that
 // has moved.
 QString WhyElsewhere(const TFetchedPage &page);

@@ -11,7 +11,6 @@
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
-#include "zqScanUtils/PageLinks.h"
 #include "zqUTF/EncodingHTML.h"
 #include <QCryptographicHash>
 #include <QStringBuilder>
@@ -41,14 +40,11 @@ struct RobotsHeader : scanner::TBaseAnalyseContextHandler
         content.Meta += "robots=" + JXHtmlLib::ReadRobotsHeader(JXHtmlLib::RobotsHeader(result.head), "googlebot").join(u',');
         // While its database is down, or before it opens, a site may answer each address with one text and status 200.
         const QString html = zqUTF::PageToUnicode(result.body, result.head.charset());
-        const auto leadsOn = [&](const QString &url) {
-            return scanner.IsSiteURL(url) && url != result.location && url != scanner.GetSiteURL() && zqScanUtils::LeadsVisitorsOn(url);
-        };
-        if (!content.IsFilledByScript && zqScanUtils::FindPageLinks(html, result.location, leadsOn).isEmpty()) {
-            const QString reason = zqScanUtils::WhyUnread({.Url = result.location, .FinalUrl = result.location, .Html = html}, false);
-            if (!reason.isEmpty())
-                content.Meta += Notice % u'=' % QString::fromLatin1(QCryptographicHash::hash(result.body, QCryptographicHash::Md5).toHex()) % reason;
-        }
+        const auto isOther = [&](const QString &url) { return scanner.IsSiteURL(url) && url != scanner.GetSiteURL(); };
+        const QString reason = content.IsFilledByScript ? QString()
+                                                        : zqScanUtils::WhyNotice({.Url = result.location, .FinalUrl = result.location, .Html = html}, isOther);
+        if (!reason.isEmpty())
+            content.Meta += Notice % u'=' % QString::fromLatin1(QCryptographicHash::hash(result.body, QCryptographicHash::Md5).toHex()) % reason;
     }
 };
 

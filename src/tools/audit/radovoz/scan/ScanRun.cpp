@@ -9,7 +9,6 @@
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include "zqScanUtils/PageFetcher.h"
-#include "zqScanUtils/PageLinks.h"
 #include "zqUTF/EncodingHTML.h"
 #include <QFileInfo>
 #include <bit>
@@ -600,13 +599,12 @@ void TScanRun::findNotice(TBaseThread &thread)
         return;
     const auto answer = visit(m_start->URL, m_site.m_cookies, thread);
     const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
-    const auto isOther = [&](const QString &url) { return m_scanner.IsSiteURL(url) && url != answer.location && zqScanUtils::LeadsVisitorsOn(url); };
     const bool leadsOnByScript = m_options->AllowScanScript && html.contains(u"javascript:", Qt::CaseInsensitive); // as "openPage('/tea')"
     QString reason;
     if (answer.code == 401) // closed since, and the user has declined to log in
         reason = answer.text;
-    else if (answer.ok() && !leadsOnByScript && zqScanUtils::FindPageLinks(html, answer.location, isOther).isEmpty())
-        reason = zqScanUtils::WhyUnread({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, false);
+    else if (answer.ok() && !leadsOnByScript)
+        reason = zqScanUtils::WhyNotice({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, [&](const QString &url) { return m_scanner.IsSiteURL(url); });
     if (reason.isEmpty())
         return;
     m_notice = tr("The start page doesn't show the site: %1").arg(reason);
