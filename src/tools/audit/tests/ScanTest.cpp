@@ -1402,6 +1402,28 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
     }
 }
 
+TEST(Forms, MayOpenAnApplicationThatScriptsFill)
+{
+    WebServer server;
+    const auto serve = [&](const QByteArray &path, const WebAnswer &strangers, const WebAnswer &members) {
+        server.serve(path, [=](const WebRequest &request) { return request.value("Cookie").contains("member") ? members : strangers; });
+    };
+    WebAnswer entered = SampleSite::redirect(302, "/app");
+    entered.lines += "Set-Cookie: member=1";
+    server.set("/enter", entered);
+    server.set("/tea", SampleSite::html({SampleSite::links({"/"})}));
+    serve("/", SampleSite::html({"<form method=post action=/enter><input name=user><input type=password name=password></form>" + SampleSite::links({"/tea"})}),
+          SampleSite::redirect(302, "/app"));
+    serve("/app", SampleSite::redirect(302, "/"), SampleSite::html({"<div id=app><img src=/logo.png></div><script src=/app.js></script>"}));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    audit->AddForm(audit.page("/").ID, {server.url("/enter"), "user=ann&password=s3cret", {}, {"password"}});
+    for (const TScanMode mode : {TScanMode::Selected, TScanMode::New, TScanMode::Bad}) {
+        EXPECT_TRUE(audit.scan(mode).Succeeded() && !audit->IsPartial()) << int(mode) << ' ' << qPrintable(audit.messages().value(0));
+        EXPECT_TRUE(IsChecked(audit.page("/app")));
+    }
+}
+
 TEST(Forms, OpenThePagesThatLeadToAnotherLogin)
 {
     WebServer server;
