@@ -99,11 +99,12 @@ QColor colorOf(const litehtml::web_color &color) { return {color.red, color.gree
 QPainter &painterOf(litehtml::uint_ptr hdc) { return *reinterpret_cast<QPainter *>(hdc); }
 const Font &fontOf(litehtml::uint_ptr font) { return *reinterpret_cast<Font *>(font); }
 
-// The layout engine takes 600 and 700 for normal, but knows the word.
-QString boldByName(QString css)
+// The layout engine takes 600 and 700 for normal, but knows the word. And it throws at "@media (", as it is while somebody types it.
+QString forLayoutEngine(QString css)
 {
     static const QRegularExpression number("(font-weight\\s*:\\s*)[67]00", QRegularExpression::CaseInsensitiveOption);
-    return css.replace(number, "\\1bold");
+    static const QRegularExpression emptyQuery("(@media[^{};]{0,500}\\()(?=\\s*[,{])", QRegularExpression::CaseInsensitiveOption);
+    return css.replace(number, "\\1bold").replace(emptyQuery, "\\1x");
 }
 
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
@@ -112,7 +113,7 @@ const QString SheetStart = QStringLiteral("  ");
 QString withSafeStyles(QString html)
 {
     static const QRegularExpression style("<style(?=[\\s/>])[^>]*+>\\K", QRegularExpression::CaseInsensitiveOption);
-    return boldByName(html.replace(style, SheetStart));
+    return forLayoutEngine(html.replace(style, SheetStart));
 }
 
 // The HTML parser ends the program at some pages with foreign content, templates and lists, of which nothing is shown anyway.
@@ -644,7 +645,7 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            text = (SheetStart + boldByName(QString::fromUtf8(load(place)))).toStdString();
+            text = (SheetStart + forLayoutEngine(QString::fromUtf8(load(place)))).toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
