@@ -527,7 +527,8 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
         home = ask(m_site.m_cookies);
     std::optional<QString> notice;
-    if (home && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
+    const bool wasGate = before && !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = before->URL}).isEmpty(); // the log-in is sent by now
+    if (home && !wasGate && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
         notice = home->location;
     const auto isGate = [&](const QString &url, const QString &asked) {
         return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = asked, .FinalUrl = url}).isEmpty());
