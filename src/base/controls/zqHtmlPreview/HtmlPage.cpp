@@ -112,7 +112,7 @@ const QString SheetStart = QStringLiteral("  ");
 
 QString withSafeStyles(QString html)
 {
-    static const QRegularExpression style("<style(?=[\\s/>])[^>]*+>\\K", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
     return forLayoutEngine(html.replace(style, SheetStart));
 }
 
