@@ -351,6 +351,22 @@ TEST_F(Operations, DeleteOnlyWhatIsConfirmed)
     EXPECT_THAT(asked.value(1).toStdString(), HasSubstr("This file is marked \"Read Only\"!"));
 }
 
+TEST_F(Operations, TellThatAnAbortLeavesOutTheRest)
+{
+    put(local, {{"a", "new"}, {"b", "new"}, {"c", "new"}});
+    server.intercept([](Session &s) { return s.verb == "STOR" && s.argument.endsWith("b") && s.say("550 Denied"); });
+    for (const bool aborts : {true, false}) {
+        open();
+        answers = {aborts ? "Abort" : "Ignore", "OK"};
+        EXPECT_FALSE(CopyFiles({FindFromThisNode(here(), "a"), FindFromThisNode(here(), "b"), FindFromThisNode(here(), "c")}, there(), &form));
+        EXPECT_EQ(contents(remote), (aborts ? Files{{"a", "new"}} : Files{{"a", "new"}, {"c", "new"}}));
+        EXPECT_THAT(asked.last().toStdString(), HasSubstr("/b: "));
+        EXPECT_EQ(asked.last().contains("stopped before the end"), aborts) << asked.last();
+        ftp->Disconnect();
+        QFile::remove(remote.filePath("a"));
+    }
+}
+
 TEST_F(Operations, DeleteNothingAfterAnAbortedScan)
 {
     const Files site{{"a", ""}, {"locked/x", ""}};

@@ -253,9 +253,10 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
             for (const QString &failure : failures)
                 server->FTPLogs.AddStrings("! " + failure);
         }
-        if (server && server->GetFTPThread().IsClosing()) {
-            if (VT.Scanned && !VT.Completed) // perhaps just between two files
-                failures.prepend(tr("%1: the window was closed before the end.").arg(caption));
+        const bool isClosing = server && server->GetFTPThread().IsClosing();
+        if (!VT.Completed && (isClosing ? VT.Scanned.load() : !failures.isEmpty())) // perhaps just between two files
+            failures.prepend((isClosing ? tr("%1: the window was closed before the end.") : tr("%1: stopped before the end. The rest was left out.")).arg(caption));
+        if (isClosing) {
             if (VT.Form && !failures.isEmpty()) { // the form goes without waiting for the answer
                 QMessageBox *box = failuresBox(VT.Form->window(), failures, caption);
                 box->setModal(false);
