@@ -401,12 +401,12 @@ bool runsDialog()
     return QThread::currentThread()->loopLevel() > 1 || nativeDialog();
 }
 
-void quitAfterDialogs()
+void closeAfterDialogs(QWidget &window)
 {
     if (!runsDialog())
-        QCoreApplication::quit();
+        window.close();
     else if (closeDialogs())
-        QTimer::singleShot(50, qApp, quitAfterDialogs);
+        QTimer::singleShot(50, &window, [&window] { closeAfterDialogs(window); });
 }
 
 bool hasSwitch(const QString &name)

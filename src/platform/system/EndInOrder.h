@@ -1,6 +1,8 @@
 #pragma once
 #include <functional>
 
+class QWidget;
+
 namespace platform {
 
 // While one lives, a signal that asks the program to end doesn't kill it: the event loop closes the windows and ends, as soon as
@@ -19,6 +21,6 @@ private:
 };
 
 bool runsDialog(); // whose caller goes on after it, and still needs its window
-void quitAfterDialogs(); // which may ask; the user may stay
+void closeAfterDialogs(QWidget &window); // they may ask, and the user stay
 
 } // namespace platform

@@ -735,6 +735,7 @@ TEST_F(Host, DISABLED_ClosesWhileAToolAsks)
     QObject::connect(m_form.get(), &THostForm::Closed, [] { QCoreApplication::exit(); });
     QWidget *tool = open({0})[0]->GetForm()->GetWindow();
     m_form->show();
+    m_form->hide(); // as in the tray
     qsizetype openAfterTheDialog = 0;
     QTimer::singleShot(0, [&] {
         QDialog dialog(tool);
