@@ -142,13 +142,6 @@ void endProgram()
     });
 }
 
-// The desktop's session ends, and the user may still be asked.
-void endSession()
-{
-    if (closeDialogs())
-        QTimer::singleShot(50, qApp, &QCoreApplication::quit);
-}
-
 // A dialog that follows another, or comes while another program is in front, finds no active window to belong to. On Wayland a click
 // beside it would then hide it, and the whole program seem dead. X11 keeps it in front by itself.
 void keepInFront(QObject *receiver)
@@ -193,8 +186,8 @@ public:
                 endTyping();
             else if (event->type() == QEvent::Timer && endDrag(receiver))
                 return true;
-            else if (event->type() == QEvent::Quit && notifier && runsDialog())
-                return endSession(), true;
+            else if (event->type() == QEvent::Quit && notifier && runsDialog()) // of the desktop's session, which has let us ask before
+                return endProgram(), true;
             else if (event->type() == QEvent::KeyPress && typeLatin(receiver, *static_cast<QKeyEvent *>(event)))
                 return true;
             return Base::notify(receiver, event);
@@ -406,6 +399,14 @@ bool isEnding()
 bool runsDialog()
 {
     return QThread::currentThread()->loopLevel() > 1 || nativeDialog();
+}
+
+void quitAfterDialogs()
+{
+    if (!runsDialog())
+        QCoreApplication::quit();
+    else if (closeDialogs())
+        QTimer::singleShot(50, qApp, quitAfterDialogs);
 }
 
 bool hasSwitch(const QString &name)

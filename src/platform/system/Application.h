@@ -28,7 +28,7 @@ private:
     std::unique_ptr<QCoreApplication> m_program;
 };
 
-bool isEnding(); // a signal asked the program to end: no question gets an answer any more
+bool isEnding(); // a signal asked the program to end, or the desktop while a dialog was open: no question gets an answer any more
 
 // The user's own folder: $SORVANE_HOME, else ~/.local/share/sorvane; no slash at the end.
 QString programFolder();

@@ -19,5 +19,6 @@ private:
 };
 
 bool runsDialog(); // whose caller goes on after it, and still needs its window
+void quitAfterDialogs(); // which may ask; the user may stay
 
 } // namespace platform

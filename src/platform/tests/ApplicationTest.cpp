@@ -170,7 +170,11 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
     window->show();
     bool hasOutlivedTheDialog = false;
     QTimer::singleShot(0, [&] {
-        QDialog dialog;
+        struct Wizard : QDialog
+        {
+            void reject() override { QMessageBox::question(this, {}, QStringLiteral("Cancel?")) == QMessageBox::Yes ? QDialog::reject() : void(); }
+        } wizard;
+        QDialog plain, &dialog = childArgument().endsWith(u"question") ? wizard : plain;
         QTimer::singleShot(0, [] {
             if (QEvent end(QEvent::Quit); childArgument().startsWith(u"session"))
                 QCoreApplication::sendEvent(qApp, &end);
@@ -203,7 +207,7 @@ TEST(Child, DISABLED_IsToldToEndWithADialog)
 
 TEST(Application, EndsDialogsBeforeTheWindowsThatHaveOpenedThem)
 {
-    for (const char *by : {"signal", "session", "signal, GTK", "session, GTK", "session, menu"})
+    for (const char *by : {"signal", "session", "signal, GTK", "session, GTK", "session, menu", "session, question"})
         EXPECT_TRUE(succeeded(startChild("IsToldToEndWithADialog", by))) << by;
 }
 

@@ -99,11 +99,12 @@ QColor colorOf(const litehtml::web_color &color) { return {color.red, color.gree
 QPainter &painterOf(litehtml::uint_ptr hdc) { return *reinterpret_cast<QPainter *>(hdc); }
 const Font &fontOf(litehtml::uint_ptr font) { return *reinterpret_cast<Font *>(font); }
 
-// The layout engine takes 600 and 700 for normal, but knows the word.
-QString boldByName(QString css)
+// The layout engine takes 600 and 700 for normal, but knows the word. And it throws at "@media (", as it is while somebody types it.
+QString forLayoutEngine(QString css)
 {
     static const QRegularExpression number("(font-weight\\s*:\\s*)[67]00", QRegularExpression::CaseInsensitiveOption);
-    return css.replace(number, "\\1bold");
+    static const QRegularExpression emptyQuery("(@media[^{};]{0,500}\\()(?=\\s*[,{])", QRegularExpression::CaseInsensitiveOption);
+    return css.replace(number, "\\1bold").replace(emptyQuery, "\\1x");
 }
 
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
@@ -147,14 +148,14 @@ private:
 
 QString withSafeStyles(QString html, Variables &variables)
 {
-    static const QRegularExpression style("<style(?=[\\s/>])[^>]*+>\\K", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
                                            QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     if (html.contains(u"var(")) {
         for (const QRegularExpressionMatch &match : styles.globalMatch(html))
             variables.breakCircles(html, match.capturedStart(), match.capturedLength());
     }
-    return boldByName(html.replace(style, SheetStart));
+    return forLayoutEngine(html.replace(style, SheetStart));
 }
 
 // The HTML parser ends the program at some pages with foreign content, templates and lists, of which nothing is shown anyway.
@@ -687,7 +688,7 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            QString sheet = SheetStart + boldByName(QString::fromUtf8(load(place)));
+            QString sheet = SheetStart + forLayoutEngine(QString::fromUtf8(load(place)));
             variables.breakCircles(sheet, 0, sheet.size());
             text = sheet.toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();

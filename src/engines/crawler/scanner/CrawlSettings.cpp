@@ -283,7 +283,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
         static const QRegularExpression slashes(QStringLiteral("(?<!:)/{2,}")); // "/resized/https://a.test/b.png" holds another address
         const QString path = parts->path.toString().replace(slashes, QStringLiteral("/"));
         parts->path = path;
-        url = platform::joinUrl(*parts);
+        if (isSiteUrl(*parts)) // stores of files and signed addresses elsewhere know only the one name
+            url = platform::joinUrl(*parts);
     }
     static const QRegularExpression otherOrder(QStringLiteral("\\?C=[NMSD];O=[AD]$")); // of the files that Apache lists for a folder
     QString bare = withoutSession(*url);

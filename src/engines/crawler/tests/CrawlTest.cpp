@@ -463,15 +463,18 @@ TEST(Crawl, KeepsWhatMayTellPagesApart)
 TEST(Crawl, SpellsAddressesAsBrowsersDo)
 {
     WebServer server;
+    const QString elsewhere = server.url("/signed//a.png").replace("127.0.0.1", "localhost");
     server.set("/", page("<meta charset=windows-1251><a href=caf%C3%A9.html>1</a><a href=caf%c3%a9.html>2</a><a href=%63af&eacute;.html>3</a>"
-        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a//b>6</a><a href='c//https://a.test//b'>7</a>"));
+        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a//b>6</a><a href='c//https://a.test//b'>7</a>"
+        "<img src='" + elsewhere.toUtf8() + "'>"));
+    server.set("/signed//a.png", {.lines = {"Content-Type: image/png"}}); // many stores of files know one of these names, not both
     server.set("/caf%C3%A9.html", {.status = 301, .lines = {"Location: /caf%c3%a9.html"}});
     server.set("/caf%c3%a9.html", page("<meta charset=iso-8859-1><title>\x80</title>"));
     Crawl crawl(server.url());
     crawl.run();
     EXPECT_EQ(crawl.page("/caf%C3%A9.html").Title, QStringLiteral("€"));
     EXPECT_EQ(crawl.pages(server.url("")),
-        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b",
+        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "200 1 " + elsewhere, "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b",
             "404 1 /c/https://a.test/b"}));
 
     server.set("/%C3%A9t%C3%A9/~ann/", page("<a href=/%c3%a9t%c3%a9/%7eann/1>as WordPress writes it</a>"));

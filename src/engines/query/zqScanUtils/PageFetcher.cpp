@@ -293,7 +293,10 @@ bool LeadsVisitorsOn(const QString &url)
 
 QString WhyNotice(const TFetchedPage &page, const std::function<bool(const QString &url)> &isOther)
 {
-    const auto leadsOn = [&](const QString &url) { return url != page.FinalUrl && isOther(url) && LeadsVisitorsOn(url); };
+    const auto leadsOn = [&](const QString &link) { // not "Skip to content"
+        const QString url = platform::withoutFragment(link).toString();
+        return url != page.FinalUrl && isOther(url) && LeadsVisitorsOn(url);
+    };
     return FindPageLinks(page.Html, page.FinalUrl, leadsOn).isEmpty() ? WhyUnread(page, false) : QString();
 }
 

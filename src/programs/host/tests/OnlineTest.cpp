@@ -7,6 +7,7 @@
 #include "framework/contracts/Host.h"
 #include "framework/contracts/Monitoring.h"
 #include "online/Upload.h"
+#include "platform/system/Remember.h"
 #include "print.h"
 #include "shoot.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -75,6 +76,23 @@ TEST_F(Online, AsksForThePasswordUntilItIsRight)
 
     form->RunCommand("acLogoff");
     EXPECT_THROW(Sessionxml::Ask("unsupp", {}, {.unattended = true}), Sessionxml::ESessionError) << "and no dialog";
+}
+
+// Its window is modal, as the Client Manager's: the log-on that they need would wait until it is closed.
+TEST_F(Online, OffersNoSupportCenterWhileItLogsOn)
+{
+    start(false);
+    const QAction *support = form->Command("acSupportCenter");
+    ASSERT_TRUE(support && support->isEnabled());
+    for (const int status : {0, 8}) { // the second is refused
+        service.next("open", {.status = status, .delay = 500ms});
+        bool wasEnabled = true;
+        QTimer::singleShot(200, form.get(), [&] { wasEnabled = support->isEnabled(); });
+        platform::attempt([] { OnlineSession()->OpenServiceSession(); });
+        EXPECT_FALSE(wasEnabled) << status;
+        EXPECT_TRUE(support->isEnabled()) << status;
+        form->RunCommand("acLogoff");
+    }
 }
 
 TEST_F(Online, ForgetsARejectedAccountAndLogsOffAtTheEnd)

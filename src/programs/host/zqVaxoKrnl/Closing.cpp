@@ -36,7 +36,7 @@ void THostForm::closeEvent(QCloseEvent *event)
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
     if (m_closeStage == NotClosing && QApplication::activeModalWidget() && platform::runsDialog())
-        return QCoreApplication::quit(); // closes the dialogs first: below them a tool's function may wait, and go on in its window
+        return platform::quitAfterDialogs(); // first: below them a tool's function may wait, and go on in its window
     if (m_closeStage == NotClosing) {
         m_closeStage = Confirming;
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;

@@ -125,6 +125,8 @@ TEST(AuditReports, ShowWhatTheScanFound)
     EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, 100)).contains("\"'=1+1 <script>"));
     const auto holder = [&](const QString &page) { return QString(R"("%1/gone.html","File Not Found Errors","404","%1%2")").arg(sample.url(""), page); };
     EXPECT_THAT(rendered<IreportRendererCSV>(fileOf(audit, 55)).split("\r\n"), IsSupersetOf({holder("/broken.html"), holder("/small.html")}));
+    const QString pages = rendered<IreportRendererCSV>(fileOf(audit, 50));
+    EXPECT_TRUE(pages.contains(QString(R"("%1","Broken internal links")").arg(sample.url("/broken.html"))) && !pages.contains("Total")) << "for a list of pages: " << qPrintable(pages);
     EXPECT_THAT(audit.messages(), IsEmpty());
 }
 

@@ -1402,6 +1402,49 @@ TEST(Forms, OpenThePageThatWantedTheLogin)
     }
 }
 
+struct MembersSite : WebServer // what it shows to who has logged in
+{
+    explicit MembersSite(const QByteArray &afterLogin)
+    {
+        set("/enter", {.status = 302, .lines = {"Location: " + afterLogin, "Set-Cookie: member=1"}});
+    }
+    void show(const QByteArray &path, const WebAnswer &strangers, const WebAnswer &members)
+    {
+        serve(path, [=](const WebRequest &request) { return request.value("Cookie").contains("member") ? members : strangers; });
+    }
+};
+
+TEST(Forms, MayOpenAnApplicationThatScriptsFill)
+{
+    MembersSite server("/app");
+    server.set("/tea", SampleSite::html({SampleSite::links({"/"})}));
+    server.show("/", SampleSite::html({"<form method=post action=/enter><input name=user><input type=password name=password></form>" + SampleSite::links({"/tea"})}),
+                SampleSite::redirect(302, "/app"));
+    server.show("/app", SampleSite::redirect(302, "/"), SampleSite::html({"<div id=app><img src=/logo.png></div><script src=/app.js></script>"}));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    audit->AddForm(audit.page("/").ID, {server.url("/enter"), "user=ann&password=s3cret", {}, {"password"}});
+    for (const TScanMode mode : {TScanMode::Selected, TScanMode::New, TScanMode::Bad}) {
+        EXPECT_TRUE(audit.scan(mode).Succeeded() && !audit->IsPartial()) << int(mode) << ' ' << qPrintable(audit.messages().value(0));
+        EXPECT_TRUE(IsChecked(audit.page("/app")));
+    }
+}
+
+TEST(Forms, OpenASiteThatIsClosedToStrangers)
+{
+    MembersSite server("/");
+    server.set("/forgot", SampleSite::html({"Your address?"}));
+    server.show("/", SampleSite::redirect(302, "/login?next=/"), SampleSite::html({SampleSite::links({"/tea"})}));
+    server.show("/tea", SampleSite::redirect(302, "/login?next=/tea"), SampleSite::html({SampleSite::links({"/"})}));
+    server.show("/login?next=/", SampleSite::html({"<form method=post action=/enter><input type=password name=password></form>" + SampleSite::links({"/forgot"})}),
+                SampleSite::redirect(302, "/"));
+    Audit audit(server.url());
+    audit.scan();
+    audit->AddForm(audit.page("/login?next=/").ID, {server.url("/enter"), "password=s3cret", {}, {"password"}});
+    EXPECT_TRUE(audit.scan(TScanMode::Selected).Succeeded() && !audit->IsPartial()) << "its start page has taken the place of the log-in";
+    EXPECT_TRUE(IsChecked(audit.page("/tea")));
+}
+
 TEST(Forms, OpenThePagesThatLeadToAnotherLogin)
 {
     WebServer server;

@@ -179,6 +179,7 @@ void TFindReplacePanel::start(bool stepwise)
         });
     };
     m_run = run;
+    m_asks = stepwise;
     const auto work = [=, files = pages.files](zqBase::TBaseThread &thread) {
         const auto ask = [&](ReplaceStep &step) {
             post([step](TFindReplacePanel &shown) { shown.showStep(step); });
@@ -260,6 +261,7 @@ void TFindReplacePanel::answer(ReplaceAnswer answer)
     }
     m_run->answered.set();
     if (answer == ReplaceAnswer::ReplaceAll || answer == ReplaceAnswer::Cancel) {
+        m_asks = false;
         m_views->hide();
         for (QPushButton *each : m_answers)
             each->hide();

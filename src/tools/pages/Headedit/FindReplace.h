@@ -34,6 +34,7 @@ public:
     ~TFindReplacePanel() override; // the page that is being written is finished all the same
 
     bool running() const { return m_run != nullptr; }
+    bool replacesAll() const { return m_run && !m_asks; } // and ends without an answer
     void updateButtons();
     void clearReport();
 
@@ -63,6 +64,7 @@ private:
     zqStSkinTree::TTree *m_report;
     std::shared_ptr<Run> m_run;
     std::optional<ReplaceStep> m_step; // it waits for an answer
+    bool m_asks = false;               // before each replacement
     QString m_root;
     int m_done = 0, m_count = 0;
     QStringList m_changed;

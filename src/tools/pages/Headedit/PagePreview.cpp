@@ -332,14 +332,15 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
         return copyChosen();
     if (means(QKeySequence::SelectAll))
         return chooseAll();
+    if (means(QKeySequence::Undo) || means(QKeySequence::Redo)) { // wherever the source's cursor is
+        means(QKeySequence::Undo) ? m_source->undo() : m_source->redo();
+        return RefreshPreview();
+    }
     // In the source, others would delete half tags, and Ctrl+K all the rest of a line.
-    if (!letter && !enter && !erases
-        && std::ranges::none_of(std::array{QKeySequence::Undo, QKeySequence::Redo, QKeySequence::Cut, QKeySequence::Paste}, means))
+    if (!letter && !enter && !erases && !means(QKeySequence::Cut) && !means(QKeySequence::Paste))
         return HtmlView::keyPressEvent(event);
     if (erases && ctrl && selectedFrom() == selectedTo())
         chooseWord(key == Qt::Key_Delete);
-    if (means(QKeySequence::Undo) || means(QKeySequence::Redo)) // replace nothing that is chosen
-        m_source->select(m_source->selectionEnd(), m_source->selectionEnd());
     edit([&] {
         if (letter)
             m_source->insertPlainText(typed.toHtmlEscaped());

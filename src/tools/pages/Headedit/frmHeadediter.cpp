@@ -344,6 +344,7 @@ QWidget *THeadediterForm::makeFindReplace()
         m_gauge->hide();
         if (changed.contains(m_file))
             loadPage(QString(m_file));
+        workDone();
     });
     return m_replace;
 }
@@ -971,8 +972,10 @@ bool THeadediterForm::SaveQuery(const std::function<bool()> &mayAsk)
 
 bool THeadediterForm::CloseQuery()
 {
-    if (m_working || m_sitemaps->Generating()) {
-        if (QMdiSubWindow *place = toolBehindOthers(this); place && m_working) { // its questions wait for that
+    const bool sessionEnds = core::Host()->sessionEnds();
+    const bool isWriting = m_working || (sessionEnds && m_replace->replacesAll()); // else half of the pages would stay as they were
+    if (isWriting || m_sitemaps->Generating()) {
+        if (QMdiSubWindow *place = toolBehindOthers(this); place && isWriting) { // its questions wait for that
             place->show();
             place->mdiArea()->setActiveSubWindow(place);
         }
@@ -980,7 +983,7 @@ bool THeadediterForm::CloseQuery()
         m_sitemaps->Stop();
         return false;
     }
-    const bool endsReplacing = m_replace->running() && core::Host()->sessionEnds(); // nobody would answer, and the other tools couldn't save
+    const bool endsReplacing = m_replace->running() && sessionEnds; // nobody would answer, and the other tools couldn't save
     const bool closes = endsReplacing || mayLeave();
     if (!closes)
         KeepHostOpen();

@@ -597,6 +597,31 @@ TEST_F(EditorWindow, EndsAReplacementWhenTheSessionEnds)
     control<QTabBar>("pgcXMain").setCurrentIndex(0);
 }
 
+// Half of the site would stay as it was, and nobody would know.
+TEST_F(EditorWindow, ReplacesAllBeforeTheSessionEnds)
+{
+    const auto queue = core::manager<core::IJobManager>("jobqueue");
+    const core::JobGroup group = platform::handleOf(m_window);
+    queue->Pause(group);
+    control<QTabBar>("pgcXMain").setCurrentIndex(7);
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(100);
+    control<QPlainTextEdit>("edFindText").setPlainText("First");
+    control<QPlainTextEdit>("edReplaceText").setPlainText("New");
+    QTimer::singleShot(100, [] { static_cast<QMessageBox *>(QApplication::activeModalWidget())->button(QMessageBox::Yes)->click(); });
+    control<QAbstractButton>("btnReplaceAllGlobal").click();
+    core::Core()->Register("host", query<IInterface>(std::make_shared<LoggingOut>()));
+    const QPointer<QWidget> window(m_window);
+    m_window->parentWidget()->close();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    queue->Resume(group);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window; }));
+    core::Core()->Register("host", {});
+    EXPECT_TRUE(page("c.html").contains("New"));
+    openWindow();
+    control<QTabBar>("pgcXMain").setCurrentIndex(0);
+}
+
 TEST_F(EditorWindow, IsAtWorkWhileItMakesSitemaps)
 {
     zqSitemaps::TSitemapDat data;

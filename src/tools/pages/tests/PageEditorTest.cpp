@@ -343,6 +343,25 @@ TEST(Preview, TypesIntoTheSource)
     }
 }
 
+// As of what was changed in the source, below the part that the preview shows.
+TEST(Preview, UndoesInALongPage)
+{
+    Downloads downloads;
+    SourceEdit source;
+    PagePreview preview(&source, &downloads);
+    preview.show();
+    const QString page = QString("<p>tea").repeated(5000);
+    source.setSource(page);
+    source.moveCursor(QTextCursor::End);
+    source.insertPlainText(" and more");
+    preview.RefreshPreview();
+    ASSERT_TRUE(preview.isCut());
+    QTest::keySequence(&preview, QKeySequence::Undo);
+    EXPECT_EQ(source.text(), page);
+    QTest::keySequence(&preview, QKeySequence::Redo);
+    EXPECT_EQ(source.text(), page + " and more");
+}
+
 TEST(Preview, TypesWhereItStandsInANarrowerWindow)
 {
     Downloads downloads;

@@ -206,7 +206,7 @@ TEST(RobotsOfTheWeb, AreFoundAndFetched)
     EXPECT_EQ(DownloadFromUrl(server.url("/a/robots.txt"), nullptr), "");
     EXPECT_EQ(DownloadFromUrl("nothing://robots.txt", nullptr), "");
     server.set("/robots.txt?", {.body = "\n<!doctype html><div id=app></div>"});
-    EXPECT_TRUE(DownloadFromUrl(server.url("/robots.txt"), nullptr).isNull());
+    EXPECT_THROW(DownloadFromUrl(server.url("/robots.txt"), nullptr), Exception) << "the site's database may be down";
     server.set("/robots.txt?", {.status = 302, .lines = {"Location: " + server.url("/").replace("127.0.0.1", "localhost").toUtf8()}});
     server.set("/", {.body = "<p>Welcome to our hotel"});
     EXPECT_THROW(DownloadFromUrl(server.url("/robots.txt"), nullptr), Exception) << "whether there is one isn't known";

@@ -510,15 +510,16 @@ TEST_F(SitemapTab, KeepsWhatItKnowsWhileEachPageIsAnErrorText)
     };
     const QStringList known{"Home", "Was here", "New"};
     EXPECT_EQ(titles(), known);
-    answerAllWith("<title>Database error</title>Please <a href=/>try</a> later or <a href=/wp-login.php>log in</a>");
+    answerAllWith("<title>Database error</title><a href=#content>Skip</a>Please <a href=/>try</a> later or <a href=/wp-login.php>log in</a>");
     EXPECT_EQ(titles(), known);
     EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("before:<br>" + m_server.url("/") + " (It leads to no other page"); })) << told.toStdString();
     told.clear();
     m_data.ReplacePages(m_site, {});
     m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/gone")}, {m_server.url("/new")}});
-    answerAllWith("<title>Tea shop</title><div id=app><a href=/>Reload</a></div><script src=/app.js></script>");
-    for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(titles(), QStringList(3, "Tea shop")) << "where scripts fill the pages";
+    for (const char *title : {"Tea shop", "Tea shop", "Teas and cups"}) {
+        answerAllWith("<title>" + QByteArray(title) + "</title><div id=app><a href=/>Reload</a></div><script src=/app.js></script>");
+        EXPECT_EQ(titles(), QStringList(3, title)) << "where scripts fill the pages";
+    }
     QTest::qWait(100);
     EXPECT_FALSE(told.contains("It leads to no other page"));
 }

@@ -326,10 +326,12 @@ QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
     const bool isAnswered = page.state == Fetchmgr::rsAnswered;
     if (!page.ok() && page.state != Fetchmgr::rsNone && !(isAnswered && (page.code == 404 || page.code == 410))) // it may be there
         throw Exception(isAnswered ? QStringLiteral("%1 %2").arg(page.code).arg(page.text) : page.text);
-    const bool isWebPage = page.body.trimmed().startsWith('<'); // some servers send one for any address
+    const bool isWebPage = page.body.trimmed().startsWith('<');
     if (isWebPage && zqScanUtils::GetSiteDomain(page.location) != zqScanUtils::GetSiteDomain(address)) // as in a hotel's network
         throw Exception(tr("It leads to %1").arg(page.location));
-    return page.ok() && !isWebPage ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
+    if (isWebPage && page.ok()) // some servers send one for any address, others while their database is down
+        throw Exception(tr("The server sends a web page in its place."));
+    return page.ok() ? QStringLiteral("") + zqUTF::TextOfFile(page.body) : QString();
 }
 
 QString FileOfRule(const QString &root, const QString &path)

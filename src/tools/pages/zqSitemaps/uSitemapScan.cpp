@@ -88,9 +88,13 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
     const auto robots = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(siteUrl) + "/robots.txt", .thread = &thread, .sentBy = siteUrl});
     const Graderobots::TRobotsRules rules(robots.ok() ? robots.body : QByteArray());
     const auto noticeOf = [](const Crawlopsintf::TPage &found) { return Crawlcommon::CommaTextValue(found.Meta, Notice); };
-    QHash<QString, int> notices;
-    for (const int id : ids)
-        ++notices[noticeOf(store->Page(id).value_or(Crawlopsintf::TPage()))];
+    // The titles that each notice would replace. "/" and "/index.html" have the same, as have all pages that scripts fill.
+    QHash<QString, QSet<QString>> replaced;
+    for (size_t i = 0; i < pages.size(); ++i) {
+        const auto found = store->Page(ids.value(qsizetype(i)));
+        if (found && !pages[i].title.isEmpty() && pages[i].title != found->Title)
+            replaced[noticeOf(*found)] += pages[i].title;
+    }
     TDoubts doubts;
     for (size_t i = 0; i < pages.size(); ++i) {
         const auto found = store->Page(ids.value(qsizetype(i)));
@@ -102,9 +106,7 @@ TDoubts ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr job
             (isGone ? doubts.gone : doubts.missing) += pages[i].url + " (" + found->CondPhrase + ')';
             continue;
         }
-        const QString notice = noticeOf(*found);
-        const bool wouldLose = !pages[i].title.isEmpty() && pages[i].title != found->Title; // not where scripts fill pages of one title
-        if (!notice.isEmpty() && notices.value(notice) > 2 && wouldLose) {                  // "/" and "/index.html" may be one page
+        if (const QString notice = noticeOf(*found); !notice.isEmpty() && replaced.value(notice).size() > 1) {
             doubts.missing += pages[i].url + " (" + notice.mid(ChecksumLength) + ')';
             continue;
         }

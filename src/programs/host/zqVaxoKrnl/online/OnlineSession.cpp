@@ -27,6 +27,7 @@
 #include <QElapsedTimer>
 #include <QMenu>
 #include <QMessageBox>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 
 namespace zqVaxoKrnl {
@@ -206,6 +207,7 @@ bool TOnlineSession::OpenServiceSession(bool unattended)
 {
     if (m_loggingOn)
         return false;
+    const auto ended = qScopeGuard([this] { m_form.UpdateCommands(); });
     const QScopedValueRollback running(m_loggingOn, true);
     showConnectionState(false);
     m_refusal.clear();

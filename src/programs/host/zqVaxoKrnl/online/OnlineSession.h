@@ -25,6 +25,7 @@ public:
     void ShowStatus(TTaskBar &taskBar); // once the menus are there
 
     bool IsLogged() const { return m_logged; }
+    bool IsLoggingOn() const { return m_loggingOn && !m_logged; }
     bool OpenServiceSession(bool unattended = false); // asks for what isn't stored; false also while it is at that already
     void CloseAtEnd();                                // never fails, and doesn't wait long
     void ForgetPassword();                            // it has changed

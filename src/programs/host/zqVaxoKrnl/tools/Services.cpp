@@ -15,6 +15,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/online/OnlineSession.h"
 #include "zqVaxoKrnl/window/Menus.h"
 #include "zqVaxoKrnl/window/TaskBar.h"
 #include "zqVaxoKrnl/tools/ToolWindows.h"
@@ -55,13 +56,19 @@ static void linkAnalyticsAccount(const Ref<core::IPluginHelper> &tool, const QSt
         window->ShowModal();
 }
 
+// Below the window of what needs the online service a log-on would stand still.
+static bool isNotLoggingOn()
+{
+    return !OnlineSession() || !OnlineSession()->IsLoggingOn();
+}
+
 TServices::TServices(THostForm &form) : m_form(form)
 {
     if (WithoutTools())
         return;
     addOpener(form, "acDashboard", "dashboard", {.text = tr("Dashboard")});
-    addOpener(form, "acClientMgr", "clients", {.text = tr("&Client Manager")});
-    addOpener(form, "acSupportCenter", "support", {.text = tr("Support Center")});
+    addOpener(form, "acClientMgr", "clients", {.text = tr("&Client Manager"), .enabled = isNotLoggingOn});
+    addOpener(form, "acSupportCenter", "support", {.text = tr("Support Center"), .enabled = isNotLoggingOn});
     addNotifications(); // from here on the Messages Log shows what is told
     if (!platform::libraryFile("Timetabler").isEmpty())
         addScheduler();

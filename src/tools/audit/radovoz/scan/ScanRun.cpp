@@ -527,7 +527,8 @@ void TScanRun::leaveUnanswered(TBaseThread &thread)
     if (!away.isEmpty() && before && !(before->QP & (qpBroken | qpRedirect)))
         home = ask(m_site.m_cookies);
     std::optional<QString> notice;
-    if (home && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
+    const bool wasGate = before && !zqScanUtils::WhatIsAskedFirst({.Url = m_site.InitialURL, .FinalUrl = before->URL}).isEmpty(); // the log-in is sent by now
+    if (home && !wasGate && platform::canonicalUrl(home->location) != platform::canonicalUrl(before->URL))
         notice = home->location;
     const auto isGate = [&](const QString &url, const QString &asked) {
         return m_scanner.IsSiteURL(url) && (url == notice || !zqScanUtils::WhatIsAskedFirst({.Url = asked, .FinalUrl = url}).isEmpty());
@@ -597,15 +598,18 @@ void TScanRun::findNotice(TBaseThread &thread)
     }
     if (!m_hasLedOn)
         return;
+    const auto noticeIn = [&](const Fetchmgr::TLoadResult &answer) {
+        const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
+        const bool leadsOnByScript = m_options->AllowScanScript && html.contains(u"javascript:", Qt::CaseInsensitive); // as "openPage('/tea')"
+        if (!answer.ok() || leadsOnByScript)
+            return QString();
+        return zqScanUtils::WhyNotice({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, [&](const QString &url) { return m_scanner.IsSiteURL(url); });
+    };
     const auto answer = visit(m_start->URL, m_site.m_cookies, thread);
-    const QString html = zqUTF::PageToUnicode(answer.body, answer.head.charset());
-    const bool leadsOnByScript = m_options->AllowScanScript && html.contains(u"javascript:", Qt::CaseInsensitive); // as "openPage('/tea')"
-    QString reason;
-    if (answer.code == 401) // closed since, and the user has declined to log in
-        reason = answer.text;
-    else if (answer.ok() && !leadsOnByScript)
-        reason = zqScanUtils::WhyNotice({.Url = m_start->URL, .FinalUrl = answer.location, .Html = html}, [&](const QString &url) { return m_scanner.IsSiteURL(url); });
-    if (reason.isEmpty())
+    const bool isClosed = answer.code == 401; // since, and the user has declined to log in
+    const QString reason = isClosed ? answer.text : noticeIn(answer);
+    // Who has logged in may get an application without links there, but strangers still see the site.
+    if (reason.isEmpty() || (!isClosed && noticeIn(visit(m_start->URL, std::make_shared<platform::CookieJar>(), thread)).isEmpty()))
         return;
     m_notice = tr("The start page doesn't show the site: %1").arg(reason);
     if (!isWhole())
