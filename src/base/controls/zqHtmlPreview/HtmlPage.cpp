@@ -110,9 +110,51 @@ QString forLayoutEngine(QString css)
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
 const QString SheetStart = QStringLiteral("  ");
 
-QString withSafeStyles(QString html)
+// Nor does it return from variables that need each other, as in ":root { --font: var(--font) }". Browsers ignore these.
+class Variables
+{
+public:
+    void breakCircles(QString &text, qsizetype from, qsizetype length)
+    {
+        static const QRegularExpression value("(?<![^\\s:;{}=\"'])(--[^\\s:;{}=\"']++)\\s*+:([^;{}]*+)"), use("var\\(\\s*+([^\\s)]*+)");
+        for (const QRegularExpressionMatch &set : value.globalMatch(text.mid(from, length))) {
+            const QString name = set.captured(1).toLower();
+            for (const QRegularExpressionMatch &used : use.globalMatch(set.captured(2))) {
+                if (const QString other = used.captured(1).toLower(); needs(other, name))
+                    text[from + set.capturedStart(2) + used.capturedStart()] = u'V'; // "Var(" stands for nothing
+                else
+                    m_uses[name] += other;
+            }
+        }
+    }
+
+private:
+    bool needs(const QString &name, const QString &wanted) const
+    {
+        constexpr qsizetype Most = 1000; // no honest page has more, and others would take hours
+        QSet<QString> all{name};
+        for (QStringList open{name}; !open.isEmpty() && all.size() < Most && !all.contains(wanted);) {
+            for (const QString &other : m_uses.value(open.takeLast())) {
+                if (!all.contains(other))
+                    open += other;
+                all += other;
+            }
+        }
+        return all.size() >= Most || all.contains(wanted);
+    }
+
+    QHash<QString, QSet<QString>> m_uses;
+};
+
+QString withSafeStyles(QString html, Variables &variables)
 {
     static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
+                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    if (html.contains(u"var(")) {
+        for (const QRegularExpressionMatch &match : styles.globalMatch(html))
+            variables.breakCircles(html, match.capturedStart(), match.capturedLength());
+    }
     return forLayoutEngine(html.replace(style, SheetStart));
 }
 
@@ -352,6 +394,7 @@ struct HtmlPage::Document final : litehtml::document_container
     PageSources from; // its folder may become another with the page's base,
     bool isFromWeb = false; // but a page of the web gets at no local file
     QSet<QString> sheets;
+    Variables variables;
     int spansLeft = 1000;
     std::vector<std::weak_ptr<litehtml::element>> open; // while the page is read: those around the next one
     bool isMaking = false;
@@ -645,7 +688,9 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            text = (SheetStart + forLayoutEngine(QString::fromUtf8(load(place)))).toStdString();
+            QString sheet = SheetStart + forLayoutEngine(QString::fromUtf8(load(place)));
+            variables.breakCircles(sheet, 0, sheet.size());
+            text = sheet.toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
@@ -900,7 +945,7 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     const QString shown = sources.isWebPage ? withoutTraps(html) : sources.isPaper ? withFolds(html) : html;
-    m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown).toUtf8().constData(), m_document.get(), &m_document->context);
+    m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown, m_document->variables).toUtf8().constData(), m_document.get(), &m_document->context);
     m_document->from.row = [] {};
 }
 
