@@ -286,7 +286,9 @@ bool ReadDensityCache(TAnCache &cache, TPageSource &page, const TDensitySettings
 
 void WriteDensityCache(TAnCache &cache, const TPageSource &page, const TDensitySettings &settings)
 {
-    TAnCacheItem *entry = page.HasError() ? nullptr : densityEntry(cache, page);
+    // Reports read such remarks from the page's source, which isn't kept.
+    const bool hasRemark = !page.Unread.isEmpty() || !page.Canonical.isEmpty();
+    TAnCacheItem *entry = page.HasError() || hasRemark ? nullptr : densityEntry(cache, page);
     if (!entry)
         return;
     const bool isWritten = write(*entry, [&](TAnCacheItem &item) {

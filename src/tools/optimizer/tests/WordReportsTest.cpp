@@ -96,8 +96,17 @@ TEST_F(WordReports, TellWhereAPageHasLed)
         EXPECT_THAT(report, HasSubstr("/oldIt redirects to " + m_server.url("/new").toStdString() + ".|1|0\n")) << from;
         EXPECT_EQ(report.find("redirects"), report.rfind("redirects")) << from;
     }
+}
+
+TEST_F(WordReports, TellEachTimeWhatACompetitorsPageLacks)
+{
+    serve("/green-tea.HTML", "<title>Tea</title>");
     serve("/sale/tea", "<link rel=canonical href=/new>");
-    EXPECT_THAT(rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/sale/tea")), HasSubstr("Its canonical link names " + m_server.url("/new").toStdString()));
+    serve("/app", "<title>Cups</title><div id=root></div><script src=app.js></script>");
+    for (const char *run : {"first", "second"}) {
+        EXPECT_THAT(rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/sale/tea")), HasSubstr("Its canonical link names " + m_server.url("/new").toStdString())) << run;
+        EXPECT_THAT(rows(density({.Areas = 1 << daTitle, .Lengths = 1}, "/app")), HasSubstr("A script fills the page")) << run;
+    }
 }
 
 TEST_F(WordReports, ShowsWhatASpiderReads)
