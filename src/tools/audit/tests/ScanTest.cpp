@@ -297,6 +297,20 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     EXPECT_EQ(audit->Notice(), "") << "the user wanted fewer pages";
 }
 
+TEST(Scan, MendedLinksAreNoLostPages)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"/a", "/a/1.html", "/a/2.html", "/a/3.html", "/a/4.html", "/a/5.html"})}));
+    server.set("/a", SampleSite::html({"Tea"}));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, 5);
+    audit.open(); // as for a scheduled scan
+    server.set("/", SampleSite::html({SampleSite::links({"/a"})}));
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Notice(), "");
+}
+
 TEST(Scan, SilentServerTimesOut)
 {
     SampleSite sample;

@@ -171,8 +171,12 @@ void TScanRun::logIn(TBaseThread &thread)
 void TScanRun::prepare()
 {
     const bool isNew = m_outcome.mode == TScanMode::New;
-    if (m_site.m_savedIsOwn && !m_options->IsLocalScan && ReachesTheSame(*m_options, *m_site.Config().Reference()))
-        m_pagesBefore = m_site.m_datas->LoadSession().Scan.PagesCount;
+    if (m_site.m_savedIsOwn && !m_options->IsLocalScan && ReachesTheSame(*m_options, *m_site.Config().Reference())) {
+        const TScanInfo saved = m_site.m_datas->LoadSession().Scan;
+        m_pagesBefore = saved.PagesCount;
+        if (m_site.ScanInfo().Date == saved.Date) // its pages are still here; dead links that are mended by now are no lost pages
+            m_pagesBefore -= m_storage.GetCount({.all = qpSitePage | qpBroken, .checked = true});
+    }
     m_site.m_modified = true;
     TAuditOptions reference = *m_options;
     if (!isNew) { // of the other pages we don't know what other checks would find
