@@ -174,7 +174,7 @@ void Status::raise()
     for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2)
         if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
             code = item[1];
-    if (hasFailedToRewrite() && m_diskFailed)
+    if (hasFailedToWrite() && m_diskFailed)
         *m_diskFailed = true;
     const QString text = isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2");
     throw DatabaseError(text.arg(m_file, reason), int(code), isc_sqlcode(status->getErrors()));

@@ -56,9 +56,9 @@ public:
     int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last
     std::vector<uchar> parameters; // of the connection
     fb::IAttachment *attachment = nullptr;
-    // When a page can't be written again, as on a failing disk or a full one that copies on write, the engine keeps it locked as long as
-    // the connection lasts, and every other one that needs it would wait for ever, also when there is room again. So the last
-    // transaction to end takes the connection along, and the next one brings a new one, for which queries are prepared anew.
+    // When a page can't be written, the engine keeps it, or the one that should have taken its place, locked as long as the connection
+    // lasts, and everybody who needs it would wait for ever, also when there is room again. So the last transaction to end takes the
+    // connection along, and the next one brings a new one, for which queries are prepared anew.
     std::atomic_bool diskFailed = false;
     int renewals = 0;
     std::mutex mutex;

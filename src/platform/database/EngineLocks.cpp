@@ -126,15 +126,31 @@ int setAction(int signal, const struct sigaction *action, struct sigaction *befo
     return sigaction(signal, signal == SIGINT || signal == SIGTERM ? nullptr : action, before);
 }
 
-thread_local bool rewriteFailed = false;
+bool isFull(int error)
+{
+    return error == ENOSPC || error == EDQUOT || error == EFBIG;
+}
+
+thread_local bool writeFailed = false, roomEnds = false;
 
 ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
 {
     const ssize_t written = pwrite(file, bytes, size, place);
-    struct stat now;
-    if (written < 0 && fstat(file, &now) == 0 && place < now.st_size)
-        rewriteFailed = true;
+    if (written < 0)
+        writeFailed = true;
     return written;
+}
+
+// Where a changed page has to leave the engine's memory and finds no room on the disk, the page that should have taken its place can't be
+// had any more, and who needs it, if only to roll back, tries for ever. So each database that grows has some room in reserve. After a
+// refusal the engine asks for less.
+int makeRoom(int file, int mode, off_t place, off_t size)
+{
+    constexpr off_t reserve = 1 << 20;
+    const int result = fallocate(file, mode, place, size), error = errno;
+    roomEnds = (result != 0 || fallocate(file, FALLOC_FL_KEEP_SIZE, place + size, reserve) != 0) && isFull(errno);
+    errno = error;
+    return result;
 }
 
 // The engine takes fresh memory from the system for each connection and gives all of it back: more than half of the time that opening
@@ -156,7 +172,7 @@ void *takeMemory(void *wanted, size_t size, int protection, int flags, int file,
     constexpr size_t lines = 256 << 10;
     const auto isMonitor = [=] { return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(file)).contains(u"_monitor_"); };
     if (flags & MAP_SHARED && file >= 0 && fallocate(file, 0, offset, off_t(isMonitor() ? std::min(size, lines) : size)) != 0
-        && (errno == ENOSPC || errno == EDQUOT || errno == EFBIG))
+        && isFull(errno))
         return MAP_FAILED;
     if (!(flags & MAP_ANONYMOUS) || wanted)
         return mmap(wanted, size, protection, flags, file, offset);
@@ -200,6 +216,7 @@ const struct
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
     {"open64", reinterpret_cast<void *>(&openFile)},
     {"pwrite64", reinterpret_cast<void *>(&writeAt)},
+    {"fallocate64", reinterpret_cast<void *>(&makeRoom)},
     {"fstat64", reinterpret_cast<void *>(&status)},
     {"chmod", reinterpret_cast<void *>(&setMode)},
     {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},
@@ -254,9 +271,14 @@ void freeLocksOfKilledProcesses()
     }
 }
 
-bool hasFailedToRewrite()
+bool hasFailedToWrite()
 {
-    return std::exchange(rewriteFailed, false);
+    return std::exchange(writeFailed, false);
+}
+
+bool hasTakenTheLastRoom()
+{
+    return std::exchange(roomEnds, false);
 }
 
 void removeLeftLockFiles(const QString &folder)

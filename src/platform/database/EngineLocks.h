@@ -7,8 +7,11 @@ namespace platform {
 // keeps those it held: every other one would wait for ever. Called before the engine starts, this makes them pass on.
 void freeLocksOfKilledProcesses();
 
-// Whether the engine has failed to write over a part of a file, in this thread since the last question.
-bool hasFailedToRewrite();
+// Whether the engine has failed to write, in this thread since the last question.
+bool hasFailedToWrite();
+
+// Whether it has left a database without room in reserve, likewise.
+bool hasTakenTheLastRoom();
 
 // Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
 void removeLeftLockFiles(const QString &folder);

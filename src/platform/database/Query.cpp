@@ -1,8 +1,10 @@
 #include "platform/database/Engine.h"
+#include "platform/database/EngineLocks.h"
 #include "platform/database/RowChange.h"
 #include "platform/database/Sql.h"
 #include "platform/objects/Text.h"
 #include <QLocale>
+#include <cerrno>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -146,6 +148,7 @@ public:
     void run();
     void openCursor();
     void closeCursor();
+    void requireRoom();
     void makeBlobs();
     ISC_QUAD newBlob(const QByteArray &bytes);
     QByteArray blob(const Field &field) const;
@@ -236,19 +239,30 @@ ISC_QUAD Query::Private::newBlob(const QByteArray &bytes)
     ISC_QUAD id{};
     fb::IBlob *blob = transaction->connection->attachment->createBlob(&status, transaction->running(), &id, 0, nullptr);
     constexpr qsizetype segment = 65535;
-    for (qsizetype at = 0; at < bytes.size(); at += segment)
+    for (qsizetype at = 0; at < bytes.size(); at += segment) {
         blob->putSegment(&status, unsigned(std::min(segment, bytes.size() - at)), bytes.constData() + at);
+        requireRoom();
+    }
     blob->close(&status);
     return id;
+}
+
+// What follows, also a rollback, finds its room in the reserve.
+void Query::Private::requireRoom()
+{
+    if (hasTakenTheLastRoom())
+        throw DatabaseError(tr("Database %1: %2").arg(status.file(), QString::fromLocal8Bit(std::strerror(ENOSPC))), int(isc_io_error));
 }
 
 void Query::Private::run()
 {
     closeCursor();
     prepareStatement();
+    hasTakenTheLastRoom(); // that was other work
     makeBlobs();
     statement->execute(&status, transaction->running(), in.metadata, in.buffer.data(),
                        out.fields.empty() ? nullptr : out.metadata, out.buffer.data());
+    requireRoom();
 }
 
 void Query::Private::openCursor()

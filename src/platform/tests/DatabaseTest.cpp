@@ -391,6 +391,26 @@ TEST_F(DatabaseTest, KeepsNobodyWaitingAfterAFailedWrite)
     EXPECT_EQ(count(), 4);
 }
 
+TEST_F(DatabaseTest, ReadsOnAfterAnImportThatFilledTheDisk)
+{
+    const auto import = [&](int last) {
+        Transaction writing(database);
+        writing.run([&] {
+            for (int id = 1; id <= last; ++id)
+                writing.execute("INSERT INTO PAGES (ID, BODY) VALUES (:ID, :BODY)", id, QByteArray(3000, char(id)));
+        });
+    };
+    for (const int room : {1'000'000, 2'000'000}) {
+        {
+            const SmallFiles full(rlim_t(QFileInfo(file).size() + room));
+            EXPECT_THROW(import(3000), DatabaseError);
+        }
+        EXPECT_EQ(count(), 0);
+    }
+    import(3);
+    EXPECT_EQ(count(), 3);
+}
+
 TEST(LockFiles, OfKilledProcessesGoWhenNoOtherRuns)
 {
     const QTemporaryDir folder;
