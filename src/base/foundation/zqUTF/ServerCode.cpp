@@ -1,5 +1,6 @@
 #include "zqUTF/ServerCode.h"
 #include <QRegularExpression>
+#include <map>
 #include <vector>
 
 namespace zqUTF {
@@ -66,6 +67,7 @@ public:
             m_place = m_page.indexOf(m_sign, from);
         return m_place;
     }
+    qsizetype size() const { return m_sign.size(); }
 
 private:
     static constexpr qsizetype None = -1;
@@ -77,10 +79,12 @@ private:
 std::vector<Code> codeIn(const QString &page)
 {
     // "<?xml" begins an XML page.
-    static const QRegularExpression start("<\\?(?!xml)(php\\b)?|<%|\\{\\{|\\{%", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression start(R"(<\?(?!xml)(php\b)?|<%|\{(\{!?--|#(?=[\s<-])|%-?\s*comment\b)|\{\{|\{%)",
+                                          QRegularExpression::CaseInsensitiveOption);
     // Site generators such as Jekyll and Hugo take a page's title and layout from its first lines, between two of dashes or pluses.
     static const QRegularExpression frontMatter(R"(^(---|\+\+\+)[ \t]*\R(?:.*?\R)?\1[ \t]*(?=\R|$))", QRegularExpression::DotMatchesEverythingOption);
     Next php(page, u"?>"), asp(page, u"%>"), value(page, u"}}"), command(page, u"%}"), endTag(page, u"</");
+    std::map<QChar, Next> comments{{u'{', {page, u"--}}"}}, {u'#', {page, u"#}"}}, {u'%', {page, u"endcomment"}}}; // of templates
     std::vector<Code> all;
     if (const auto match = frontMatter.match(page); match.hasMatch())
         all.push_back({0, match.capturedEnd()});
@@ -90,11 +94,13 @@ std::vector<Code> codeIn(const QString &page)
         const bool needsEnd = !match.capturedLength(1);
         if (!all.empty() && at < all.back().to)
             continue;
-        Next &sign = page[at] == u'<' ? page[at + 1] == u'?' ? php : asp : page[at + 1] == u'{' ? value : command;
+        const bool isComment = match.hasCaptured(2);
+        const QChar second = page[at + 1];
+        Next &sign = isComment ? comments.at(second) : page[at] == u'<' ? second == u'?' ? php : asp : second == u'{' ? value : command;
         qsizetype end = sign.after(from);
-        if (page[at] == u'{' && end > endTag.after(from) && endTag.after(from) >= 0)
+        if (page[at] == u'{' && !isComment && end > endTag.after(from) && endTag.after(from) >= 0)
             end = -1; // a script's braces
-        end += end < 0 ? 0 : 2;
+        end += end < 0 ? 0 : sign.size();
         if (&sign == &php && isPhp) {
             const qsizetype last = endOfPhp(page, from, needsEnd);
             isPhp = last >= 0;

@@ -151,6 +151,7 @@ TEST(PageAnalysis, LeavesTheServersCodeAlone)
         {"a long text", "<?php echo <<<EOT\n<h1>don't</h1> ?>\n  EOT;\n ?><h1>yes</h1>", "yes"},
         {"ASP", "<% If a > b Then ' don't\n %><h1 <%= x %>>yes <%= \"a\" %></h1>", "yes <%= \"a\" %>"},
         {"templates", "{% if a > b %}<h1{{ x(\"y\") }}>yes</h1>{% endif %}", "yes"},
+        {"templates' comments", "{# <h1>no</h1> #}{{-- <h1>{{ no }}</h1> --}}{% comment %}<h1>no</h1>{% endcomment %}<style>@media print{#a{top:0}}</style><h1>yes</h1>", "yes"},
         {"XML", "<?xml version=\"1.0\"?><h1>yes</h1>", "yes"},
         {"what only looks so", "<script>f(/<?b/,{{a}, 1)</script><h1>yes</h1><p>}}", "yes"},
         {"longer names", "<a href=x>Our <abbr title=t>SEO</abbr> tips</a><a href=y><article><p>A</article></A >",
