@@ -187,7 +187,7 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"a comment that somebody is typing", "<p>x<style>\n/* a", "http://a.test/", 1},
         {"the same below a tag with an angle bracket", "<p>x<style media=\"(width > 600px)\">\n/* a", "http://a.test/", 1},
         {"a media query that somebody is typing", "<p>x<style>@media screen and ( { p { color: red } }</style>", "http://a.test/", 1},
-        {"variables that need themselves", "<style>:root{--a:var(--a)} p{--b:var(--c);--c:calc(1px + var( --b ))}</style><p style='color:var(--a);width:var(--b)'>x", "http://a.test/", 1},
+        {"variables that need themselves", "<style>:root{/**/--a:var(--a)} p{--b:var(--c);--c:calc(1px + var( --b ))}</style><p style='color:var(--a);width:var(--b)'>x", "http://a.test/", 1},
         {"a sheet with such a comment", "<link rel=stylesheet href=comment><p>x", "http://a.test/", 1},
         {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
     };

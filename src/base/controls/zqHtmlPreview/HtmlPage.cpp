@@ -116,7 +116,7 @@ class Variables
 public:
     void breakCircles(QString &text, qsizetype from, qsizetype length)
     {
-        static const QRegularExpression value("(?<![^\\s:;{}=\"'])(--[^\\s:;{}=\"']++)\\s*+:([^;{}]*+)"), use("var\\(\\s*+([^\\s)]*+)");
+        static const QRegularExpression value("(?<![^\\s:;{}=\"'/])(--[^\\s:;{}=\"']++)\\s*+:([^;{}]*+)"), use("var\\(\\s*+([^\\s)]*+)");
         for (const QRegularExpressionMatch &set : value.globalMatch(text.mid(from, length))) {
             const QString name = set.captured(1).toLower();
             for (const QRegularExpressionMatch &used : use.globalMatch(set.captured(2))) {
