@@ -232,11 +232,12 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const std::lock_guard lock(m_results);
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
-    // Only a guess: another site that may lead to mine.
-    const bool isOthers = row.IsDetour && row.Page.isEmpty() && GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(agreement.Terms.PartnerFrom));
+    const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
+    // Only a guess: another site that may lead to mine, or one to which the partner's own counter leads.
+    const bool isOthers = row.IsDetour && row.Page.isEmpty() && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(agreement.Terms.PartnerFrom))
+        || (isElsewhere && !leadsToMe(agreement.Terms, page.FinalUrl)));
     if (found == Unknown && !isOthers && m_failed.insert(page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
-    const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     switch (row.What) {
     case TRow::MyPage:
         m_myPages.emplace_back(row.Agreement, page);
@@ -245,7 +246,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isElsewhere || isOthers) && !leadsToMe(agreement.Terms, page.FinalUrl)
+        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isOthers) && !leadsToMe(agreement.Terms, page.FinalUrl)
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
@@ -345,18 +346,19 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
 // its former address lead to the new one.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
-    constexpr int most = 5;
+    constexpr int most = 5, mostCounters = 50; // a directory has one for each of its sites
     static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
-                                                R"(|[?&](do=go|task=weblink\.go)&)", QRegularExpression::CaseInsensitiveOption);
+                                                R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     int own = 0, others = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
+        const bool isCounter = ref.IsInbound && path.contains(usualDetour);
         const bool mayLeadToMe = !like.MyLink && ((ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
-            || ((!ref.IsInbound || path.contains(usualDetour)) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
-        if ((!isSameSite && !mayLeadToMe) || ++(isSameSite || ref.IsInbound ? own : others) > most)
+            || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
+        if ((!isSameSite && !mayLeadToMe) || ++(isSameSite || ref.IsInbound ? own : others) > (isCounter ? mostCounters : most))
             continue;
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
         const QString sentBy = isSameSite ? "file:///" : WithScheme(m_agreements[place].Terms.PartnerFrom);

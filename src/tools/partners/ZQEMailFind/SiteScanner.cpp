@@ -233,7 +233,7 @@ void TMyScanner::crawl()
 {
     static const QRegularExpression file(uR"(\.(%1|zip)$)"_s.arg(fileTypes), anyCase);
     const QRegularExpression disguised( // by Cloudflare, TYPO3 and Joomla, or as in "info [at] shop.example" and "info at shop dot example"
-        uR"(/cdn-cgi/l/email-protection|UnCryptMailto|data-mailto-token|id=["']?cloak|)"
+        uR"(/cdn-cgi/l/email-protection|UnCryptMailto|data-mailto-token|id=["']?cloak|<joomla-hidden-mail|)"
         uR"([\[({]\s*(at|ät|a|@|arobase|arroba|chiocciola)\s*[\])}](\s|&nbsp;|<[^<>]*>)*+%1|\bat\s+%1\s+dot\b)"_s
             .arg(QRegularExpression::escape(m_domain.section(u'.', 0, 0))), anyCase);
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };

@@ -151,6 +151,25 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     EXPECT_EQ(std::ranges::count(server.requests(), "/a", &WebRequest::path), 0) << "an outbound link needs no page of the partner";
 }
 
+// As Joomla's do: each link leads through the directory, and some of the other sites refuse programs.
+TEST_F(Agreements, AreFoundInLongDirectoriesThatCountClicks)
+{
+    const auto counter = [this](int number, const QString &end) {
+        const QString path = QString("/links/weblink/12-tea/%1?task=weblink.go").arg(number);
+        server.set(path.toUtf8(), {.status = 303, .lines = {"Location: " + end.toUtf8()}});
+        return QString("<a href='%1'>Site %2</a> ").arg(path).arg(number);
+    };
+    server.set("/locked", {.status = 403});
+    QString others;
+    for (int i = 0; i < 20; ++i)
+        others += counter(i, url("rival", "/locked"));
+    const auto anyText = [](TAgreement &terms) { terms.CheckSecondary = false; };
+    const int kept = agree("kept", pageWith(others + counter(20, url("shop"))), anyText), removed = agree("removed", pageWith(others), anyText);
+    EXPECT_EQ(review(), fcDone) << "what the others answer is none of the user's business";
+    EXPECT_EQ(ratings(kept), "000111000111111");
+    EXPECT_EQ(ratings(removed), "044111400111111");
+}
+
 TEST_F(Agreements, AreKeptByLinksToWhereMyWholeSiteHasMoved)
 {
     const auto links = [this](const QString &to) { return pageWith("<a href='" + to + "'>Good tea</a><a href='/own'>Own</a>"); };

@@ -125,6 +125,7 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
         {"hidden from robots", {.body = "<a href='/cdn-cgi/l/email-protection#5a3b'>[email&#160;protected]</a>"}, 0, "to people only"},
         {"disguised", {.body = "info<b>(at)</b> shop.localhost, Datenschutzbeauftragter@shop.localhost"}, 0, "to people only"},
         {"disguised by Joomla", {.body = "<span id=\"cloak5\">This address is protected</span>"}, 0, "to people only"},
+        {"by a newer one", {.body = "<joomla-hidden-mail is-link=\"1\" is-email=\"1\" first=\"aW5mbw==\">This address is protected</joomla-hidden-mail>"}, 0, "to people only"},
         {"a free mailbox", {.body = "ann@gmail.com you@example.com youremail@gmail.com"}, 0, "some at other domains: ann@gmail.com."},
         {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
         {"a contact page that is refused", {.body = "<a href=/contact>Contact</a>"}, 0, "This page could not be read: http://www.shop"},
