@@ -229,6 +229,39 @@ TEST(HtmlPages, DrawPicturesOfWhateverSizeIsAskedFor)
     }
 }
 
+TEST(HtmlPages, AreSeenWithTheColorsOfToday)
+{
+    const struct { const char *style; QColor background; } cases[] = {
+        {":root { --page: 0 0% 100% } body { background-color: hsl(var(--page)) }", Qt::white},
+        {"body { background-color: hsl(120, 100%, 50%) }", Qt::green},
+        {"body { background: rgb(0 255 0 / 100%) }", Qt::green},
+        {"body { background: linear-gradient(90deg, hsl(120deg 100% 50%), #000) }", Qt::green},
+        {"body { background:#0000 }", Qt::white},
+        {"body { background-color: #00ff00ff; }", Qt::green},
+        {"body { background-color: oklch(1 0 0) }", Qt::white},
+        {"body { background-color: var(--missing) }", Qt::white},
+        {"body { background-color: initial }", Qt::white},
+        {"p { color: rgb(17 24 39 / var(--opacity, 1)) }", Qt::white},
+        {"p { color: rgba(13, 110, 253, var(--opacity, 1)) }", Qt::white},
+        {"p { color: transparent }", Qt::white},
+    };
+    for (const auto &c : cases) {
+        HtmlPage page(QString("<style>%1</style><p>Tea").arg(c.style), {.folder = {}, .isWebPage = true});
+        page.layOut(100);
+        QImage screen(100, 100, QImage::Format_RGB32);
+        screen.fill(Qt::white);
+        QPainter painter(&screen);
+        page.draw(painter, screen.rect());
+        painter.end();
+        EXPECT_EQ(screen.pixelColor(98, 20), c.background) << c.style;
+        ASSERT_EQ(page.words().size(), 1u);
+        QImage empty = screen.copy(page.words()[0].rect);
+        const QImage word = empty;
+        empty.fill(c.background);
+        EXPECT_NE(word, empty) << c.style;
+    }
+}
+
 TEST(HtmlPages, BreakBetweenLines)
 {
     HtmlPage page(QString("<p>word</p>").repeated(60), {});

@@ -107,6 +107,16 @@ QString forLayoutEngine(QString css)
     return css.replace(number, "\\1bold").replace(emptyQuery, "\\1x");
 }
 
+// It reads "#0000" as black and "rgb(17 24 39 / 50%)" as transparent; changed like this it asks resolve_color() for them. And it doesn't know
+// what stands in place of a missing variable, as in "rgba(13, 110, 253, var(--opacity, 1))".
+QString withNewColors(QString css)
+{
+    static const QRegularExpression opacity("var\\(\\s*+--[^\\s(),;{}]++\\s*+,\\s*+([\\d.]++%?+)\\s*+\\)(?=\\s*+\\))");
+    static const QRegularExpression slash("\\brgba?(?=\\((?:[^()/;{}]++|\\([^()]*+\\))*+/)");
+    static const QRegularExpression digits("(?<=[:\\s])(?=#(?:[\\da-f]{4}){1,2}\\s*+(?:[;}!\"'<]|$))", QRegularExpression::CaseInsensitiveOption);
+    return css.replace(opacity, "\\1").replace(slash, "RGB").replace(digits, "x");
+}
+
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
 const QString SheetStart = QStringLiteral("  ");
 
@@ -146,13 +156,29 @@ private:
     QHash<QString, QSet<QString>> m_uses;
 };
 
+QRegularExpressionMatchIterator stylesOf(const QString &html)
+{
+    static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
+                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    return styles.globalMatch(html);
+}
+
+QString withNewColorsInStyles(const QString &html)
+{
+    QString changed;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch &match : stylesOf(html)) {
+        changed.append(QStringView(html).mid(done, match.capturedStart() - done)).append(withNewColors(match.captured()));
+        done = match.capturedEnd();
+    }
+    return changed.append(QStringView(html).mid(done));
+}
+
 QString withSafeStyles(QString html, Variables &variables)
 {
     static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
-                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     if (html.contains(u"var(")) {
-        for (const QRegularExpressionMatch &match : styles.globalMatch(html))
+        for (const QRegularExpressionMatch &match : stylesOf(html))
             variables.breakCircles(html, match.capturedStart(), match.capturedLength());
     }
     return forLayoutEngine(html.replace(style, SheetStart));
@@ -380,6 +406,32 @@ Direction directionOf(const QString &word)
     return Direction::None;
 }
 
+// Of a gradient the first one.
+QColor newColor(const QString &text)
+{
+    static const QRegularExpression digits("^x#([\\da-f]+)$", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression parts("\\b(rgb|hsl|ok)(?:a|lch|lab)?\\(\\s*([\\d.]+)(%?)(?:deg)?[\\s,]+(-?[\\d.]+)%?[\\s,]+(-?[\\d.]+)%?\\s*"
+        "(?:[,/]\\s*([\\d.]+)(%?)\\s*)?\\)", QRegularExpression::CaseInsensitiveOption);
+    if (const auto found = digits.match(text); found.hasMatch()) {
+        QString each = found.captured(1);
+        if (each.size() == 4)
+            each = QString("%1%1%2%2%3%3%4%4").arg(each[0], each[1], each[2], each[3]);
+        return QColor('#' + each.last(2) + each.first(6));
+    }
+    const auto found = parts.match(text);
+    if (!found.hasMatch())
+        return {};
+    const auto part = [&](int index, double most) { return float(std::clamp(found.captured(index).toDouble() / most, 0.0, 1.0)); };
+    const QString kind = found.captured(1).toLower();
+    const float alpha = found.hasCaptured(6) ? part(6, found.capturedLength(7) ? 100 : 1) : 1;
+    if (kind == "rgb")
+        return QColor::fromRgbF(part(2, 255), part(4, 255), part(5, 255), alpha);
+    if (kind == "hsl")
+        return QColor::fromHslF(part(2, 360), part(4, 100), part(5, 100), alpha).toRgb();
+    const float light = part(2, found.capturedLength(3) ? 100 : 1);
+    return QColor::fromRgbF(light, light, light, alpha); // a grey as light as it
+}
+
 QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius)
 {
     QPainterPath path;
@@ -532,6 +584,12 @@ struct HtmlPage::Document final : litehtml::document_container
             known->second = fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
         return known->second;
     }
+    // A web page's text is seen also when its color is unknown, or lets a coloured background through.
+    QColor inkOf(const litehtml::web_color &color) const
+    {
+        const QColor ink = colorOf(color);
+        return from.isWebPage && !color.alpha ? QColor(ink.rgb()) : ink;
+    }
     void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
         const litehtml::position &at) override
     {
@@ -546,11 +604,11 @@ struct HtmlPage::Document final : litehtml::document_container
             word.addText(start, fontOf(font).font, QString::fromUtf8(text));
             to.save();
             to.setRenderHint(QPainter::Antialiasing);
-            to.fillPath(word, colorOf(color));
+            to.fillPath(word, inkOf(color));
             return to.restore();
         }
         to.setFont(fontOf(font).font);
-        to.setPen(colorOf(color));
+        to.setPen(inkOf(color));
         to.setLayoutDirection(isMoved ? Qt::RightToLeft : Qt::LeftToRight);
         to.drawText(start, QString::fromUtf8(text));
     }
@@ -567,12 +625,12 @@ struct HtmlPage::Document final : litehtml::document_container
             to.drawPixmap(rectOf(marker.pos), picture(marker.image.c_str(), marker.baseurl));
         } else if (marker.marker_type >= litehtml::list_style_type_armenian) {
             to.setFont(fontOf(marker.font).font);
-            to.setPen(colorOf(marker.color));
+            to.setPen(inkOf(marker.color));
             to.drawText(rectOf(marker.pos).adjusted(-40, 0, 0, 0), Qt::AlignRight | Qt::AlignTop | Qt::TextDontClip,
                 QString::number(marker.index) + '.');
         } else {
-            to.setPen(colorOf(marker.color));
-            to.setBrush(marker.marker_type == litehtml::list_style_type_circle ? QColor(Qt::transparent) : colorOf(marker.color));
+            to.setPen(inkOf(marker.color));
+            to.setBrush(marker.marker_type == litehtml::list_style_type_circle ? QColor(Qt::transparent) : inkOf(marker.color));
             if (marker.marker_type == litehtml::list_style_type_square)
                 to.drawRect(rectOf(marker.pos));
             else
@@ -688,7 +746,7 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            QString sheet = SheetStart + forLayoutEngine(QString::fromUtf8(load(place)));
+            QString sheet = SheetStart + forLayoutEngine(withNewColors(QString::fromUtf8(load(place))));
             variables.breakCircles(sheet, 0, sheet.size());
             text = sheet.toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
@@ -709,7 +767,15 @@ struct HtmlPage::Document final : litehtml::document_container
     }
     std::string resolve_color(const std::string &name) const override
     {
-        const QColor color = zqStSkins::HTMLToColor(QString::fromStdString(name));
+        const QString text = QString::fromStdString(name);
+        QColor color = from.isWebPage ? newColor(text) : QColor();
+        if (!color.isValid())
+            color = zqStSkins::HTMLToColor(text);
+        // Lest a black background hide the page. Borders without a color have that of the text.
+        if (!color.isValid() && from.isWebPage && !text.isEmpty() && text.compare(u"currentcolor", Qt::CaseInsensitive))
+            color = Qt::transparent;
+        if (color.isValid() && color.alpha() < 255)
+            return QString("rgba(%1,%2,%3,%4)").arg(color.red()).arg(color.green()).arg(color.blue()).arg(color.alphaF()).toStdString();
         return color.isValid() ? color.name().toStdString() : std::string();
     }
     void get_client_rect(litehtml::position &client) const override { client = {0, 0, window.width(), window.height()}; }
@@ -944,7 +1010,7 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    const QString shown = sources.isWebPage ? withoutTraps(html) : sources.isPaper ? withFolds(html) : html;
+    const QString shown = sources.isWebPage ? withNewColorsInStyles(withoutTraps(html)) : sources.isPaper ? withFolds(html) : html;
     m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown, m_document->variables).toUtf8().constData(), m_document.get(), &m_document->context);
     m_document->from.row = [] {};
 }
