@@ -22,6 +22,7 @@ struct TScanOutcome
 {
     TScanMode mode = TScanMode::New;
     bool stopped = false;     // before its end
+    bool tooLarge = false;    // it was stopped since the computer has no memory for more pages
     bool failed = false;      // an error of ours, which was logged: the results may be incomplete
     bool unreachable = false; // from the beginning, or from some moment on: then it may go on
 

@@ -46,7 +46,7 @@ private:
         void Recounted() override { task.proceed(); }
         void ScanEnded(const TScanOutcome &ended) override
         {
-            if (!ended.stopped)
+            if (!ended.stopped || ended.tooLarge)
                 outcome = ended;
             task.proceed();
         }
@@ -65,8 +65,12 @@ private:
     void TaskInterrogate() override;
     void TaskTerminated() override;
 
-    // A scan that a full disk kept from being saved, or from its end: its reports would replace those of the saved one.
-    bool isLost() const { return m_run->outcome->failed && (m_run->hasWholeScan || !m_run->site.IsPartial()); }
+    // A scan that a full disk kept from being saved, or from its end: its reports would replace those of the saved one. Without memory there
+    // are none.
+    bool isLost() const
+    {
+        return m_run->outcome->tooLarge || (m_run->outcome->failed && (m_run->hasWholeScan || !m_run->site.IsPartial()));
+    }
     void proceed(); // to the next step, whenever the site has become idle
     void scan();
     void report();

@@ -8,6 +8,7 @@
 #include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
 #include "platform/system/Files.h"
+#include "platform/system/Memory.h"
 #include "radovoz/Datas.h"
 #include "radovoz/reports/Reports.h"
 #include <QCheckBox>
@@ -186,6 +187,18 @@ TEST(AuditTask, SaysThatOtherSitesWereNotReached)
     const QString notice = audit.messages.value(0);
     EXPECT_TRUE(notice.startsWith("No other site could be reached")) << qPrintable(notice);
     EXPECT_THAT(audit.block(), testing::IsSupersetOf({notice + "||?", QString("Broken links|-| "), QString(">External|Not checked| ")}));
+}
+
+TEST(AuditTask, EndsBeforeASiteTakesTheLastMemory)
+{
+    SlowSite site;
+    Task audit(site.server.url());
+    const int before = platform::mostMemory.exchange(0);
+    EXPECT_EQ(audit.run(), core::FailedOrCancelled);
+    platform::mostMemory = before;
+    EXPECT_EQ(site.starts, 1) << "it goes on with the scan";
+    EXPECT_TRUE(audit.messages.value(0).startsWith("The scan was stopped, since this computer has no memory left")) << qPrintable(audit.messages.join(u'|'));
+    EXPECT_THAT(TDatas(audit.project).LoadHistory(), IsEmpty());
 }
 
 TEST(AuditTask, KeepsTheLastReportsInAnOutage)

@@ -4,6 +4,7 @@
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Memory.h"
 #include "platform/system/Responds.h"
 #include "radovoz/AuditUtils.h"
 #include "scanner/uScanner.h"
@@ -383,6 +384,18 @@ void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
         m_progress.checkedNow += IsChecked(page);
     }
     count();
+}
+
+// A shop can have more combinations of its filters than any memory holds, each with a page.
+void TScanRun::OnControlJobTimeCount(IScanner &, TBaseThread &)
+{
+    count();
+    if (m_outcome.tooLarge || !platform::takesLastMemory())
+        return;
+    m_outcome.tooLarge = true;
+    m_site.ShowMessage(tr("The scan was stopped, since this computer has no memory left for more pages. Perhaps they are the combinations of a "
+                          "shop's filters, which an exclusion in the options leaves out."), core::LogError);
+    m_scanner.Stop();
 }
 
 void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)

@@ -20,7 +20,7 @@ public:
 private:
     void OnContinue(IScanner &) override;
     void OnControlJobBeforeRun(IScanner &, TBaseThread &) override;
-    void OnControlJobTimeCount(IScanner &, TBaseThread &) override { count(); }
+    void OnControlJobTimeCount(IScanner &, TBaseThread &) override;
     void OnControlJobEnded(IScanner &, TBaseThread &thread) override;
     void OnControlJobAfterRun(IScanner &, TBaseThread &thread) override;
     void OnAddPagesToScan(IScanner &, QList<int> &pages, int foundOn) override;
