@@ -15,8 +15,10 @@
 #include <QThread>
 #include <QTimer>
 #include <QtEndian>
+#include <cerrno>
 #include <clocale>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
@@ -262,6 +264,7 @@ void Transaction::Private::commit()
 {
     if (!handle)
         return;
+    requireRoom();
     Status status(connection->file, &connection->diskFailed);
     handle->commit(&status); // releases it; after an error it goes on
     ended();
@@ -284,6 +287,7 @@ void Transaction::Private::rollback()
 void Transaction::Private::ended()
 {
     handle = nullptr;
+    withoutReserve = -1;
     const std::lock_guard lock(connection->mutex);
     connection->transactions.erase(this);
     if (connection->diskFailed && connection->transactions.empty())
@@ -295,6 +299,22 @@ fb::ITransaction *Transaction::Private::running() const
     if (!handle)
         throw Exception(tr("Database %1: the transaction has ended.").arg(connection->file));
     return handle;
+}
+
+// A statement that takes the last room has been carried out, and isn't told as failed: who tries it again would have it twice. What comes
+// after it, also the commit, has to wait until there is room. A rollback finds its own in the reserve.
+void Transaction::Private::requireRoom()
+{
+    if (withoutReserve >= 0 && !makeReserve(withoutReserve))
+        throw DatabaseError(tr("Database %1: %2").arg(connection->file, QString::fromLocal8Bit(std::strerror(ENOSPC))), int(isc_io_error));
+    withoutReserve = -1;
+    fileWithoutReserve(); // that was other work
+}
+
+void Transaction::Private::noteRoom()
+{
+    if (const int file = fileWithoutReserve(); file >= 0)
+        withoutReserve = file;
 }
 
 DatabaseError::DatabaseError(const QString &text, int code, int sqlCode) : Exception(text), m_code(code), m_sqlCode(sqlCode) {}
@@ -541,7 +561,9 @@ void Transaction::rollback()
 void Transaction::commitRetaining()
 {
     Status status(d->connection->file, &d->connection->diskFailed);
-    d->running()->commitRetaining(&status);
+    fb::ITransaction *const running = d->running();
+    d->requireRoom();
+    running->commitRetaining(&status);
     d->connection->flush();
 }
 

@@ -76,11 +76,14 @@ public:
     void rollback();
     void ended();
     fb::ITransaction *running() const; // throws when it has ended
+    void requireRoom();
+    void noteRoom();
 
     Database *database;
     Mode mode;
     std::shared_ptr<Database::Private> connection;
     fb::ITransaction *handle = nullptr;
+    int withoutReserve = -1; // the file, when a statement took its last room
 };
 
 } // namespace platform

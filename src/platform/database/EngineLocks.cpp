@@ -13,6 +13,7 @@
 #include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <unordered_map>
@@ -131,7 +132,8 @@ bool isFull(int error)
     return error == ENOSPC || error == EDQUOT || error == EFBIG;
 }
 
-thread_local bool writeFailed = false, roomEnds = false;
+thread_local bool writeFailed = false;
+thread_local int withoutReserve = -1;
 
 ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
 {
@@ -141,14 +143,20 @@ ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
     return written;
 }
 
+constexpr off_t reserve = 1 << 20;
+
+bool hasReserve(int file, off_t end)
+{
+    return fallocate(file, FALLOC_FL_KEEP_SIZE, end, reserve) == 0 || !isFull(errno);
+}
+
 // Where a changed page has to leave the engine's memory and finds no room on the disk, the page that should have taken its place can't be
 // had any more, and who needs it, if only to roll back, tries for ever. So each database that grows has some room in reserve. After a
 // refusal the engine asks for less.
 int makeRoom(int file, int mode, off_t place, off_t size)
 {
-    constexpr off_t reserve = 1 << 20;
     const int result = fallocate(file, mode, place, size), error = errno;
-    roomEnds = (result != 0 || fallocate(file, FALLOC_FL_KEEP_SIZE, place + size, reserve) != 0) && isFull(errno);
+    withoutReserve = (result != 0 && isFull(error)) || !hasReserve(file, place + size) ? file : -1;
     errno = error;
     return result;
 }
@@ -276,9 +284,17 @@ bool hasFailedToWrite()
     return std::exchange(writeFailed, false);
 }
 
-bool hasTakenTheLastRoom()
+int fileWithoutReserve()
 {
-    return std::exchange(roomEnds, false);
+    return std::exchange(withoutReserve, -1);
+}
+
+bool makeReserve(int file)
+{
+    struct stat now;
+    rlimit largest;
+    return fstat(file, &now) != 0 || getrlimit(RLIMIT_FSIZE, &largest) != 0
+        || (rlim_t(now.st_size + reserve) <= largest.rlim_cur && hasReserve(file, now.st_size));
 }
 
 void removeLeftLockFiles(const QString &folder)

@@ -10,8 +10,11 @@ void freeLocksOfKilledProcesses();
 // Whether the engine has failed to write, in this thread since the last question.
 bool hasFailedToWrite();
 
-// Whether it has left a database without room in reserve, likewise.
-bool hasTakenTheLastRoom();
+// The open database that it has left without room in reserve, likewise, or -1.
+int fileWithoutReserve();
+
+// Whether there is room again.
+bool makeReserve(int file);
 
 // Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
 void removeLeftLockFiles(const QString &folder);

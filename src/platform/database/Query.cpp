@@ -1,10 +1,8 @@
 #include "platform/database/Engine.h"
-#include "platform/database/EngineLocks.h"
 #include "platform/database/RowChange.h"
 #include "platform/database/Sql.h"
 #include "platform/objects/Text.h"
 #include <QLocale>
-#include <cerrno>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -148,7 +146,6 @@ public:
     void run();
     void openCursor();
     void closeCursor();
-    void requireRoom();
     void makeBlobs();
     ISC_QUAD newBlob(const QByteArray &bytes);
     QByteArray blob(const Field &field) const;
@@ -241,28 +238,22 @@ ISC_QUAD Query::Private::newBlob(const QByteArray &bytes)
     constexpr qsizetype segment = 65535;
     for (qsizetype at = 0; at < bytes.size(); at += segment) {
         blob->putSegment(&status, unsigned(std::min(segment, bytes.size() - at)), bytes.constData() + at);
-        requireRoom();
+        transaction->noteRoom();
+        transaction->requireRoom();
     }
     blob->close(&status);
     return id;
-}
-
-// What follows, also a rollback, finds its room in the reserve.
-void Query::Private::requireRoom()
-{
-    if (hasTakenTheLastRoom())
-        throw DatabaseError(tr("Database %1: %2").arg(status.file(), QString::fromLocal8Bit(std::strerror(ENOSPC))), int(isc_io_error));
 }
 
 void Query::Private::run()
 {
     closeCursor();
     prepareStatement();
-    hasTakenTheLastRoom(); // that was other work
+    transaction->requireRoom();
+    const auto note = qScopeGuard([this] { transaction->noteRoom(); });
     makeBlobs();
     statement->execute(&status, transaction->running(), in.metadata, in.buffer.data(),
                        out.fields.empty() ? nullptr : out.metadata, out.buffer.data());
-    requireRoom();
 }
 
 void Query::Private::openCursor()
@@ -520,6 +511,8 @@ qint64 Query::affected() const
 void Query::insertRowOf(Query &other)
 {
     Message &row = other.d->out;
+    d->transaction->requireRoom();
+    const auto note = qScopeGuard([this] { d->transaction->noteRoom(); });
     for (const Field &field : row.fields)
         if (field.type == SQL_BLOB && !row.isNull(field))
             row.set(field, d->newBlob(other.d->blob(field)));

@@ -1,10 +1,11 @@
 // What only the store on disk can do.
 #include "Crawldbstore/uDBStorage.h"
+#include "SmallFiles.h"
 #include "child.h"
 #include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include "print.h"
-#include <QFile>
+#include <QFileInfo>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -107,6 +108,24 @@ TEST(StoredCrawl, DropsWhatWasNotSaved)
     EXPECT_EQ(again->LastModified, modified);
     EXPECT_EQ(again->Meta.size(), 100'000);
     EXPECT_TRUE(again->Body.isNull());
+}
+
+TEST(StoredCrawl, IsSavedOnceAFullDiskHasRoomAgain)
+{
+    constexpr int pages = 12'000;
+    const auto store = CreateDBPageStorage("full", 1, {});
+    {
+        const SmallFiles fullDisk(QFileInfo(platform::programFile("DB/Scanner_full.qdb")).size());
+        for (int number = 0; number < pages; ++number)
+            check(*store, number);
+        EXPECT_THROW(store->SaveData(), Exception);
+    }
+    store->SaveData();
+    const auto again = CreateDBPageStorage("full", 1, {});
+    EXPECT_EQ(again->GetCheckedPageCount(), pages);
+    int links = 0;
+    query<IInternalDBPageStorage>(again)->ForEachLink([&](const TLink &) { ++links; });
+    EXPECT_EQ(links, 2 * pages);
 }
 
 TEST(StoredCrawl, KeepsChangesOfSavedLinks)
