@@ -233,9 +233,12 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
-    // Only a guess: another site that may lead to mine, or one to which the partner's own counter leads.
-    const bool isOthers = row.IsDetour && row.Page.isEmpty() && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(agreement.Terms.PartnerFrom))
-        || (isElsewhere && !leadsToMe(agreement.Terms, page.FinalUrl)));
+    // Only a guess: another site that may lead to mine, or one to which the page's own counter leads.
+    const bool isOnMyPage = row.IsDetour && agreement.Links[row.Index].MyLink;
+    const bool isRight = row.IsDetour && (isOnMyPage ? leadsToHim(row.Agreement, page.FinalUrl) : leadsToMe(agreement.Terms, page.FinalUrl));
+    const QString &from = isOnMyPage ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom;
+    const bool isOthers = row.IsDetour && row.Page.isEmpty()
+        && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(from)) || (isElsewhere && !isRight));
     if (found == Unknown && !isOthers && m_failed.insert(page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
     switch (row.What) {
@@ -246,7 +249,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
-        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isOthers) && !leadsToMe(agreement.Terms, page.FinalUrl)
+        if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isOthers) && !isRight
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
             agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
         return;
@@ -341,6 +344,13 @@ bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) con
                                      : pageKey(beforeMove(url)) == pageKey(beforeMove(terms.PartnerTo));
 }
 
+bool TCheckAgreement::leadsToHim(size_t place, const QString &url) const
+{
+    const TjxPartnerAgreement &agreement = m_agreements[place];
+    const QString site = GetSiteDomain(url), his = GetSiteDomain(WithScheme(agreement.PartnerDomain));
+    return agreement.Terms.MyTo.isEmpty() ? site == his || site == m_movedTo.value(place, his) : pageKey(url) == pageKey(agreement.Terms.MyTo);
+}
+
 // Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages
 // move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that. My whole site may have moved, too, and
 // its former address lead to the new one.
@@ -356,12 +366,13 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
         const bool isCounter = ref.IsInbound && path.contains(usualDetour);
-        const bool mayLeadToMe = !like.MyLink && ((ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
-            || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text)));
-        if ((!isSameSite && !mayLeadToMe) || ++(isSameSite || ref.IsInbound ? own : others) > (isCounter ? mostCounters : most))
+        const bool mayLeadThere = like.MyLink ? isCounter : (ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
+            || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text));
+        if ((!isSameSite && !mayLeadThere) || ++(isSameSite || ref.IsInbound ? own : others) > (isCounter ? mostCounters : most))
             continue;
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
-        const QString sentBy = isSameSite ? "file:///" : WithScheme(m_agreements[place].Terms.PartnerFrom);
+        const TAgreement &terms = m_agreements[place].Terms;
+        const QString sentBy = isSameSite ? "file:///" : WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
         const auto add = [&](const QString &asked, const QString &end) {
             addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
                 {.Url = asked, .Wanted = TPageRequest::Answer, .SentBy = sentBy});

@@ -165,9 +165,16 @@ TEST_F(Agreements, AreFoundInLongDirectoriesThatCountClicks)
         others += counter(i, url("rival", "/locked"));
     const auto anyText = [](TAgreement &terms) { terms.CheckSecondary = false; };
     const int kept = agree("kept", pageWith(others + counter(20, url("shop"))), anyText), removed = agree("removed", pageWith(others), anyText);
+    const auto mine = [&](const QString &page, const QString &links) { // my own site may be such a directory, too
+        server.set(page.toUtf8(), {.body = links.toUtf8()});
+        return [=, this](TAgreement &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", page); };
+    };
+    const int listed = agree("listed", {}, mine("/partners", others + counter(21, url("listed")))), dropped = agree("dropped", {}, mine("/friends", others));
     EXPECT_EQ(review(), fcDone) << "what the others answer is none of the user's business";
     EXPECT_EQ(ratings(kept), "000111000111111");
     EXPECT_EQ(ratings(removed), "044111400111111");
+    EXPECT_EQ(ratings(listed), "111100111111111");
+    EXPECT_EQ(ratings(dropped), "111104111111111");
 }
 
 TEST_F(Agreements, AreKeptByLinksToWhereMyWholeSiteHasMoved)
