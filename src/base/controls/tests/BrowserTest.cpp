@@ -16,9 +16,11 @@
 #include <QAction>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QDropEvent>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -32,6 +34,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTextBrowser>
+#include <QTextDocumentFragment>
 #include <QTimer>
 #include <QToolButton>
 #include <gmock/gmock.h>
@@ -234,6 +237,33 @@ TEST(Browser, KeepsPagesFromAskingOnAndOn)
     browser.load(server.url());
     EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title().toInt() > 20; }, 20000));
     EXPECT_LT(asked, 5);
+}
+
+TEST(Browser, ShowsThePagesQuestionsAsTheyAreWritten)
+{
+    const QString text = "Tom & \"Jerry\"\n<b>2</b>";
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<script>const text = 'Tom & \"Jerry\"\\n<b>2</b>'; setTimeout(() => {"
+                                                                   "alert(text); document.title = confirm(text) + prompt(text, 'R&D') }, 500)</script>"});
+    QStringList shown;
+    QTimer user;
+    user.callOnTimeout([&] {
+        auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+        if (!dialog)
+            return;
+        for (const QLabel *label : dialog->findChildren<QLabel *>()) {
+            const bool isRich = label->textFormat() == Qt::RichText || (label->textFormat() == Qt::AutoText && Qt::mightBeRichText(label->text()));
+            if (!label->text().isEmpty())
+                shown += isRich ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
+        }
+        dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->click();
+    });
+    user.start(50);
+    BrowserView browser;
+    browser.show();
+    browser.load(server.url());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.title() == "trueR&D"; }, 20000)) << qPrintable(browser.title());
+    EXPECT_EQ(shown, QStringList({text, text, text}));
 }
 
 TEST(Browser, APageBehindAnotherToolGetsNoAnswerByWhatIsTypedThere)

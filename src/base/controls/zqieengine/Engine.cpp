@@ -19,10 +19,13 @@
 #include <QDir>
 #include <QEventLoop>
 #include <QFileDialog>
+#include <QInputDialog>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMessageBox>
 #include <QMetaEnum>
 #include <QPointer>
 #include <QPrintDialog>
@@ -409,15 +412,24 @@ protected:
     }
     void javaScriptAlert(const QUrl &site, const QString &text) override
     {
-        ask([&] { return QWebEnginePage::javaScriptAlert(site, text), true; });
+        ask([&] { return tell(QMessageBox::Information, site, text, QMessageBox::Ok); });
     }
     bool javaScriptConfirm(const QUrl &site, const QString &text) override
     {
-        return ask([&] { return QWebEnginePage::javaScriptConfirm(site, text); });
+        return ask([&] { return tell(QMessageBox::Question, site, text, QMessageBox::Ok | QMessageBox::Cancel); });
     }
     bool javaScriptPrompt(const QUrl &site, const QString &text, const QString &proposed, QString *answer) override
     {
-        return ask([&] { return QWebEnginePage::javaScriptPrompt(site, text, proposed, answer); });
+        return ask([&] {
+            QInputDialog box(m_view);
+            box.setWindowTitle(titleFor(site));
+            box.setLabelText(text);
+            box.findChild<QLabel *>()->setTextFormat(Qt::PlainText);
+            box.setTextValue(proposed);
+            const bool isGiven = box.exec();
+            *answer = box.textValue();
+            return isGiven;
+        });
     }
 
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
@@ -427,6 +439,15 @@ protected:
     }
 
 private:
+    // In the engine's own boxes "R&D" is "R&amp;D", and a prompt returns that.
+    bool tell(QMessageBox::Icon icon, const QUrl &site, const QString &text, QMessageBox::StandardButtons buttons)
+    {
+        QMessageBox box(icon, titleFor(site), text, buttons, m_view);
+        box.setTextFormat(Qt::PlainText);
+        return box.exec() == QMessageBox::Ok;
+    }
+    static QString titleFor(const QUrl &site) { return "JavaScript - " + site.toString(); }
+
     void letNextPrint()
     {
         if (s_prints.value(0) != this)
