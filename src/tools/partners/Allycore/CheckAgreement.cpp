@@ -273,7 +273,9 @@ std::optional<jxHtmlAnalyzer::TPageAnalysis> TCheckAgreement::read(size_t place,
         return {};
     const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl, page.Head);
     const QString other = like.MyLink ? GetSiteDomain(WithScheme(m_agreements[place].PartnerDomain)) : mySite;
-    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { return (ref.IsInbound || GetSiteDomain(ref.Url) == other) && LeadsVisitorsOn(ref.Url); };
+    const auto leadsOn = [&](const jxHtmlAnalyzer::TPageRef &ref) { // a frame of its own site holds what hasn't been read
+        return ((ref.IsInbound && ref.Type != JXHtmlLib::trFrame) || GetSiteDomain(ref.Url) == other) && LeadsVisitorsOn(ref.Url);
+    };
     const QString reason = addLinks(place, analysis, like) ? QString() : WhyUnread(page, std::ranges::any_of(analysis.Refs, leadsOn));
     if (reason.isEmpty())
         return analysis;

@@ -123,6 +123,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
             [](auto &terms) { terms.CheckLinkText = tcOff; }), "422111202111111"},
         {"maintenance, told as success", agree("q", pageWith("<h1>Back in a minute</h1>")), "222211202111111"},
         {"a new site is coming soon", agree("soon", pageWith("<h1>Coming soon</h1><a href='http://social.test/'>Follow us</a><a href='/wp-login.php'>Log in</a>")), "222211202111111"},
+        {"his links stand in a frame", agree("frames", pageWith("<frameset cols='20%,*'><frame src='/menu'><frame src='/friends'></frameset>")), "222211202111111"},
         {"a printer's short page", agree("imprint", pageWith("<h1>Friends</h1><a href='/'>Home</a>")), "044411400111111"},
         {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
         {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
