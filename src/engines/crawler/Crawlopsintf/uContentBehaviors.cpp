@@ -94,16 +94,6 @@ const LinkTag *findLinkTag(const TjxWideTagNode &node)
     return nullptr;
 }
 
-// Of several attributes of one name the last counts; empty ones don't.
-QStringView rawValue(const TjxWideTagNode &node, QStringView name)
-{
-    for (auto param = node.Params.rbegin(); param != node.Params.rend(); ++param) {
-        if (param->Name.size() == name.size() && !param->Value.isEmpty() && param->Name.compare(name, Qt::CaseInsensitive) == 0)
-            return param->Value;
-    }
-    return {};
-}
-
 QString decoded(QStringView text)
 {
     return zqUTF::DecodeAmpersand(text.toString());
@@ -111,12 +101,12 @@ QString decoded(QStringView text)
 
 QString value(const TjxWideTagNode &node, QStringView name)
 {
-    return decoded(rawValue(node, name));
+    return decoded(node.GetParam(name));
 }
 
 bool hasValue(const TjxWideTagNode &node, QStringView name, QStringView wanted)
 {
-    return rawValue(node, name).compare(wanted, Qt::CaseInsensitive) == 0;
+    return node.GetParam(name).compare(wanted, Qt::CaseInsensitive) == 0;
 }
 
 QString attributesText(const TjxWideTagNode &node)
@@ -170,7 +160,7 @@ void findCandidates(const QString &text, const char *source, TLinks &links)
 bool leadsNobody(const TjxWideTagNode &link)
 {
     static const QStringView relations[] = {u"preconnect", u"dns-prefetch", u"pingback", u"webmention", u"edituri", u"api.w.org", u"shortlink"};
-    const QStringView relation = rawValue(link, u"rel"), type = rawValue(link, u"type");
+    const QStringView relation = link.GetParam(u"rel"), type = link.GetParam(u"type");
     if (relation == u"alternate" && (type == u"application/json" || type.endsWith(u"+oembed")))
         return true;
     return std::any_of(std::begin(relations), std::end(relations), [&](QStringView one) { return relation.contains(one, Qt::CaseInsensitive); });
@@ -403,7 +393,7 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     if (node.Params.empty())
         return;
 
-    if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : rawValue(node, u"style"); !style.isEmpty())
+    if (const QStringView style = m_settings.onlyPageLinks ? QStringView() : node.GetParam(u"style"); !style.isEmpty())
         findStyleLinks(decoded(style), m_content.Links);
     if (node.Is(u"a") || node.Is(u"map"))
         readAnchor(value(node, u"name"));
@@ -419,7 +409,7 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     const LinkTag *tag = findLinkTag(node);
     if (!m_settings.onlyPageLinks)
         readLatePictures(node, tag);
-    const bool isPageLink = tag && (tag->leadsToPages || !rawValue(node, u"hreflang").isEmpty()); // the latter to the page in another language
+    const bool isPageLink = tag && (tag->leadsToPages || !node.GetParam(u"hreflang").isEmpty()); // the latter to the page in another language
     if (!tag || (m_settings.onlyPageLinks && !isPageLink) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
         return;
     for (const LinkAttribute &attribute : tag->attributes)
@@ -464,7 +454,7 @@ void HtmlReader::readForm(const TjxWideTagNode &form)
 
 void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attribute)
 {
-    QStringView raw = rawValue(node, attribute.name);
+    QStringView raw = node.GetParam(attribute.name);
     if (attribute.use == LinkAttribute::Drawing)
         raw = raw.left(raw.indexOf(u'#'));
     if (attribute.name.startsWith(u"data-") && raw.contains(u'{')) // a script loads it late, and fills in the size: "a_{width}x.jpg"

@@ -28,7 +28,7 @@ TEST(Content, LinksOfPages)
     {
         const char *body, *expected;
     } cases[] = {
-        {"<a href=''>x</a><a href=a.html HREF='b.html?x=1&amp;y=2'>y</a>", "A.HREF b.html?x=1&y=2"},
+        {"<a href=''>x</a><a HREF='a.html?x=1&amp;y=2' href=b.html>y</a>", "A.HREF a.html?x=1&y=2"},
         {"<IMG SRC=a.png LongDesc='a b.txt'>", "IMG.SRC a.png|IMG.LONGDESC a b.txt"},
         {"<link rel=stylesheet href=a.css><link rel='alternate stylesheet' href=b.css><link rel=alternate href=c>",
             "LINK.STYLESHEET a.css|LINK.HREF b.css|LINK.ALTERNATE c"},
