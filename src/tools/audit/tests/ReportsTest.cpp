@@ -127,6 +127,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
     EXPECT_THAT(rendered<IreportRendererCSV>(fileOf(audit, 55)).split("\r\n"), IsSupersetOf({holder("/broken.html"), holder("/small.html")}));
     const QString pages = rendered<IreportRendererCSV>(fileOf(audit, 50));
     EXPECT_TRUE(pages.contains(QString(R"("%1","Broken internal links")").arg(sample.url("/broken.html"))) && !pages.contains("Total")) << "for a list of pages: " << qPrintable(pages);
+    EXPECT_THAT(rendered<IreportRendererCSV>(fileOf(audit, 95)).split("\r\n"), Contains(QString(R"("%1",,"+",)").arg(sample.url("/moved-for-good"))));
     EXPECT_THAT(audit.messages(), IsEmpty());
 }
 
@@ -215,6 +216,7 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
         env.Result.Note = "Skipped: /private";
     });
     EXPECT_TRUE(found.contains("could not be read: 1. Files that are used only there are listed, too.") && found.contains("Skipped: /private"));
+    EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, 130)).contains(QString(R"("%1","5368709120")").arg(server.url("/old%20film.mp4"))));
     EXPECT_THAT(rowsOf(fileOf(audit, 130)), IsSupersetOf({QString("/old film.mp4|5,368,709,120"), QString("Orphaned files: User name|ann")}));
     for (const QFileInfo &file : QDir(ReportFolderOf(audit->SiteID)).entryInfoList(QDir::Files))
         EXPECT_FALSE(zqUtils::Gunzip(platform::readFile(file.filePath()), INT_MAX).contains("s3cret")) << qPrintable(file.fileName());
