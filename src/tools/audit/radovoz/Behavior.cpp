@@ -22,7 +22,7 @@ void TFormBehavior::OptionsPostponed()
 
 void TScheduledBehavior::ShowMessage(const core::LogText &text, int kind)
 {
-    jxplugincommon::TellTask(m_task.lock(), text, kind);
+    jxplugincommon::TellTask(m_task.lock(), text, kind + 1); // the scheduler counts from fatal errors
 }
 
 void TScheduledBehavior::Alarm(const core::LogText &text)

@@ -15,8 +15,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int TaskInformation = 4; // the scheduler's kind of message
-
 struct TRadovozSchedCfg
 {
     bool ContinueAfterPause = false; // a scan that was stopped goes on, in place of a new one
@@ -95,7 +93,7 @@ void TRadovozTask::proceed()
     if (!m_run || m_run->site.Activity() != TActivity::Idle)
         return;
     if (Status() == core::PausePending) {
-        m_run->ShowMessage(tr("Task paused"), TaskInformation);
+        m_run->ShowMessage(tr("Task paused"), core::LogInformation);
         SetExitCode(core::WithRemarks);
         StateChanged(core::Paused);
     } else if (Status() != core::Running) {

@@ -799,8 +799,8 @@ TEST(Scan, ScheduledOneReportsToTheScheduler)
     task.site.Open();
     ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && log.size() > 1; }, 60'000));
     EXPECT_TRUE(task.outcome->unreachable);
-    EXPECT_THAT(log, ElementsAre("2 The search for orphaned files was skipped: the initial page could not be loaded.",
-                                 "65538 The start page could not be loaded: 404 Not Found"));
+    EXPECT_THAT(log, ElementsAre("3 The search for orphaned files was skipped: the initial page could not be loaded.",
+                                 "65539 The start page could not be loaded: 404 Not Found"));
 }
 
 TEST(Scan, ChangedLimitsEndTheOfferToContinue)
