@@ -237,6 +237,8 @@ TEST(HtmlPages, AreSeenWithTheColorsOfToday)
         {"body { background: rgb(0 255 0 / 100%) }", Qt::green},
         {"body { background: linear-gradient(90deg, hsl(120deg 100% 50%), #000) }", Qt::green},
         {"body { background:#0000 }", Qt::white},
+        {"body { background: #0f0 none repeat scroll 0 0 }", Qt::green},
+        {"body { background: #0f0 url(missing.jpg) center / cover !important }", Qt::green},
         {"body { background-color: #00ff00ff; }", Qt::green},
         {"body { background-color: oklch(1 0 0) }", Qt::white},
         {"body { background-color: var(--missing) }", Qt::white},
