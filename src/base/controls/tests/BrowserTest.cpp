@@ -29,12 +29,12 @@
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QRadioButton>
+#include <QRegularExpression>
 #include <QSignalSpy>
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTextBrowser>
-#include <QTextDocumentFragment>
 #include <QTimer>
 #include <QToolButton>
 #include <gmock/gmock.h>
@@ -252,9 +252,10 @@ TEST(Browser, ShowsThePagesQuestionsAsTheyAreWritten)
         if (!dialog)
             return;
         for (const QLabel *label : dialog->findChildren<QLabel *>()) {
-            const bool isRich = label->textFormat() == Qt::RichText || (label->textFormat() == Qt::AutoText && Qt::mightBeRichText(label->text()));
+            static const QRegularExpression shortcut("&(.)");
+            EXPECT_TRUE(label->text().isEmpty() || label->textFormat() == Qt::PlainText);
             if (!label->text().isEmpty())
-                shown += isRich ? QTextDocumentFragment::fromHtml(label->text()).toPlainText() : label->text();
+                shown += label->buddy() ? label->text().replace(shortcut, "\\1") : label->text();
         }
         dialog->findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->click();
     });

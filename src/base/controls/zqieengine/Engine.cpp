@@ -423,7 +423,7 @@ protected:
         return ask([&] {
             QInputDialog box(m_view);
             box.setWindowTitle(titleFor(site));
-            box.setLabelText(text);
+            box.setLabelText(QString(text).replace(u'&', "&&")); // else it underlines the next letter
             box.findChild<QLabel *>()->setTextFormat(Qt::PlainText);
             box.setTextValue(proposed);
             const bool isGiven = box.exec();
