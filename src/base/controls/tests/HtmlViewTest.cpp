@@ -210,6 +210,16 @@ TEST(HtmlPages, ShowTheLogoOfAReportFromAnotherMachine)
     EXPECT_EQ(page.words().size(), 1u);
 }
 
+QImage drawn(HtmlPage &page)
+{
+    page.layOut(100);
+    QImage screen(100, 100, QImage::Format_RGB32);
+    screen.fill(Qt::white);
+    QPainter painter(&screen);
+    page.draw(painter, screen.rect());
+    return screen;
+}
+
 TEST(HtmlPages, DrawPicturesOfWhateverSizeIsAskedFor)
 {
     QTemporaryDir folder;
@@ -219,12 +229,7 @@ TEST(HtmlPages, DrawPicturesOfWhateverSizeIsAskedFor)
     for (const char *html : {"<img width=4 height=400000000 src=a.png>",
                              "<div style='height: 100px; background: url(a.png); background-size: 200000px 200000px'></div>"}) {
         HtmlPage page(QString("<body style='margin: 0'>") + html, {.folder = folder.path(), .isWebPage = true});
-        page.layOut(100);
-        QImage screen(100, 100, QImage::Format_RGB32);
-        screen.fill(Qt::white);
-        QPainter painter(&screen);
-        page.draw(painter, screen.rect());
-        painter.end();
+        const QImage screen = drawn(page);
         EXPECT_EQ(screen.pixelColor(2, 50), QColor(Qt::red)) << html;
     }
 }
@@ -249,12 +254,7 @@ TEST(HtmlPages, AreSeenWithTheColorsOfToday)
     };
     for (const auto &c : cases) {
         HtmlPage page(QString("<style>%1</style><p>Tea").arg(c.style), {.folder = {}, .isWebPage = true});
-        page.layOut(100);
-        QImage screen(100, 100, QImage::Format_RGB32);
-        screen.fill(Qt::white);
-        QPainter painter(&screen);
-        page.draw(painter, screen.rect());
-        painter.end();
+        const QImage screen = drawn(page);
         EXPECT_EQ(screen.pixelColor(98, 20), c.background) << c.style;
         ASSERT_EQ(page.words().size(), 1u);
         QImage empty = screen.copy(page.words()[0].rect);
