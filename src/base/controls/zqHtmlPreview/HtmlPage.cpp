@@ -124,22 +124,29 @@ QString withNewColors(QString css)
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
 const QString SheetStart = QStringLiteral("  ");
 
+QString withSafeStyles(QString html)
+{
+    static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
+    return forLayoutEngine(html.replace(style, SheetStart));
+}
+
 // Nor does it return from variables that need each other, as in ":root { --font: var(--font) }". Browsers ignore these.
 class Variables
 {
 public:
-    void breakCircles(QString &text, qsizetype from, qsizetype length)
+    QString withoutCircles(QString text)
     {
         static const QRegularExpression value("(?<![^\\s:;{}=\"'/])(--[^\\s:;{}=\"']++)\\s*+:([^;{}]*+)"), use("var\\(\\s*+([^\\s)]*+)");
-        for (const QRegularExpressionMatch &set : value.globalMatch(text.mid(from, length))) {
+        for (const QRegularExpressionMatch &set : value.globalMatch(text)) {
             const QString name = set.captured(1).toLower();
             for (const QRegularExpressionMatch &used : use.globalMatch(set.captured(2))) {
                 if (const QString other = used.captured(1).toLower(); needs(other, name))
-                    text[from + set.capturedStart(2) + used.capturedStart()] = u'V'; // "Var(" stands for nothing
+                    text[set.capturedStart(2) + used.capturedStart()] = u'V'; // "Var(" stands for nothing
                 else
                     m_uses[name] += other;
             }
         }
+        return text;
     }
 
 private:
@@ -160,32 +167,17 @@ private:
     QHash<QString, QSet<QString>> m_uses;
 };
 
-QRegularExpressionMatchIterator stylesOf(const QString &html)
+QString withModernStyles(const QString &html, Variables &variables)
 {
     static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
                                            QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    return styles.globalMatch(html);
-}
-
-QString withNewColorsInStyles(const QString &html)
-{
     QString changed;
     qsizetype done = 0;
-    for (const QRegularExpressionMatch &match : stylesOf(html)) {
-        changed.append(QStringView(html).mid(done, match.capturedStart() - done)).append(withNewColors(match.captured()));
+    for (const QRegularExpressionMatch &match : styles.globalMatch(html)) {
+        changed.append(QStringView(html).mid(done, match.capturedStart() - done)).append(variables.withoutCircles(withNewColors(match.captured())));
         done = match.capturedEnd();
     }
     return changed.append(QStringView(html).mid(done));
-}
-
-QString withSafeStyles(QString html, Variables &variables)
-{
-    static const QRegularExpression style(R"(<style(?=[\s/>])(?:"[^"]*"|'[^']*'|[^>])*+>\K)", QRegularExpression::CaseInsensitiveOption);
-    if (html.contains(u"var(")) {
-        for (const QRegularExpressionMatch &match : stylesOf(html))
-            variables.breakCircles(html, match.capturedStart(), match.capturedLength());
-    }
-    return forLayoutEngine(html.replace(style, SheetStart));
 }
 
 // The HTML parser ends the program at some pages with foreign content, templates and lists, of which nothing is shown anyway.
@@ -750,9 +742,7 @@ struct HtmlPage::Document final : litehtml::document_container
             if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
                 return;
             sheets += place;
-            QString sheet = SheetStart + forLayoutEngine(withNewColors(QString::fromUtf8(load(place))));
-            variables.breakCircles(sheet, 0, sheet.size());
-            text = sheet.toStdString();
+            text = (SheetStart + forLayoutEngine(variables.withoutCircles(withNewColors(QString::fromUtf8(load(place)))))).toStdString();
             base = (platform::isWebUrl(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
@@ -772,7 +762,7 @@ struct HtmlPage::Document final : litehtml::document_container
     std::string resolve_color(const std::string &name) const override
     {
         const QString text = QString::fromStdString(name);
-        QColor color = from.isWebPage ? newColor(text) : QColor();
+        QColor color = newColor(text);
         if (!color.isValid())
             color = zqStSkins::HTMLToColor(text);
         // Lest a black background hide the page. Borders without a color have that of the text.
@@ -1014,8 +1004,10 @@ void HtmlPage::read(const QString &html, const PageSources &sources)
     m_document->from = sources;
     m_document->isFromWeb = platform::isWebUrl(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
-    const QString shown = sources.isWebPage ? withNewColorsInStyles(withoutTraps(html)) : sources.isPaper ? withFolds(html) : html;
-    m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown, m_document->variables).toUtf8().constData(), m_document.get(), &m_document->context);
+    QString shown = sources.isWebPage ? withoutTraps(html) : sources.isPaper ? withFolds(html) : html;
+    if (sources.isWebPage || html.contains(u"var(")) // a report's thousands of cells have none
+        shown = withModernStyles(shown, m_document->variables);
+    m_document->page = litehtml::document::createFromUTF8(withSafeStyles(shown).toUtf8().constData(), m_document.get(), &m_document->context);
     m_document->from.row = [] {};
 }
 

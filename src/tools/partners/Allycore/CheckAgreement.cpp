@@ -235,7 +235,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     // Only a guess: another site that may lead to mine, or one to which the page's own counter leads.
     const bool isOnMyPage = row.IsDetour && agreement.Links[row.Index].MyLink;
-    const bool isRight = row.IsDetour && (isOnMyPage ? leadsToHim(row.Agreement, page.FinalUrl) : leadsToMe(agreement.Terms, page.FinalUrl));
+    const bool isRight = row.IsDetour && leadsThere(row.Agreement, isOnMyPage, page.FinalUrl);
     const QString &from = isOnMyPage ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom;
     const bool isOthers = row.IsDetour && row.Page.isEmpty()
         && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(from)) || (isElsewhere && !isRight));
@@ -311,17 +311,14 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
-    const auto keyOf = [&](const QString &url) { return (target.isEmpty() ? GetSiteDomain : pageKey)(like.MyLink ? url : beforeMove(url)); };
-    const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
-    const QString movedTo = like.MyLink && target.isEmpty() ? m_movedTo.value(place, wanted) : wanted;
     static const QRegularExpression partnersName("(?<=[?&])(?:ref|from|source|src|via|partner)=[^&#]*"); // "ref=blog24" could be a product, too
     int count = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool mayLeadThere = !target.isEmpty() || !ref.IsInbound;
         const QString next = behindCounter(ref.Url);
-        const bool isDirect = mayLeadThere
-            && (keyOf(ref.Url) == wanted || keyOf(ref.Url) == movedTo || keyOf(QString(ref.Url).replace(partnersName, "ref=")) == wanted);
-        if ((!isDirect && (next.isEmpty() || keyOf(next) != wanted)) || ++count > MostLinks)
+        const auto leads = [&](const QString &url) { return leadsThere(place, like.MyLink, url); };
+        const bool isDirect = mayLeadThere && (leads(ref.Url) || leads(QString(ref.Url).replace(partnersName, "ref=")));
+        if ((!isDirect && (next.isEmpty() || !leads(next))) || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network. What only names it could be his router there.
         const QString sentBy = isDirect ? "file:///" : WithScheme(like.MyLink ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom);
@@ -340,17 +337,14 @@ QString TCheckAgreement::beforeMove(const QString &url) const
     return site == m_mySiteNow && site != GetSiteDomain(project) ? platform::resolveUrl(project, GetSiteUrlAfterDomain(url)).value_or(url) : url;
 }
 
-bool TCheckAgreement::leadsToMe(const TAgreement &terms, const QString &url) const
-{
-    return terms.PartnerTo.isEmpty() ? GetSiteDomain(beforeMove(url)) == GetSiteDomain(WithScheme(m_projectUrl))
-                                     : pageKey(beforeMove(url)) == pageKey(beforeMove(terms.PartnerTo));
-}
-
-bool TCheckAgreement::leadsToHim(size_t place, const QString &url) const
+// To the agreed page; without one anywhere on the site, which may have moved.
+bool TCheckAgreement::leadsThere(size_t place, bool isMyLink, const QString &url) const
 {
     const TjxPartnerAgreement &agreement = m_agreements[place];
-    const QString site = GetSiteDomain(url), his = GetSiteDomain(WithScheme(agreement.PartnerDomain));
-    return agreement.Terms.MyTo.isEmpty() ? site == his || site == m_movedTo.value(place, his) : pageKey(url) == pageKey(agreement.Terms.MyTo);
+    const QString &target = isMyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
+    const auto keyOf = [&](const QString &each) { return (target.isEmpty() ? GetSiteDomain : pageKey)(isMyLink ? each : beforeMove(each)); };
+    const QString key = keyOf(url), wanted = keyOf(!target.isEmpty() ? target : WithScheme(isMyLink ? agreement.PartnerDomain : m_projectUrl));
+    return key == wanted || (isMyLink && target.isEmpty() && key == m_movedTo.value(place, wanted));
 }
 
 // Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages

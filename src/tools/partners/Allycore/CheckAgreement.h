@@ -46,8 +46,7 @@ private:
     void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     bool addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like);
     QString beforeMove(const QString &url) const;
-    bool leadsToMe(const TAgreement &terms, const QString &url) const;
-    bool leadsToHim(size_t place, const QString &url) const;
+    bool leadsThere(size_t place, bool isMyLink, const QString &url) const;
     void addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
