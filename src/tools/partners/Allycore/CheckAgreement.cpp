@@ -357,14 +357,14 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
                                                 R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
-    int own = 0, others = 0;
+    int counters = 0, own = 0, others = 0;
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         const QString path = GetSiteUrlAfterDomain(ref.Url);
         const bool isCounter = ref.IsInbound && path.contains(usualDetour);
         const bool mayLeadThere = like.MyLink ? isCounter : (ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
             || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text));
-        if ((!isSameSite && !mayLeadThere) || ++(isSameSite || ref.IsInbound ? own : others) > (isCounter ? mostCounters : most))
+        if ((!isSameSite && !mayLeadThere) || (isCounter ? ++counters > mostCounters : ++(isSameSite || ref.IsInbound ? own : others) > most))
             continue;
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
         const TAgreement &terms = m_agreements[place].Terms;

@@ -171,11 +171,16 @@ TEST_F(Agreements, AreFoundInLongDirectoriesThatCountClicks)
         return [=, this](TAgreement &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", page); };
     };
     const int listed = agree("listed", {}, mine("/partners", others + counter(21, url("listed")))), dropped = agree("dropped", {}, mine("/friends", others));
+    server.set("/start", {.status = 302, .lines = {"Location: /en/"}});
+    server.set("/en/", {});
+    const auto toStart = mine("/friends-of-mine", others + "<a href='" + url("moved", "/start") + "'>A</a>");
+    const int moved = agree("moved", {}, [&](TAgreement &terms) { toStart(terms), terms.MyTo = url("moved", "/en/"); });
     EXPECT_EQ(review(), fcDone) << "what the others answer is none of the user's business";
     EXPECT_EQ(ratings(kept), "000111000111111");
     EXPECT_EQ(ratings(removed), "044111400111111");
     EXPECT_EQ(ratings(listed), "111100111111111");
     EXPECT_EQ(ratings(dropped), "111104111111111");
+    EXPECT_EQ(ratings(moved), "111100111111111") << "a plain link below them, to what leads to the agreed page";
 }
 
 TEST_F(Agreements, AreKeptByLinksToWhereMyWholeSiteHasMoved)
