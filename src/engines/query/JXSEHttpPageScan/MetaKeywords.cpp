@@ -67,7 +67,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     settings.AskLogin = true;
     QSet<QString> seen, counted; // several addresses can lead to one page
     const qsizetype before = keywords.size();
-    bool isRead = false;
+    bool isRead = false, hasNotice = false;
     QStringList unreadLinks; // why
     const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
         QList<TPageRequest> requests;
@@ -90,8 +90,11 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
             Page read;
             if (counts)
                 read = {platform::canonicalUrl(page.FinalUrl), keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
-            return [&, counts, read, index = page.Index, code = page.Code, error] {
+            const auto isOwn = [&](const QString &url) { return GetSiteDomain(url) == GetSiteDomain(page.FinalUrl); };
+            const bool isNotice = counts && !areLinks && read.keywords.isEmpty() && !WhyNotice(page, isOwn).isEmpty();
+            return [&, counts, isNotice, read, index = page.Index, code = page.Code, error] {
                 isRead |= counts;
+                hasNotice |= isNotice;
                 if (unread && !counts && !areLinks && !stop.stop_requested())
                     *unread += requests[index].Url + ": " + error;
                 if (areLinks && platform::MayBeThere(code))
@@ -115,7 +118,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
         start += {address};
     scan(scan(start, false), true);
     if (lacksMuch) // a members' area is closed in each scan
-        *lacksMuch = (unread && !unread->isEmpty()) || unreadLinks.size() > 1 + counted.size() / 10;
+        *lacksMuch = (unread && !unread->isEmpty()) || unreadLinks.size() > 1 + counted.size() / 10 || (hasNotice && keywords.size() == before);
     if (unread && !unreadLinks.isEmpty())
         *unread += tr("%1 of the pages behind their links: %2").arg(unreadLinks.size()).arg(unreadLinks.first());
     return isRead ? int(keywords.size() - before) : -1;

@@ -225,6 +225,8 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     request->GetChild(ukWork)->SetValue(12, url("a", "/soon"));
     server.set("/friends", {.body = QByteArray("<a href='https://friend.test/'>Green cups</a><br>").repeated(12)});
     request->GetChild(ukWork)->SetValue(18, url("a", "/friends"));
+    server.set("/frames", {.body = "<frameset cols='20%,*'><frame src=/menu><frame src=/links></frameset>"});
+    request->GetChild(ukWork)->SetValue(19, url("a", "/frames"));
     for (int id = 13; const auto &[host, path] : {std::pair("consent", "/collect?session=7"), {"a", "/consent/tcf/news"}, {"a", "/password"},
                                            {"hotel", "/login.html?redirect=www.a.localhost/page16"}, {"a", "/error?aspxerrorpath=/page17"}}) {
         const QString page = QString("/page%1").arg(id);
@@ -250,6 +252,7 @@ TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
     EXPECT_EQ(pages->GetChild(12)->GetValue(ukPageDetail), pages->GetChild(10)->GetValue(ukPageDetail));
     EXPECT_EQ(pages->GetChild(17)->GetValue(ukPageDetail), "") << "the page is gone";
     EXPECT_EQ(pages->GetChild(18)->GetValue(ukPageDetail), "") << "a list of others' links";
+    EXPECT_NE(pages->GetChild(19)->GetValue(ukPageDetail), "") << "the links are in a frame";
     for (const int id : {13, 14, 15, 16})
         EXPECT_THAT(pages->GetChild(id)->GetValue(ukPageDetail).toString().toStdString(), testing::HasSubstr("asks its visitors for something first")) << id;
 }

@@ -39,13 +39,12 @@ Ref<IIdStore> pageItem(const TFetchedPage &page, const Targets &targets)
         }
         return ids;
     };
-    bool leadsOn = false;
-    const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) {
-        leadsOn = leadsOn || (GetSiteDomain(url) == arrived && LeadsVisitorsOn(url));
-        return !targetsOf(url).isEmpty();
-    });
-    if (links.isEmpty() && page.Error.isEmpty())
-        item->SetValue(ukPageDetail, WhyUnread(page, leadsOn));
+    const QList<TPageLink> links = FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return !targetsOf(url).isEmpty(); });
+    if (links.isEmpty() && page.Error.isEmpty()) {
+        const auto leadsOn = [&](const QString &url) { return GetSiteDomain(url) == arrived && LeadsVisitorsOn(url); };
+        const auto isRead = [](const TPageLink &link) { return link.Kind != lkFrame; }; // a frame holds what hasn't been read
+        item->SetValue(ukPageDetail, WhyUnread(page, std::ranges::any_of(FindPageLinks(page.Html, page.FinalUrl, leadsOn), isRead)));
+    }
     for (const TPageLink &link : links) {
         for (const int id : targetsOf(link.Url)) {
             const Ref<IIdStore> found = item->GetChild(ukTargets)->AddChild();

@@ -255,6 +255,10 @@ TEST(Spy, CountsThePagesThatNameAKeyword)
     EXPECT_THAT(shop.log.last().toStdString(), testing::AllOf(testing::HasSubstr("The earlier list stays"), testing::HasSubstr(two.url().toStdString())));
     two.set("/", {.body = "<p>None<a href=/members>Members</a>"});
     two.set("/members", {.status = 403}); // as in each scan
+    one.set("/", {.body = "Error establishing a database connection"});
+    shop.search(vwSpy, text);
+    EXPECT_EQ(list(), found);
+    one.set("/", {.body = "<p>None<a href=/shop>Shop</a>"});
     shop.search(vwSpy, text);
     EXPECT_EQ(shop.outcome.Found, 0);
     EXPECT_EQ(list(), QStringList());

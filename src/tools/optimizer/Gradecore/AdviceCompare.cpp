@@ -204,7 +204,7 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
 std::vector<TCachePart> TAdviceCompareThread::measuredParts(const TPageSource &page) const
 {
     std::vector parts{cpSource};
-    if (wantsTheme() && !page.Local)
+    if (wantsTheme() && !page.Local && page.Unread.isEmpty()) // where a script's links lead is unknown
         parts.push_back(cpTheme);
     if (!page.BackLinkPages.empty())
         parts.push_back(cpBackLinkPages);

@@ -219,12 +219,14 @@ TEST_F(AdviceRun, AsksAgainForACompetitorsStyleSheet)
 TEST_F(AdviceRun, SaysThatAScriptFillsThePage)
 {
     mine.set("/", {.body = "<div id=app></div><script src=app.js></script>"});
-    finish(job());
+    auto run = job();
+    run->OffPageAnalysis = run->ThemeAnalysis = true;
+    finish(std::move(run));
     QCoreApplication::processEvents();
     const QString why = "Only what the server sends at first was analyzed. A script fills";
     EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/") + ": " + why));
     EXPECT_THAT(text(), testing::AllOf(HasSubstr(why.toStdString()), HasSubstr("no title"), HasSubstr("H1 tags|Unknown"), Not(HasSubstr("no H1")),
-                                       Not(HasSubstr("text of the page lacks"))));
+                                       Not(HasSubstr("text of the page lacks")), Not(HasSubstr("Pages read"))));
 }
 
 TEST_F(AdviceRun, LooksOffThePage)

@@ -129,7 +129,7 @@ QStringList FindEMails(const QString &page)
     static const QRegularExpression topLevel(QRegularExpression::anchoredPattern(u"(?!(?:%1)$)(?:[a-z]{2,}|xn--.+)"_s.arg(fileTypes)), anyCase);
     static const QRegularExpression between(uR"(\\[nrt]|\.{2,})"_s), hyphens(u"^-+"_s); // before an address as before an item of a list
     // Narrow columns let an address break beside its signs: "info<wbr>@shop.test".
-    static const QRegularExpression breaks(uR"((<wbr\s*/?>|[\x{AD}\x{200B}])(?=[@.]\w)|(?<=@)(?1))"_s, anyCase);
+    static const QRegularExpression breaks(uR"((<wbr\s*/?>|[\x{AD}\x{200B}])(?=[@.]\w)|(?<=@)(?:(?1)|<b>))"_s, anyCase);
     const QString text = unescaped(zqUTF::HTMLDecode(page)).remove(breaks).replace(between, u" "_s).replace(u'＠', u'@');
     QStringList addresses;
     for (const QRegularExpressionMatch &found : address.globalMatch(text)) {
@@ -232,8 +232,8 @@ TFetchedPage TMyScanner::loadHomePage()
 void TMyScanner::crawl()
 {
     static const QRegularExpression file(uR"(\.(%1|zip)$)"_s.arg(fileTypes), anyCase);
-    const QRegularExpression disguised( // by Cloudflare, TYPO3 and Joomla, or as in "info [at] shop.example" and "info at shop dot example"
-        uR"(/cdn-cgi/l/email-protection|UnCryptMailto|data-mailto-token|id=["']?cloak|<joomla-hidden-mail|)"
+    const QRegularExpression disguised( // by Cloudflare, TYPO3, WordPress, Drupal and Joomla, or as in "info [at] shop.example" and "info at shop dot example"
+        uR"(/cdn-cgi/l/email-protection|UnCryptMailto|data-mailto-token|data-enc-email=|class=["']?spamspan|id=["']?cloak|<joomla-hidden-mail|)"
         uR"([\[({]\s*(at|ät|a|@|arobase|arroba|chiocciola)\s*[\])}](\s|&nbsp;|<[^<>]*>)*+%1|\bat\s+%1\s+dot\b)"_s
             .arg(QRegularExpression::escape(m_domain.section(u'.', 0, 0))), anyCase);
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
