@@ -71,7 +71,8 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
                                .askProxyLogin = askProxyLogin,
                                .sentBy = request.SentBy.isEmpty() ? page.Url : request.SentBy,
                                .stopped = [&] { return stop.stop_requested(); },
-                               .onHead = isWebPage};
+                               .onHead = isWebPage,
+                               .onRedirect = [&](const QString &next) { return page.Passed += next, true; }};
     platform::HttpAnswer answer = platform::fetch(http);
     constexpr int mostSteps = 5;
     for (int step = 0; wantsPage && step < mostSteps; ++step) {

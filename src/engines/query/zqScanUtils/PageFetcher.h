@@ -38,6 +38,7 @@ struct TFetchedPage
     int Index = 0;        // in the list
     QString Url{};        // as it stands there
     QString FinalUrl{};   // after redirects: the base of its links
+    QStringList Passed{}; // where these have led
     int Code = 0;         // the HTTP status; from 1000 up a connection failure
     QString Error{}, Detail{}; // empty when a whole web page has come, with a status of success
     QString Html{};

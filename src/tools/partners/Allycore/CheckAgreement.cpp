@@ -235,7 +235,8 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
     // Only a guess: another site that may lead to mine, or one to which the page's own counter leads.
     const bool isOnMyPage = row.IsDetour && agreement.Links[row.Index].MyLink;
-    const bool isRight = row.IsDetour && leadsThere(row.Agreement, isOnMyPage, page.FinalUrl);
+    const auto leads = [&](const QString &url) { return leadsThere(row.Agreement, isOnMyPage, url); };
+    const bool isRight = row.IsDetour && (leads(page.FinalUrl) || std::ranges::any_of(page.Passed, leads)); // the agreed page may lead on to "/en/"
     const QString &from = isOnMyPage ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom;
     const bool isOthers = row.IsDetour && row.Page.isEmpty()
         && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(from)) || (isElsewhere && !isRight));

@@ -108,6 +108,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one by its number, among those to others", agree("num", pageWith("<a href='/go/1'>Cups</a><a href='/go/16'>Good tea</a><a href='/go/17'>Good tea</a>")), "000011000111111"},
         {"one by its query", agree("dle", pageWith("<a href='/index.php?do=go&amp;url=aHR0cA=='>Good tea</a>")), "000011000111111"},
         {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
+        {"one to my page, which leads on to another", agree("on", pageWith("<a href='/go/start'>Good tea</a>"), to("/start")), "000011000111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
         {"my former site, which leads to the new one", agree("former", pageWith("<a href='" + url("teahouse", "/old-home") + "'>Good tea</a><a href='/own'>Own</a>")), "000011000111111"},
         {"another site that doesn't answer", agree("another", pageWith("<a href='http://127.0.0.1:1/'>Good tea</a><a href='/own'>Own</a>")), "044411400111111"},
@@ -135,6 +136,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/index.php?do=go&url=aHR0cA==", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/start", {.status = 302, .lines = {"Location: " + url("shop", "/start").toUtf8()}});
     server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
     server.set("/old-home", {.status = 301, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/about-shop", {});
