@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "platform/network/Connection.h"
 #include "platform/system/Files.h"
+#include "platform/system/Memory.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/ListDialogs.h"
@@ -381,13 +382,13 @@ TEST(PageLists, AreBuiltInTheDialog)
         list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
     };
     inDialog([&](QWidget &list) {
-        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://a.test/www.a.test/five\nhttp://a.test/a.test/six\nhttp://b.test/"_s); // four of them typed behind the offered address
+        add(list, u"http://a.test/http://a.test/three\ntwo\n/1\nhttp://a.test//four\nhttp://a.test/www.a.test/five\nhttp://a.test/a.test/six\nt%c3%a9\nt%C3%A9\nhttp://b.test/"_s); // four of them typed behind the offered address
         list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
         press(list, QDialogButtonBox::Ok);
     });
     ASSERT_TRUE(dialog->ExecuteListDialog());
     EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, true}, {u"http://a.test/four"_s, true}, {u"http://a.test/six"_s, true}, {u"http://a.test/three"_s, true},
-                                                                           {u"http://a.test/two"_s, true}, {u"http://www.a.test/five"_s, true}}));
+                                                                           {u"http://a.test/t%C3%A9"_s, true}, {u"http://a.test/two"_s, true}, {u"http://www.a.test/five"_s, true}}));
     EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("http://b.test/"));
     EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
 
@@ -680,6 +681,18 @@ TEST(SiteScans, EndWhenTheyAreStopped)
     EXPECT_EQ(warning, u"The list may lack pages: the scan was cancelled."_s);
     EXPECT_GE(found, 3);
     EXPECT_LT(found, 1000);
+}
+
+TEST(SiteScans, EndBeforeASiteTakesTheLastMemory)
+{
+    WebServer server;
+    server.set("/", page("<a href=slow>further</a>"));
+    server.set("/slow", {.delay = std::chrono::minutes(10)});
+    const int before = platform::mostMemory.exchange(0);
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/")}, [](const QString &) {});
+    platform::mostMemory = before;
+    EXPECT_GT(counts.found, 0);
+    EXPECT_TRUE(counts.warning().contains(u"no memory left")) << counts.warning().toStdString();
 }
 
 } // namespace

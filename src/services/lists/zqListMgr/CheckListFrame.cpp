@@ -431,14 +431,15 @@ static QStringList linesOf(const QString &text)
 // Who types a page by hand wants it checked, also where it stands unchecked, and maybe hidden for that.
 void TCheckLstFrame::addLines(const QStringList &typed, bool byHand)
 {
-    QSet<QString> lines;
+    QHash<QString, QString> spellings; // several tools may each have their own for a page
     QStringList refused;
     for (const QString &line : m_entries.WholeLines(linesOf(typed.join(u'\n')))) {
         if (const auto entry = m_entries.NormalizeEntry(line))
-            lines += *entry;
+            spellings.insert(m_entries.kind == TEntries::Files ? *entry : platform::withPlainEscapes(*entry), *entry);
         else if (!line.trimmed().isEmpty())
             refused << line.left(200);
     }
+    QSet<QString> lines(spellings.cbegin(), spellings.cend());
     QStringList others;
     for (const auto &[entry, row] : m_rows) {
         if (!lines.contains(entry))

@@ -8,6 +8,7 @@
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Memory.h"
 #include "platform/threads/Messages.h"
 #include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
@@ -106,6 +107,15 @@ public:
             m_targets += id;
         else if (!m_twins.contains(id))
             add(*page);
+    }
+
+    // A shop can have a page for each combination of its filters.
+    void OnControlJobTimeCount(IScanner &scanner, zqBase::TBaseThread &) override
+    {
+        if (!platform::takesLastMemory())
+            return;
+        m_counts.isTooLarge = true;
+        scanner.Stop();
     }
 
     // Shops show a product in each of its collections, and a list in each order, as pages that name the one to be listed. Some sites name
@@ -243,7 +253,10 @@ private:
 QString TScanCounts::warning() const
 {
     QStringList warnings;
-    if (found && isStopped)
+    if (isTooLarge)
+        warnings += tr("The list may lack pages: the scan was stopped, since this computer has no memory left for more. Perhaps they are the combinations "
+                       "of a shop's filters: then scan fewer levels of links.");
+    else if (found && isStopped)
         warnings += tr("The list may lack pages: the scan was cancelled.");
     else if (found && unread)
         warnings += tr("The list may lack pages: %1 of the site's could not be read. %2").arg(unread).arg(failure);

@@ -21,6 +21,7 @@ struct TScanCounts
     int unread = 0;     // pages that may be there: the server was busy, or out of reach
     int filledByScript = 0; // pages whose links can't be seen
     bool isStopped = false; // by the user
+    bool isTooLarge = false; // stopped before it takes the last memory
     QString failure{};  // of the first of them, else of the first that isn't there
     QString robotsFailure{}; // why the site's robots.txt is unknown
 
