@@ -452,6 +452,7 @@ struct HtmlPage::Document final : litehtml::document_container
     QPainter *painter = nullptr; // while drawing
     int paragraph = 0; // of the words collected now
     bool isAfterBlank = false; // so is the next word
+    std::vector<litehtml::element *> wordElements;
     QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
     std::vector<QRect> turned; // the rows of such words
     mutable QHash<QString, QPixmap> pictures;
@@ -969,9 +970,11 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
     element.get_text(text);
     const char *shown = behindMark(text.c_str());
     const QRect rect = rectOf(element.get_placement());
-    if (!rect.isEmpty() && (*shown || element.is_replaced()))
-        result.m_words.push_back({rect, QString::fromUtf8(shown).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
-                                  std::exchange(isAfterBlank, false), Qt::LeftToRight, false, shown == text.c_str() ? -1 : markOf(text)});
+    if (rect.isEmpty() || (!*shown && !element.is_replaced()))
+        return;
+    result.m_words.push_back({rect, QString::fromUtf8(shown).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
+                              std::exchange(isAfterBlank, false), Qt::LeftToRight, false, shown == text.c_str() ? -1 : markOf(text)});
+    wordElements.push_back(&element);
 }
 
 QString MarkOfWord(int number)
@@ -1033,6 +1036,7 @@ QSize HtmlPage::layOut(int width)
         return layOut(width);
     }
     m_words.clear();
+    m_document->wordElements.clear();
     m_rows.clear();
     m_captions.clear();
     m_columns.clear();
@@ -1049,6 +1053,22 @@ void HtmlPage::draw(QPainter &painter, const QRect &part) const
     painter.save();
     m_document->page->draw(litehtml::uint_ptr(&painter), 0, 0, &clip);
     painter.restore();
+}
+
+// Texts for those who listen to the page have a dot of room. Tables and their rows cut nothing off.
+QRect HtmlPage::seenPart(int word) const
+{
+    QRect part = m_words[size_t(word)].rect;
+    litehtml::element::ptr around = m_document->wordElements[size_t(word)]->shared_from_this();
+    for (; around && part.width() > 1 && part.height() > 1; around = around->parent()) {
+        if (around->get_visibility() != litehtml::visibility_visible)
+            return {};
+        const auto display = around->get_display();
+        const bool isTable = display == litehtml::display_table || display == litehtml::display_inline_table || display > litehtml::display_table_cell;
+        if (around->get_overflow() > litehtml::overflow_visible && !isTable)
+            part &= rectOf(around->get_placement());
+    }
+    return around ? QRect() : part;
 }
 
 int HtmlPage::anchor(const QString &name) const

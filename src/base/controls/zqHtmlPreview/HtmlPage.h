@@ -53,6 +53,7 @@ public:
         int mark = -1;          // that MarkOfWord() has put before it
     };
     const std::vector<Word> &words() const { return m_words; }
+    QRect seenPart(int word) const; // null: hidden, as a menu is until the mouse is over its title
     const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them
     int anchor(const QString &name) const;                        // its top, -1: none
     const QString &title() const;

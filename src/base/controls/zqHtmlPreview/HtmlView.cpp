@@ -168,14 +168,17 @@ void HtmlView::resizeEvent(QResizeEvent *)
 HtmlView::Place HtmlView::placeAt(QPoint point) const
 {
     const auto away = [](int value, int from, int to) { return value < from ? from - value : value > to ? value - to : 0; };
+    const auto distance = [&](const QRect &rect) {
+        return std::pair(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()));
+    };
     Place place;
     auto least = std::pair(INT_MAX, INT_MAX);
     const auto &words = m_page->words();
     for (int i = 0; i < int(words.size()); ++i) {
-        const QRect &rect = words[i].rect;
-        const auto distance = std::pair(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()));
-        if (distance < least) {
-            least = distance;
+        if (distance(words[i].rect) >= least)
+            continue;
+        if (const QRect part = m_page->seenPart(i); !part.isNull() && distance(part) < least) {
+            least = distance(part);
             place.word = i;
         }
     }

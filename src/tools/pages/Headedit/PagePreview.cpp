@@ -516,11 +516,14 @@ void PagePreview::moveCaret(int key, bool extend)
         to.character += step;
         if (to.character >= 0 && to.character <= lengthOf(to.word))
             return true;
-        if (to.word + step < 0 || to.word + step >= int(words.size())) {
+        int word = to.word + step;
+        while (word >= 0 && word < int(words.size()) && page().seenPart(word).isNull())
+            word += step;
+        if (word < 0 || word >= int(words.size())) {
             to.character -= step;
             return false;
         }
-        to.word += step;
+        to.word = word;
         to.character = step > 0 ? std::min(1, lengthOf(to.word)) : std::max(lengthOf(to.word) - 1, 0);
         return true;
     };

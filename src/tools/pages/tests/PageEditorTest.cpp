@@ -362,6 +362,35 @@ TEST(Preview, UndoesInALongPage)
     EXPECT_EQ(source.text(), page + " and more");
 }
 
+TEST(Preview, TypesIntoWhatIsSeen)
+{
+    Downloads downloads;
+    SourceEdit source;
+    PagePreview preview(&source, &downloads);
+    preview.resize(600, 400);
+    preview.show();
+    const QString style = "<style>body, p { margin: 0; line-height: 20px } div { position: relative; height: 20px }"
+                          " ul { position: absolute; top: 0; margin: 20px 0; padding: 0; visibility: hidden } div:hover ul { visibility: visible }"
+                          " .spoken { position: absolute; overflow: hidden; width: 1px; height: 1px } .shut { height: 0; overflow: hidden }</style>";
+    const struct { const char *what, *page, *expected; int hover = -1; } cases[] = {
+        {"below a menu's title", "<div>Teas<ul><li>Green<li>Black</ul></div><p>Welcome<p>to us", "<div>Teas<ul><li>Green<li>Black</ul></div><p>xWelcome<p>to us"},
+        {"in the menu, once it is open", "<div>Teas<ul><li>Green<li>Black</ul></div><p>Welcome<p>to us",
+            "<div>Teas<ul><li>xGreen<li>Black</ul></div><p>Welcome<p>to us", 10},
+        {"over a text for those who only listen", "<p>Teas<p><a class=spoken>Skip to content</a>Welcome", "<p>Teas<p><a class=spoken>Skip to content</a>xWelcome"},
+        {"below a question whose answer is hidden", "<p>Teas<p class=shut>Green</p><p>Welcome", "<p>Teas<p class=shut>Green</p><p>xWelcome"},
+    };
+    for (const auto &c : cases) {
+        source.setSource(style + c.page);
+        preview.RefreshPreview();
+        QMouseEvent move(QEvent::MouseMove, QPointF(5, c.hover), preview.mapToGlobal(QPointF(5, c.hover)), Qt::NoButton, {}, {});
+        QApplication::sendEvent(preview.viewport(), &move);
+        QTest::mouseClick(preview.viewport(), Qt::LeftButton, {}, {3, 30});
+        QTest::keyClick(&preview, Qt::Key_Home);
+        QTest::keyClick(&preview, Qt::Key_X);
+        EXPECT_EQ(source.text(), style + c.expected) << c.what;
+    }
+}
+
 TEST(Preview, TypesWhereItStandsInANarrowerWindow)
 {
     Downloads downloads;
