@@ -109,16 +109,18 @@ QString forLayoutEngine(QString css)
 
 // It reads "#0000" as black and "rgb(17 24 39 / 50%)" as transparent; changed like this it asks resolve_color() for them. And it doesn't know
 // what stands in place of a missing variable, as in "rgba(13, 110, 253, var(--opacity, 1))". Of a background's words that it doesn't know each is
-// its color, as in "#036 none repeat scroll 0 0" or "#036 url(a.jpg) center / cover", and the last one counts.
+// its color, as in "#036 none repeat scroll 0 0" or "#036 url(a.jpg) center / cover", and the last one counts. And before a rule it takes
+// minutes, and gigabytes, for the markup of a long page, which all belongs to the style sheet while somebody types "<style>" above it.
 QString withNewColors(QString css)
 {
+    static const QRegularExpression markup("</?[a-z][^(){}<>]*+>(?:[^{}*]++|\\*(?!/))*+(*SKIP)(?=\\{)", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression opacity("var\\(\\s*+--[^\\s(),;{}]++\\s*+,\\s*+([\\d.]++%?+)\\s*+\\)(?=\\s*+\\))");
     static const QRegularExpression slash("\\brgba?(?=\\((?:[^()/;{}]++|\\([^()]*+\\))*+/)");
     static const QRegularExpression digits("(?<=[:\\s])(?=#(?:[\\da-f]{4}){1,2}\\s*+(?:[;}!\"'<]|$))", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression background(
         "(\\bbackground\\s*+:\\s*+)(#[\\da-f]++|(?:rgba?|hsla?|var)\\([^()]*+\\)|[a-z]++(?=\\s++(?:url\\(|none\\b)))"
         "(\\s(?:[^;{}()\"'!<>]|\\([^();]*+\\))++)(?=[;}\"'!]|$)", QRegularExpression::CaseInsensitiveOption);
-    return css.replace(background, "\\1\\3 \\2 ").replace(opacity, "\\1").replace(slash, "RGB").replace(digits, "x");
+    return css.replace(markup, "<").replace(background, "\\1\\3 \\2 ").replace(opacity, "\\1").replace(slash, "RGB").replace(digits, "x");
 }
 
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
@@ -169,7 +171,8 @@ private:
 
 QString withModernStyles(const QString &html, Variables &variables)
 {
-    static const QRegularExpression styles("<style(?=[\\s/>]).*?(?:</style|$)|\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
+    static const QRegularExpression styles("<style(?=[\\s/>])(?:=\\s*(?:\"[^\"]*\"|'[^']*')|[^>])*+>\\K.*?(?:</style|$)|"
+                                           "\\sstyle\\s*+=\\s*+(?:\"[^\"]*+|'[^']*+|[^\\s>]*+)",
                                            QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     QString changed;
     qsizetype done = 0;
