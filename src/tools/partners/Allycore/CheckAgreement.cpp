@@ -353,7 +353,7 @@ bool TCheckAgreement::leadsThere(size_t place, bool isMyLink, const QString &url
 // its former address lead to the new one.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
-    constexpr int most = 5, mostCounters = 50; // a directory has one for each of its sites
+    constexpr int most = 5; // but a directory has several counters for each of its sites: at the picture, the title and "Visit"
     static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
                                                 R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
@@ -365,7 +365,7 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
         const bool isCounter = ref.IsInbound && path.contains(usualDetour);
         const bool mayLeadThere = like.MyLink ? isCounter : (ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
             || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text));
-        if ((!isSameSite && !mayLeadThere) || (isCounter ? ++counters > mostCounters : ++(isSameSite || ref.IsInbound ? own : others) > most))
+        if ((!isSameSite && !mayLeadThere) || (isCounter ? ++counters > MostLinks : ++(isSameSite || ref.IsInbound ? own : others) > most))
             continue;
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
         const TAgreement &terms = m_agreements[place].Terms;

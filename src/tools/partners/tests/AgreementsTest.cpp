@@ -160,7 +160,7 @@ TEST_F(Agreements, AreFoundInLongDirectoriesThatCountClicks)
     const auto counter = [this](int number, const QString &end) {
         const QString path = QString("/links/weblink/12-tea/%1?task=weblink.go").arg(number);
         server.set(path.toUtf8(), {.status = 303, .lines = {"Location: " + end.toUtf8()}});
-        return QString("<a href='%1'>Site %2</a> ").arg(path).arg(number);
+        return QString("<a href='%1'><img src=/small.png></a> <a href='%1'>Site %2</a> <a href='%1'>Visit</a> ").arg(path).arg(number);
     };
     server.set("/locked", {.status = 403});
     QString others;
