@@ -60,7 +60,7 @@ namespace {
 
 // Where the page speaks to its visitors, and what can't stand there: tags, quotes, or what ends a value that has none. The rest is code; in its
 // strings, too, a quote can't stand.
-enum Part : char { Code, Words = 1, NoTags = 2, InQuotes = 4, InApostrophes = 8, Bare = 16 };
+enum Part : char { Code, Words = 1, NoTags = 2, InQuotes = 4, InApostrophes = 8, Bare = 16, NoQuotes = 32 };
 
 void markStrings(QByteArray &parts, qsizetype from, const QString &program)
 {
@@ -101,6 +101,13 @@ QByteArray partsOf(const QString &page)
             const int end = quote == u'"' ? InQuotes : quote == u'\'' ? InApostrophes : isCaption || isRead ? Bare : Code;
             std::fill_n(begin + (value.data() - tag.data()), value.size(), char(isCaption || isRead ? end | Words | NoTags : end));
         }
+    }
+    // Laravel's pages have their title in "@section('title', 'Tea')", which the server runs.
+    static const QRegularExpression command(R"((?<!\w)@[a-z]\w*\s?(\((?:[^()'"]++|'(?:[^'\\]++|\\.)*+'|"(?:[^"\\]++|\\.)*+"|(?1))*+\)))",
+        QRegularExpression::DotMatchesEverythingOption);
+    for (const QRegularExpressionMatch &match : command.globalMatch(page)) {
+        for (qsizetype i = match.capturedStart(); i < match.capturedEnd(); ++i)
+            parts[i] = char(parts[i] & Words ? parts[i] | NoQuotes : parts[i]);
     }
     for (const QRegularExpressionMatch &match : reference.globalMatch(page)) // "euro" in "&euro;", "tea" in "ann@tea.test"
         std::fill_n(parts.begin() + match.capturedStart(), match.capturedLength(), Code);
@@ -230,6 +237,8 @@ std::optional<QString> Fitting(const QString &page, QString with, qsizetype from
     }
     const char part = *std::max_element(parts.begin() + from, parts.begin() + to); // its character references are code
     const auto isNew = [&](QChar sign) { return with.contains(sign) && !found.contains(sign); };
+    if (part & NoQuotes && (isNew(u'"') || isNew(u'\'')))
+        return {};
     // Where the page has "&quot;", a quote as such would end the value or string around it, too. A reference alone is code.
     const bool endsString = (part & InQuotes && isNew(u'"')) || (part & InApostrophes && isNew(u'\'')) || (part & NoTags && isNew(u'<'))
         || (bare != found && bare.trimmed().size() > 1 && !bare.contains(tagOrQuote) && with.contains(tagOrQuote));

@@ -116,6 +116,10 @@ TEST_F(Replacing, FindsTheTextAsWished)
         "<p style=\"font:1em Arial;\"><style>p{font:1em \"Open Sans\";}</style>");
     EXPECT_EQ(replaced("<img alt=\"Tea; cups\">Tea; cups", "Tea; cups", "\"Tea\"", ExactMatch), "<img alt=\"&quot;Tea&quot;\">\"Tea\"");
     EXPECT_EQ(replaced("<?php $a = ''; $b = 0; f('') ?>", "$b = 0;", "$b = '0';", ExactMatch), "<?php $a = ''; $b = '0'; f('') ?>");
+    const QByteArray laravel = "@section('title', 'Tea House')<p>Tea House (x@tea.test)</p>@include('a', ['b' => f('Tea House')])";
+    EXPECT_EQ(replaced(laravel, "Tea House", "Ben's", ExactMatch), QByteArray(laravel).replace("<p>Tea House", "<p>Ben's")) << "it is PHP";
+    EXPECT_EQ(replaced(laravel, "Tea House", "Ben", ExactMatch), QByteArray(laravel).replace("Tea House", "Ben"));
+    EXPECT_EQ(replaced(laravel, "'Tea House'", "'Ben'", ExactMatch), QByteArray(laravel).replace("'Tea House'", "'Ben'"));
     EXPECT_EQ(replaced("<img alt=tea>tea", "tea", "green tea", ExactMatch), "<img alt=tea>green tea") << "as would the value";
     EXPECT_EQ(replaced("<img alt=tea src=a.jpg>tea", "tea", "", ExactMatch), "<img alt=tea src=a.jpg>") << "'src=a.jpg' would be it";
     EXPECT_EQ(replaced("<a href='tel:123456'>123456</a>", "123456", "<b>1</b>", ExactMatch), "<a href='tel:123456'><b>1</b></a>");
