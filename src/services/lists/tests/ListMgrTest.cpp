@@ -590,7 +590,9 @@ TEST(SiteScans, SayThatTheSiteHasClosedMeanwhile)
         QString told;
         QByteArray home;
     };
-    const WebAnswer notice{.status = 302, .lines = {"Location: /notice"}}, logIn{.status = 401, .lines = {"WWW-Authenticate: Basic realm=tea"}};
+    constexpr std::chrono::milliseconds onItsWay(50); // as from any server, so that the home page is done first
+    const WebAnswer notice{.status = 302, .lines = {"Location: /notice"}, .delay = onItsWay},
+        logIn{.status = 401, .lines = {"WWW-Authenticate: Basic realm=tea"}, .delay = onItsWay};
     for (const Case &each : {Case{notice, u"/notice"_s, "/"}, Case{notice, u"/notice"_s, "/en/"}, Case{logIn, u"Unauthorized"_s, "/"}}) {
         for (const bool closes : {true, false}) {
             WebServer server;
