@@ -455,7 +455,7 @@ struct HtmlPage::Document final : litehtml::document_container
     QPainter *painter = nullptr; // while drawing
     int paragraph = 0; // of the words collected now
     bool isAfterBlank = false; // so is the next word
-    std::vector<litehtml::element *> wordElements;
+    std::vector<std::weak_ptr<litehtml::element>> wordElements; // those of "::before" are made anew when the mouse comes
     QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
     std::vector<QRect> turned; // the rows of such words
     mutable QHash<QString, QPixmap> pictures;
@@ -977,7 +977,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         return;
     result.m_words.push_back({rect, QString::fromUtf8(shown).replace('\n', ' '), fontOf(element.get_font()).font, link, paragraph,
                               std::exchange(isAfterBlank, false), Qt::LeftToRight, false, shown == text.c_str() ? -1 : markOf(text)});
-    wordElements.push_back(&element);
+    wordElements.push_back(element.shared_from_this());
 }
 
 QString MarkOfWord(int number)
@@ -1062,7 +1062,7 @@ void HtmlPage::draw(QPainter &painter, const QRect &part) const
 QRect HtmlPage::seenPart(int word) const
 {
     QRect part = m_words[size_t(word)].rect;
-    litehtml::element::ptr around = m_document->wordElements[size_t(word)]->shared_from_this();
+    litehtml::element::ptr around = m_document->wordElements[size_t(word)].lock();
     for (; around && part.width() > 1 && part.height() > 1; around = around->parent()) {
         if (around->get_visibility() != litehtml::visibility_visible)
             return {};

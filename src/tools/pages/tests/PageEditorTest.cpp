@@ -371,11 +371,13 @@ TEST(Preview, TypesIntoWhatIsSeen)
     preview.show();
     const QString style = "<style>body, p { margin: 0; line-height: 20px } div { position: relative; height: 20px }"
                           " ul { position: absolute; top: 0; margin: 20px 0; padding: 0; visibility: hidden } div:hover ul { visibility: visible }"
-                          " .spoken { position: absolute; overflow: hidden; width: 1px; height: 1px } .shut { height: 0; overflow: hidden }</style>";
+                          " .spoken { position: absolute; overflow: hidden; width: 1px; height: 1px } .shut { height: 0; overflow: hidden }"
+                          " .a:before { content: 'New' } .a:hover:before { content: 'Newest' }</style>";
     const struct { const char *what, *page, *expected; int hover = -1; } cases[] = {
         {"below a menu's title", "<div>Teas<ul><li>Green<li>Black</ul></div><p>Welcome<p>to us", "<div>Teas<ul><li>Green<li>Black</ul></div><p>xWelcome<p>to us"},
         {"in the menu, once it is open", "<div>Teas<ul><li>Green<li>Black</ul></div><p>Welcome<p>to us",
             "<div>Teas<ul><li>xGreen<li>Black</ul></div><p>Welcome<p>to us", 10},
+        {"behind a sign that the style adds, and changes under the mouse", "<b class=a>Teas</b><p>Welcome", "<b class=a>Teas</b><p>xWelcome", 10},
         {"over a text for those who only listen", "<p>Teas<p><a class=spoken>Skip to content</a>Welcome", "<p>Teas<p><a class=spoken>Skip to content</a>xWelcome"},
         {"below a question whose answer is hidden", "<p>Teas<p class=shut>Green</p><p>Welcome", "<p>Teas<p class=shut>Green</p><p>xWelcome"},
     };
