@@ -168,17 +168,21 @@ void HtmlView::resizeEvent(QResizeEvent *)
 HtmlView::Place HtmlView::placeAt(QPoint point) const
 {
     const auto away = [](int value, int from, int to) { return value < from ? from - value : value > to ? value - to : 0; };
-    const auto &words = m_page->words();
-    const auto distance = [&](const QRect &rect, int word) { // a text on a picture is meant, not that
-        return std::tuple(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()), words[word].text.isEmpty());
+    const auto distance = [&](const QRect &rect) {
+        return std::pair(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()));
+    };
+    const auto isOn = [](const HtmlPage::Word &picture, const HtmlPage::Word &text) { // then the text is meant
+        return picture.text.isEmpty() && !text.text.isEmpty() && picture.rect.contains(text.rect.center());
     };
     Place place;
-    auto least = std::tuple(INT_MAX, INT_MAX, true);
+    auto least = std::pair(INT_MAX, INT_MAX);
+    const auto &words = m_page->words();
     for (int i = 0; i < int(words.size()); ++i) {
-        if (distance(words[i].rect, i) >= least)
+        const bool isText = isOn(words[place.word], words[i]);
+        if (!isText && (distance(words[i].rect) >= least || (least.first < INT_MAX && isOn(words[i], words[place.word]))))
             continue;
-        if (const QRect part = m_page->seenPart(i); !part.isNull() && distance(part, i) < least) {
-            least = distance(part, i);
+        if (const QRect part = m_page->seenPart(i); !part.isNull() && (isText || distance(part) < least)) {
+            least = distance(part);
             place.word = i;
         }
     }
