@@ -1077,10 +1077,10 @@ void HtmlPage::draw(QPainter &painter, const QRect &part) const
     painter.restore();
 }
 
-// Texts for those who listen to the page have a dot of room. Tables and their rows cut nothing off.
+// Texts for those who listen to the page have a dot of room, or stand left of it or above. Tables and their rows cut nothing off.
 QRect HtmlPage::seenPart(int word) const
 {
-    QRect part = m_words[size_t(word)].rect;
+    QRect part = m_words[size_t(word)].rect & QRect(0, 0, INT_MAX, INT_MAX);
     litehtml::element::ptr around = m_document->wordElements[size_t(word)].lock();
     for (; around && part.width() > 1 && part.height() > 1; around = around->parent()) {
         if (around->get_visibility() != litehtml::visibility_visible)
