@@ -354,8 +354,8 @@ bool TCheckAgreement::leadsThere(size_t place, bool isMyLink, const QString &url
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
     constexpr int most = 5; // but a directory has several counters for each of its sites: at the picture, the title and "Visit"
-    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
-                                                R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
+                                                R"(|[?&](do=go|task=(weblink\.go|visit))(&|$))", QRegularExpression::CaseInsensitiveOption);
     const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
     auto &links = m_agreements[place].Links;
     int counters = 0, own = 0, others = 0;
