@@ -267,6 +267,25 @@ TEST(HtmlPages, AreSeenWithTheColorsOfToday)
     }
 }
 
+TEST(HtmlPages, AreSeenWithoutTheirScripts)
+{
+    const std::pair<const char *, const char *> cases[] = {
+        {"a curtain until all is loaded", "<div style='position: fixed; top: 0; left: 0; width: 100%; height: 100%; background: #fff'></div><p>Tea"},
+        {"on a cover", "<div style='display: flex; position: relative; min-height: 50px; color: #fff'><span style='position: absolute; top: 0; left: 0; right: 0; "
+            "bottom: 0; background: #000'></span><p style='position: relative'>Tea</p></div>"},
+        {"a title that will fade in", "<style>.elementor-invisible { visibility: hidden }</style><h1 class=elementor-invisible>Tea</h1>"},
+    };
+    for (const auto &[what, html] : cases) {
+        HtmlPage page(html, {.folder = {}, .isWebPage = true});
+        const QImage screen = drawn(page);
+        ASSERT_FALSE(page.words().empty()) << what;
+        QImage empty = screen.copy(page.words().back().rect);
+        const QImage word = empty;
+        empty.fill(word.pixelColor(0, 0));
+        EXPECT_NE(word, empty) << what;
+    }
+}
+
 TEST(HtmlPages, BreakBetweenLines)
 {
     HtmlPage page(QString("<p>word</p>").repeated(60), {});

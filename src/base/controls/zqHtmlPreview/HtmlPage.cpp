@@ -18,6 +18,7 @@
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QUrl>
+#include <array>
 #include <numeric>
 #include <litehtml/litehtml.h>
 #include <litehtml/el_div.h> // these need the other
@@ -85,6 +86,7 @@ ul, ol { padding-left: 40px }
 dd, blockquote { margin-left: 40px }
 small { font-size: 13px }
 big { font-size: 19px }
+.elementor-invisible, .wow { visibility: visible !important } /* until a script moves them in */
 )";
 
 struct Font
@@ -109,18 +111,20 @@ QString forLayoutEngine(QString css)
 
 // It reads "#0000" as black and "rgb(17 24 39 / 50%)" as transparent; changed like this it asks resolve_color() for them. And it doesn't know
 // what stands in place of a missing variable, as in "rgba(13, 110, 253, var(--opacity, 1))". Of a background's words that it doesn't know each is
-// its color, as in "#036 none repeat scroll 0 0" or "#036 url(a.jpg) center / cover", and the last one counts. And before a rule it takes
-// minutes, and gigabytes, for the markup of a long page, which all belongs to the style sheet while somebody types "<style>" above it.
+// its color, as in "#036 none repeat scroll 0 0" or "#036 url(a.jpg) center / cover", and the last one counts. A box "display: flex" has no background
+// where its blocks stand, since it takes that for a part of a line. And before a rule it takes minutes, and gigabytes, for the markup of a long
+// page, which all belongs to the style sheet while somebody types "<style>" above it.
 QString withNewColors(QString css)
 {
     static const QRegularExpression markup("</?[a-z][^(){}<>]*+>(?:[^{}*]++|\\*(?!/))*+(*SKIP)(?=\\{)", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression opacity("var\\(\\s*+--[^\\s(),;{}]++\\s*+,\\s*+([\\d.]++%?+)\\s*+\\)(?=\\s*+\\))");
+    static const QRegularExpression boxes("(\\bdisplay\\s*+:\\s*+(?:inline-)?+)(?:flex|grid|flow-root)\\b", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression slash("\\brgba?(?=\\((?:[^()/;{}]++|\\([^()]*+\\))*+/)");
     static const QRegularExpression digits("(?<=[:\\s])(?=#(?:[\\da-f]{4}){1,2}\\s*+(?:[;}!\"'<]|$))", QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression background(
         "(\\bbackground\\s*+:\\s*+)(#[\\da-f]++|(?:rgba?|hsla?|var)\\([^()]*+\\)|[a-z]++(?=\\s++(?:url\\(|none\\b)))"
         "(\\s(?:[^;{}()\"'!<>]|\\([^();]*+\\))++)(?=[;}\"'!]|$)", QRegularExpression::CaseInsensitiveOption);
-    return css.replace(markup, "<").replace(background, "\\1\\3 \\2 ").replace(opacity, "\\1").replace(slash, "RGB").replace(digits, "x");
+    return css.replace(markup, "<").replace(boxes, "\\1block").replace(background, "\\1\\3 \\2 ").replace(opacity, "\\1").replace(slash, "RGB").replace(digits, "x");
 }
 
 // The layout engine never returns when a comment without an end, as it is while somebody types it, begins at a style sheet's second letter.
@@ -290,8 +294,23 @@ public:
         count();
         Kind::get_line_left_right(y, otherwise, left, right);
     }
+    // What browsers keep over the page, as a menu, or a curtain until all is loaded, would cover its beginning for good. It gets room of its own.
+    const char *get_style_property(const char *name, bool inherited, const char *otherwise) const override
+    {
+        static const std::set<std::string_view> places{"position", "left", "right", "top", "bottom", "height", "min-height"};
+        if (!places.contains(name) || !covers())
+            return Kind::get_style_property(name, inherited, otherwise);
+        return strcmp(name, "position") ? otherwise : "relative";
+    }
+    bool is_floats_holder() const override { return Kind::is_floats_holder() || covers(); }
 
 private:
+    bool covers() const // or would, if browsers didn't hide it or put it beside the page
+    {
+        const auto style = [this](const char *name) { return std::string_view(Kind::get_style_property(name, !strcmp(name, "visibility"), "")); };
+        return style("position") == "fixed" && style("visibility") != "hidden"
+            && std::ranges::none_of(std::array{"left", "right", "top", "bottom"}, [&](const char *side) { return style(side).starts_with('-'); });
+    }
     void count()
     {
         if (--m_stepsLeft < 0)

@@ -168,17 +168,17 @@ void HtmlView::resizeEvent(QResizeEvent *)
 HtmlView::Place HtmlView::placeAt(QPoint point) const
 {
     const auto away = [](int value, int from, int to) { return value < from ? from - value : value > to ? value - to : 0; };
-    const auto distance = [&](const QRect &rect) {
-        return std::pair(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()));
+    const auto &words = m_page->words();
+    const auto distance = [&](const QRect &rect, int word) { // a text on a picture is meant, not that
+        return std::tuple(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()), words[word].text.isEmpty());
     };
     Place place;
-    auto least = std::pair(INT_MAX, INT_MAX);
-    const auto &words = m_page->words();
+    auto least = std::tuple(INT_MAX, INT_MAX, true);
     for (int i = 0; i < int(words.size()); ++i) {
-        if (distance(words[i].rect) >= least)
+        if (distance(words[i].rect, i) >= least)
             continue;
-        if (const QRect part = m_page->seenPart(i); !part.isNull() && distance(part) < least) {
-            least = distance(part);
+        if (const QRect part = m_page->seenPart(i); !part.isNull() && distance(part, i) < least) {
+            least = distance(part, i);
             place.word = i;
         }
     }

@@ -379,6 +379,8 @@ TEST(Preview, TypesIntoWhatIsSeen)
             "<div>Teas<ul><li>xGreen<li>Black</ul></div><p>Welcome<p>to us", 10},
         {"behind a sign that the style adds, and changes under the mouse", "<b class=a>Teas</b><p>Welcome", "<b class=a>Teas</b><p>xWelcome", 10},
         {"over a text for those who only listen", "<p>Teas<p><a class=spoken>Skip to content</a>Welcome", "<p>Teas<p><a class=spoken>Skip to content</a>xWelcome"},
+        {"on a picture", "<p>Teas<div><img style='position: absolute; top: -15px' width=99 height=35 src=a.jpg><p style='position: relative'>Welcome</div>",
+            "<p>Teas<div><img style='position: absolute; top: -15px' width=99 height=35 src=a.jpg><p style='position: relative'>xWelcome</div>"},
         {"below a question whose answer is hidden", "<p>Teas<p class=shut>Green</p><p>Welcome", "<p>Teas<p class=shut>Green</p><p>xWelcome"},
     };
     for (const auto &c : cases) {
