@@ -191,7 +191,9 @@ void Database::Private::rollback()
 void Database::Private::attach()
 {
     Status status(file);
+    openedDatabase(); // that was another
     attachment = provider()->attachDatabase(&status, file.toUtf8().constData(), unsigned(parameters.size()), parameters.data());
+    engineFile = openedDatabase();
     diskFailed = false;
 }
 
@@ -287,7 +289,8 @@ void Transaction::Private::rollback()
 void Transaction::Private::ended()
 {
     handle = nullptr;
-    withoutReserve = -1;
+    neededRoom = 0;
+    writes = false;
     const std::lock_guard lock(connection->mutex);
     connection->transactions.erase(this);
     if (connection->diskFailed && connection->transactions.empty())
@@ -305,16 +308,25 @@ fb::ITransaction *Transaction::Private::running() const
 // after it, also the commit, has to wait until there is room. A rollback finds its own in the reserve.
 void Transaction::Private::requireRoom()
 {
-    if (withoutReserve >= 0 && !makeReserve(withoutReserve))
+    if (neededRoom && !makeReserve(connection->engineFile, neededRoom))
         throw DatabaseError(tr("Database %1: %2").arg(connection->file, QString::fromLocal8Bit(std::strerror(ENOSPC))), int(isc_io_error));
-    withoutReserve = -1;
-    fileWithoutReserve(); // that was other work
+    neededRoom = 0;
+    hasLostReserve(); // that was other work
+}
+
+// After a write that failed halfway, other connections may wait for ever, and pages that never came to the disk be missing. So no work
+// that writes begins without room. Half of the reserve is enough: after an import that took from it, small changes go on.
+void Transaction::Private::beginToWrite()
+{
+    if (!std::exchange(writes, true))
+        neededRoom = databaseReserve / 2;
+    requireRoom();
 }
 
 void Transaction::Private::noteRoom()
 {
-    if (const int file = fileWithoutReserve(); file >= 0)
-        withoutReserve = file;
+    if (hasLostReserve())
+        neededRoom = databaseReserve;
 }
 
 DatabaseError::DatabaseError(const QString &text, int code, int sqlCode) : Exception(text), m_code(code), m_sqlCode(sqlCode) {}

@@ -61,6 +61,7 @@ public:
     // connection along, and the next one brings a new one, for which queries are prepared anew.
     std::atomic_bool diskFailed = false;
     int renewals = 0;
+    int engineFile = -1; // the engine's, where the database isn't on a server
     std::mutex mutex;
     std::set<Transaction::Private *> transactions; // those that run
 
@@ -77,13 +78,15 @@ public:
     void ended();
     fb::ITransaction *running() const; // throws when it has ended
     void requireRoom();
+    void beginToWrite();
     void noteRoom();
 
     Database *database;
     Mode mode;
     std::shared_ptr<Database::Private> connection;
     fb::ITransaction *handle = nullptr;
-    int withoutReserve = -1; // the file, when a statement took its last room
+    bool writes = false;
+    int neededRoom = 0; // before it goes on
 };
 
 } // namespace platform

@@ -114,10 +114,14 @@ int setModeOfOpen(int file, mode_t mode)
     return fchmod(file, mode & S_IRWXU) && errno != EPERM ? -1 : 0;
 }
 
+thread_local int openedFile = -1;
+
 // It locks each database that it opens, and a Windows server would then let nobody write there, itself included. The host's lock keeps
 // other computers out.
 int lockFile(int file, int operation)
 {
+    if (operation == (LOCK_SH | LOCK_NB)) // its own files it locks otherwise
+        openedFile = file;
     return isOnWindowsShare(QStringLiteral("/proc/self/fd/%1").arg(file)) ? 0 : flock(file, operation);
 }
 
@@ -133,7 +137,7 @@ bool isFull(int error)
 }
 
 thread_local bool writeFailed = false;
-thread_local int withoutReserve = -1;
+thread_local bool reserveLost = false;
 
 ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
 {
@@ -143,11 +147,9 @@ ssize_t writeAt(int file, const void *bytes, size_t size, off_t place)
     return written;
 }
 
-constexpr off_t reserve = 1 << 20;
-
-bool hasReserve(int file, off_t end)
+bool hasRoom(int file, off_t end, off_t size)
 {
-    return fallocate(file, FALLOC_FL_KEEP_SIZE, end, reserve) == 0 || !isFull(errno);
+    return fallocate(file, FALLOC_FL_KEEP_SIZE, end, size) == 0 || !isFull(errno);
 }
 
 // Where a changed page has to leave the engine's memory and finds no room on the disk, the page that should have taken its place can't be
@@ -156,7 +158,7 @@ bool hasReserve(int file, off_t end)
 int makeRoom(int file, int mode, off_t place, off_t size)
 {
     const int result = fallocate(file, mode, place, size), error = errno;
-    withoutReserve = (result != 0 && isFull(error)) || !hasReserve(file, place + size) ? file : -1;
+    reserveLost = (result != 0 && isFull(error)) || !hasRoom(file, place + size, databaseReserve);
     errno = error;
     return result;
 }
@@ -284,17 +286,24 @@ bool hasFailedToWrite()
     return std::exchange(writeFailed, false);
 }
 
-int fileWithoutReserve()
+bool hasLostReserve()
 {
-    return std::exchange(withoutReserve, -1);
+    return std::exchange(reserveLost, false);
 }
 
-bool makeReserve(int file)
+int openedDatabase()
+{
+    return std::exchange(openedFile, -1);
+}
+
+bool makeReserve(int file, int size)
 {
     struct stat now;
     rlimit largest;
-    return fstat(file, &now) != 0 || getrlimit(RLIMIT_FSIZE, &largest) != 0
-        || (rlim_t(now.st_size + reserve) <= largest.rlim_cur && hasReserve(file, now.st_size));
+    if (fstat(file, &now) != 0 || getrlimit(RLIMIT_FSIZE, &largest) != 0)
+        return true;
+    const off_t end = now.st_size + size;
+    return rlim_t(end) <= largest.rlim_cur && (now.st_blocks * 512 >= end || hasRoom(file, now.st_size, size));
 }
 
 void removeLeftLockFiles(const QString &folder)

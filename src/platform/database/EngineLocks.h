@@ -10,11 +10,15 @@ void freeLocksOfKilledProcesses();
 // Whether the engine has failed to write, in this thread since the last question.
 bool hasFailedToWrite();
 
-// The open database that it has left without room in reserve, likewise, or -1.
-int fileWithoutReserve();
+// Whether it has left a database without its room in reserve, likewise.
+bool hasLostReserve();
 
-// Whether there is room again.
-bool makeReserve(int file);
+// The database that it has opened last, likewise, or -1.
+int openedDatabase();
+
+// Whether an open database has, or finds, that much room to grow.
+constexpr int databaseReserve = 1 << 20;
+bool makeReserve(int file, int size);
 
 // Killed processes also leave their lock files in this folder. The first one to start when no other runs removes them.
 void removeLeftLockFiles(const QString &folder);

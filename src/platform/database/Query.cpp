@@ -249,7 +249,7 @@ void Query::Private::run()
 {
     closeCursor();
     prepareStatement();
-    transaction->requireRoom();
+    transaction->beginToWrite();
     const auto note = qScopeGuard([this] { transaction->noteRoom(); });
     makeBlobs();
     statement->execute(&status, transaction->running(), in.metadata, in.buffer.data(),
@@ -270,10 +270,11 @@ void Query::Private::closeCursor()
         return;
     fb::IResultSet *const closing = std::exchange(cursor, nullptr);
     try {
-        closing->close(&status);
+        if (transaction->handle && renewals == transaction->connection->renewals) // or its connection may be gone
+            return closing->close(&status);
     } catch (const DatabaseError &) {
-        closing->release(); // it ended with its transaction
     }
+    closing->release(); // it ended with its transaction
 }
 
 QByteArray Query::Private::blob(const Field &field) const
@@ -511,7 +512,7 @@ qint64 Query::affected() const
 void Query::insertRowOf(Query &other)
 {
     Message &row = other.d->out;
-    d->transaction->requireRoom();
+    d->transaction->beginToWrite();
     const auto note = qScopeGuard([this] { d->transaction->noteRoom(); });
     for (const Field &field : row.fields)
         if (field.type == SQL_BLOB && !row.isNull(field))

@@ -411,6 +411,26 @@ TEST_F(DatabaseTest, ReadsOnAfterAnImportThatFilledTheDisk)
     EXPECT_EQ(count(), 3);
 }
 
+TEST_F(DatabaseTest, IsReadWhileOneImportAfterTheOtherFailsOnAFullDisk)
+{
+    Database second(file);
+    {
+        const SmallFiles full(rlim_t(QFileInfo(file).size()));
+        for (const int last : {500, 30, 500, 30}) {
+            Transaction writing(database);
+            const auto import = [&] {
+                for (int id = 1; id <= last; ++id)
+                    writing.execute("INSERT INTO PAGES (ID, BODY) VALUES (:ID, :BODY)", id, QByteArray(600, 'x'));
+            };
+            EXPECT_THAT(errorOf([&] { writing.run(import); }).toStdString(), testing::EndsWith(": No space left on device")) << "halfway";
+            EXPECT_EQ(Transaction(second, Transaction::Read).execute("SELECT COUNT(*) FROM PAGES").integer(0), 0);
+        }
+    }
+    second.close();
+    database.close();
+    EXPECT_EQ(Database::check(file), QStringList());
+}
+
 TEST(LockFiles, OfKilledProcessesGoWhenNoOtherRuns)
 {
     const QTemporaryDir folder;

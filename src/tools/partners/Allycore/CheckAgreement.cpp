@@ -69,8 +69,8 @@ QString behindCounter(const QString &url)
 bool mayLeadOn(const TFetchedPage &page)
 {
     constexpr int timedOut = 10060;
-    static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
-                                            R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
+                                            R"(|[?&](do=go|task=(weblink\.go|visit))(&|$))", QRegularExpression::CaseInsensitiveOption);
     return page.Code == timedOut || platform::IsTooMuch(page.Head) || GetSiteUrlAfterDomain(page.Url).contains(counter);
 }
 
