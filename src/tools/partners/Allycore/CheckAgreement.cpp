@@ -65,13 +65,18 @@ QString behindCounter(const QString &url)
     return QUrl::fromPercentEncoding(next.match(url).captured(u"page").toUtf8());
 }
 
+bool isUsualCounter(const QString &url)
+{
+    static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
+                                            R"(|[?&](do=go|task=(weblink\.go|visit))(&|$))", QRegularExpression::CaseInsensitiveOption);
+    return GetSiteUrlAfterDomain(url).contains(counter);
+}
+
 // Whether a page that fails may still send visitors on: a usual counter, or any page of a site that is silent or has had too many requests.
 bool mayLeadOn(const TFetchedPage &page)
 {
     constexpr int timedOut = 10060;
-    static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
-                                            R"(|[?&](do=go|task=(weblink\.go|visit))(&|$))", QRegularExpression::CaseInsensitiveOption);
-    return page.Code == timedOut || platform::IsTooMuch(page.Head) || GetSiteUrlAfterDomain(page.Url).contains(counter);
+    return page.Code == timedOut || platform::IsTooMuch(page.Head) || isUsualCounter(page.Url);
 }
 
 // The site to which a whole site has moved for good, or itself. Log-ins and maintenance send visitors on only for now, hotels' networks do so
@@ -380,9 +385,10 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
         const QString sentBy = isSameSite ? "file:///" : WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
+        const auto wanted = isUsualCounter(ref.Url) ? TPageRequest::WebPage : TPageRequest::Answer; // simple ones are pages with a refresh tag
         const auto add = [&](const QString &url, const QString &end) {
             addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
-                {.Url = url, .Wanted = TPageRequest::Answer, .SentBy = sentBy});
+                {.Url = url, .Wanted = wanted, .SentBy = sentBy});
             links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
         };
         add(ref.Url, isSameSite ? target : QString());

@@ -112,6 +112,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one by its query", agree("dle", pageWith("<a href='/index.php?do=go&amp;url=aHR0cA=='>Good tea</a>")), "000011000111111"},
         {"one of a Joomla directory by its name", agree("mosets", pageWith("<a href='/teas/good-tea/visit'>Good tea</a>")), "000011000111111"},
         {"the same without readable addresses", agree("raw", pageWith("<a href='/index.php?option=com_mtree&amp;task=visit&amp;link_id=7'>Good tea</a>")), "000011000111111"},
+        {"one by a tag", agree("tag", pageWith("<a href='/go/shop.html'>Good tea</a>")), "000011000111111"},
         {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
         {"one to my page, which leads on to another", agree("on", pageWith("<a href='/go/start'>Good tea</a>"), to("/start")), "000011000111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
@@ -146,6 +147,7 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/links.php?id=18", {.status = 429, .lines = {"Retry-After: 3600"}});
     for (const QByteArray page : {"/links.php?id=17", "/teas/good-tea/visit", "/index.php?option=com_mtree&task=visit&link_id=7"})
         server.set(page, {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/shop.html", {.body = ("<meta http-equiv=refresh content='0;url=" + url("shop") + "'>").toUtf8()});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/start", {.status = 302, .lines = {"Location: " + url("shop", "/start").toUtf8()}});
     server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
