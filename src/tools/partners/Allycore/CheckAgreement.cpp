@@ -2,6 +2,7 @@
 #include "Allycore/ErrorsForm.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -15,7 +16,7 @@ using namespace zqScanUtils;
 namespace Allycore {
 namespace {
 
-constexpr int MostLinks = 200; // to one target on one page: a hostile page could have a hundred thousand
+constexpr int MostLinks = 500; // of one page: a hostile one could have a hundred thousand
 
 // A refusal, a busy or a silent server says nothing of the page.
 TFact exists(const TFetchedPage &page)
@@ -64,6 +65,20 @@ QString behindCounter(const QString &url)
     return QUrl::fromPercentEncoding(next.match(url).captured(u"page").toUtf8());
 }
 
+bool isUsualCounter(const QString &url)
+{
+    static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
+                                            R"(|[?&](do=go|task=(weblink\.go|visit))(&|$))", QRegularExpression::CaseInsensitiveOption);
+    return GetSiteUrlAfterDomain(url).contains(counter);
+}
+
+// Whether a page that fails may still send visitors on: a usual counter, or any page of a site that is silent or has had too many requests.
+bool mayLeadOn(const TFetchedPage &page)
+{
+    constexpr int timedOut = 10060;
+    return page.Code == timedOut || platform::IsTooMuch(page.Head) || isUsualCounter(page.Url);
+}
+
 // The site to which a whole site has moved for good, or itself. Log-ins and maintenance send visitors on only for now, hotels' networks do so
 // or to a private address, and a shop that has become a page at a social network doesn't own the others there.
 QString siteNow(QString url, const std::stop_token &stop)
@@ -109,7 +124,10 @@ void TCheckAgreement::connectParts()
     }
     for (TSimplyScanner *loader : {&m_pages, &m_scanner}) {
         loader->OnPage = loader->OnError = [this](int row, const TFetchedPage &page) { receive(m_rows[row], page); };
-        loader->AcceptError = [](const TFetchedPage &page, const TPageRequest &) { return exists(page) == Unknown; };
+        loader->AcceptError = [this](const TFetchedPage &page, const TPageRequest &) {
+            const std::lock_guard lock(m_results);
+            return m_failed.contains(page.Url);
+        };
     }
     m_rank.OnCount = [this](int place, int, qint64 rank, const QString &) {
         const std::lock_guard lock(m_results);
@@ -180,7 +198,8 @@ void TCheckAgreement::Execute()
     leaveUnreached();
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::Recalculate);
     std::erase_if(m_agreements, [this](const TjxPartnerAgreement &agreement) {
-        return !agreement.Default().ScanDate.isValid() || (IsStopped() && agreement.Worst() == rUnknown);
+        const bool isOpen = agreement.Worst() == rUnknown || std::ranges::count(agreement.Links, Unknown, &TjxPartnerLink::Broken);
+        return !agreement.Default().ScanDate.isValid() || (IsStopped() && isOpen);
     });
     try {
         SaveCheckResults(m_projectId, m_agreements);
@@ -203,7 +222,9 @@ void TCheckAgreement::leaveUnreached()
     const QString end = m_sitesByEnd.empty() ? QString() : m_sitesByEnd.begin()->first;
     const bool isOnePage = m_sitesByEnd.size() > 1 && m_shown.size() == 1;
     const bool isReached = !isOnePage && (m_sitesByEnd.size() > 1 || asked.contains(end));
-    const auto hasLinks = [](const TjxPartnerAgreement &agreement) { return !agreement.Links.isEmpty(); };
+    const auto hasLinks = [](const TjxPartnerAgreement &agreement) {
+        return std::ranges::any_of(agreement.Links, [](const TjxPartnerLink &link) { return link.AgentId >= 0; });
+    };
     if (isReached || asked.size() < 2 || std::ranges::any_of(m_agreements, hasLinks))
         return;
     std::ranges::for_each(m_agreements, &TjxPartnerAgreement::ResetCheckResults);
@@ -233,14 +254,15 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
     const bool isElsewhere = !page.FinalUrl.isEmpty() && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
-    // Only a guess: another site that may lead to mine, or one to which the page's own counter leads.
+    // Most of a page's links have nothing to do with the agreement, whatever they answer.
     const bool isOnMyPage = row.IsDetour && agreement.Links[row.Index].MyLink;
     const auto leads = [&](const QString &url) { return leadsThere(row.Agreement, isOnMyPage, url); };
     const bool isRight = row.IsDetour && (leads(page.FinalUrl) || std::ranges::any_of(page.Passed, leads)); // the agreed page may lead on to "/en/"
     const QString &from = isOnMyPage ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom;
     const bool isOthers = row.IsDetour && row.Page.isEmpty()
-        && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(from)) || (isElsewhere && !isRight));
-    if (found == Unknown && !isOthers && m_failed.insert(page.Url).second)
+        && (GetSiteDomain(page.Url) != GetSiteDomain(WithScheme(from)) || !mayLeadOn(page) || (isElsewhere && !isRight)
+            || (!isOnMyPage && !HasAgreedText(agreement.Terms, agreement.Links[row.Index].LinkText)));
+    if (found == Unknown && !isOthers && m_failed.insert(row.IsDetour ? GetSiteDomain(page.Url) : page.Url).second)
         Message(tr("Error get page") + QString(" %1: %2").arg(platform::readableUrl(page.Url), page.Error));
     switch (row.What) {
     case TRow::MyPage:
@@ -252,7 +274,7 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
         if (row.IsDetour && (row.Page.isEmpty() ? (found != Unknown || isOthers) && !isRight
                                                 : hasAnswered(page) && pageKey(page.FinalUrl) != pageKey(row.Page)))
-            agreement.Links[row.Index] = {.AgentId = -1}; // nobody's: it isn't stored
+            agreement.Links[row.Index] = {.AgentId = -1, .Broken = No}; // nobody's: it isn't stored
         return;
     case TRow::RobotsTxt:
         agreement.CheckData.first().CloakRobots = found == Yes ? TFact(BlockedByRobotsTxt(row.Page, page.Html)) : found;
@@ -348,31 +370,25 @@ bool TCheckAgreement::leadsThere(size_t place, bool isMyLink, const QString &url
     return key == wanted || (isMyLink && target.isEmpty() && key == m_movedTo.value(place, wanted));
 }
 
-// Many blogs send their visitors on by pages of their own, such as "/go/shop" or "/go/17": where these lead, only their answer tells. And pages
-// move, as the start page to "/en/": then the one that is linked leads to the agreed one, or this to that. My whole site may have moved, too, and
-// its former address lead to the new one.
+// Many sites send their visitors on by pages of their own, such as "/go/shop" or "/links/17". Pages move, as the start page to "/en/": then the one
+// that is linked leads to the agreed one, or this to that. My whole site may have moved, too, and its former address lead to the new one. Only the
+// answers tell, so all links are asked.
 void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, const TjxPartnerLink &like, const QString &target)
 {
-    constexpr int most = 5; // but a directory has several counters for each of its sites: at the picture, the title and "Visit"
-    static const QRegularExpression usualDetour(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?[/?])"
-                                                R"(|[?&](do=go|task=weblink\.go)(&|$))", QRegularExpression::CaseInsensitiveOption);
-    const QString mySite = GetSiteDomain(WithScheme(m_projectUrl));
+    const TAgreement &terms = m_agreements[place].Terms;
     auto &links = m_agreements[place].Links;
-    int counters = 0, own = 0, others = 0;
+    std::set<QString> asked; // a directory has several links for each of its sites: at the picture, the title and "Visit"
     for (const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
-        const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
-        const QString path = GetSiteUrlAfterDomain(ref.Url);
-        const bool isCounter = ref.IsInbound && path.contains(usualDetour);
-        const bool mayLeadThere = like.MyLink ? isCounter : (ref.IsInbound && path.contains(mySite.section(u'.', 0, 0), Qt::CaseInsensitive))
-            || ((!ref.IsInbound || isCounter) && HasAgreedText(m_agreements[place].Terms, ref.Text));
-        if ((!isSameSite && !mayLeadThere) || (isCounter ? ++counters > MostLinks : ++(isSameSite || ref.IsInbound ? own : others) > most))
+        if (asked.size() == MostLinks && !asked.contains(ref.Url))
             continue;
+        asked.insert(ref.Url);
+        const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
-        const TAgreement &terms = m_agreements[place].Terms;
         const QString sentBy = isSameSite ? "file:///" : WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
-        const auto add = [&](const QString &asked, const QString &end) {
+        const auto wanted = isUsualCounter(ref.Url) ? TPageRequest::WebPage : TPageRequest::Answer; // simple ones are pages with a refresh tag
+        const auto add = [&](const QString &url, const QString &end) {
             addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},
-                {.Url = asked, .Wanted = TPageRequest::Answer, .SentBy = sentBy});
+                {.Url = url, .Wanted = wanted, .SentBy = sentBy});
             links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
         };
         add(ref.Url, isSameSite ? target : QString());

@@ -35,12 +35,12 @@ void TSimplyScanner::report(const TFetchedPage &page)
 {
     const TPageRequest &request = m_requests.at(page.Index);
     const bool hasFailed = !page.Error.isEmpty();
-    if (hasFailed && (!AcceptError || AcceptError(page, request)))
-        m_errors.Add(page, request.UserAgent.isEmpty() ? QString() : tr(" as %1").arg(request.UserAgent));
     if (const auto &handler = hasFailed ? OnError : OnPage) {
         for (const int id : m_ids.at(page.Index))
             handler(id, page);
     }
+    if (hasFailed && (!AcceptError || AcceptError(page, request)))
+        m_errors.Add(page, request.UserAgent.isEmpty() ? QString() : tr(" as %1").arg(request.UserAgent));
 }
 
 void TSimplyScanner::ShowError() const

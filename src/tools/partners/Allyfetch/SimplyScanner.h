@@ -17,7 +17,7 @@ public:
 
     // One of the two for each number, unless the run is stopped. `Url` is the address asked for, also after a redirection.
     std::function<void(int id, const TFetchedPage &)> OnPage, OnError;
-    // Which failures HasErrors() and the window tell of; without it, all.
+    // Which failures HasErrors() and the window tell of, asked after OnError; without it, all.
     std::function<bool(const TFetchedPage &, const TPageRequest &)> AcceptError;
     zqScanUtils::TFetchSettings Settings = zqScanUtils::UserFetchSettings();
 

@@ -78,6 +78,9 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     const auto page = [](const char *title, int most) {
         return [=](TAgreement &terms) { terms.CheckTitle = tcKeywords, terms.TitleKeywords = title, terms.CheckLinksCnt = true, terms.MaxLinks = most; };
     };
+    QString friends;
+    for (int i = 0; i < 10; ++i)
+        friends += QString("<a href='http://127.0.0.1:1/%1'>Good tea</a>").arg(i);
     const WebAnswer twoLinks = pageWith("<a href='SHOP/'>Good tea</a> <a href='http://other.test/'>Other</a> <a href='/own'>Own</a>");
     const Case cases[] = {
         {"any working link of mine counts", agree("a", {}, mine("/mine", "")), "111100111111111"},
@@ -107,11 +110,17 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
         {"one to any page", agree("t", pageWith("<a href='/go/shop'>Good tea</a>"), to("")), "000011000111111"},
         {"one by its number, among those to others", agree("num", pageWith("<a href='/go/1'>Cups</a><a href='/go/16'>Good tea</a><a href='/go/17'>Good tea</a>")), "000011000111111"},
         {"one by its query", agree("dle", pageWith("<a href='/index.php?do=go&amp;url=aHR0cA=='>Good tea</a>")), "000011000111111"},
+        {"one of a Joomla directory by its name", agree("mosets", pageWith("<a href='/teas/good-tea/visit'>Good tea</a>")), "000011000111111"},
+        {"the same without readable addresses", agree("raw", pageWith("<a href='/index.php?option=com_mtree&amp;task=visit&amp;link_id=7'>Good tea</a>")), "000011000111111"},
+        {"one by a tag", agree("tag", pageWith("<a href='/go/shop.html'>Good tea</a>")), "000011000111111"},
         {"none of them is mine", agree("nonum", pageWith("<a href='/go/16'>Good tea</a>")), "044411400111111"},
         {"one to my page, which leads on to another", agree("on", pageWith("<a href='/go/start'>Good tea</a>"), to("/start")), "000011000111111"},
         {"one to another page", agree("u", pageWith("<a href='/go/shop'>Good tea</a>"), to("/teas")), "044411400111111"},
-        {"my former site, which leads to the new one", agree("former", pageWith("<a href='" + url("teahouse", "/old-home") + "'>Good tea</a><a href='/own'>Own</a>")), "000011000111111"},
+        {"my former site, which leads to the new one", agree("former", pageWith(friends + "<a href='" + url("teahouse", "/old-home") + "'>Good tea</a><a href='/own'>Own</a>")), "000011000111111"},
         {"another site that doesn't answer", agree("another", pageWith("<a href='http://127.0.0.1:1/'>Good tea</a><a href='/own'>Own</a>")), "044411400111111"},
+        {"a page that isn't called a detour", agree("count", pageWith("<a href='/links.php?id=17'>Good tea</a>")), "000011000111111"},
+        {"the same with another text", agree("reworded", pageWith("<a href='/links.php?id=17'>A shop</a>")), "000311003111111"},
+        {"his site has had too many requests", agree("tired", pageWith("<a href='/links.php?id=18'>Good tea</a><a href='/own'>Own</a>")), "020011002111111"},
         {"a page about me is no detour", agree("s", pageWith("<a href='/about-shop'>Good tea</a>")), "044411400111111"},
         {"my page has moved, and the link with it", agree("v", pageWith("<a href='SHOP/new-teas'>Good tea</a>"), to("/old-teas")), "000011000111111"},
         {"my start page, which leads to the agreed one", agree("z", pageWith("<a href='SHOP/start'>Good tea</a>"), to("/en/")), "000011000111111"},
@@ -135,6 +144,10 @@ TEST_F(Agreements, HaveTheirOtherTermsChecked)
     server.set("/sharer.php?u=" + url("shop").toUtf8(), {});
     server.set("/go/shop", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/index.php?do=go&url=aHR0cA==", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/links.php?id=18", {.status = 429, .lines = {"Retry-After: 3600"}});
+    for (const QByteArray page : {"/links.php?id=17", "/teas/good-tea/visit", "/index.php?option=com_mtree&task=visit&link_id=7"})
+        server.set(page, {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
+    server.set("/go/shop.html", {.body = ("<meta http-equiv=refresh content='0;url=" + url("shop") + "'>").toUtf8()});
     server.set("/go/17", {.status = 302, .lines = {"Location: " + url("shop").toUtf8()}});
     server.set("/go/start", {.status = 302, .lines = {"Location: " + url("shop", "/start").toUtf8()}});
     server.set("/go/16", {.status = 302, .lines = {"Location: " + url("rival", "/locked").toUtf8()}});
@@ -357,11 +370,24 @@ TEST_F(Agreements, KeepTheirResultWhenAStoppedReviewCannotJudgeThem)
     EXPECT_EQ(stored(id).Worst(), rNotApplicable);
 }
 
+TEST_F(Agreements, KeepTheirResultWhenStoppedBeforeItIsKnownWhereTheLinksLead)
+{
+    const int id = agree("a", goodPage());
+    review();
+    DeleteAgreement(agreeOnHeldPage("b"));
+    server.set("/a", pageWith("<a href='/b'>Prices</a>"));
+    const auto check = start();
+    waitUntilHeld();
+    check->Stop();
+    EXPECT_EQ(finish(*check), fcStopped);
+    EXPECT_EQ(stored(id).Worst(), rNotApplicable);
+}
+
 TEST_F(Agreements, KeepTheirResultWithoutAConnection)
 {
     const int ids[] = {agree("a", goodPage()), agree("b", goodPage())};
     review();
-    server.set("/log-in", pageWith("Welcome to <a href='/'>our hotel</a>")); // whose network sends everybody there
+    server.set("/log-in", pageWith("Welcome to <a href='/'>our hotel</a>. <a href='http://127.0.0.1:1/'>Follow us</a>")); // whose network sends everybody there
     const QString nowhere = "http://gone.invalid/", hotel = url("hotel", "/log-in");
     for (const auto &[a, b] : {std::pair(nowhere, nowhere), {hotel, nowhere}, {hotel, hotel}}) {
         server.set("/a", {.status = 302, .lines = {"Location: " + a.toUtf8()}});

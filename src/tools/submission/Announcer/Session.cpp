@@ -37,8 +37,15 @@ TSession::~TSession()
 void TSession::Open(const Ref<core::ISiteGeneric> &project)
 {
     auto data = std::make_unique<TProjectData>(project ? TSite(*project) : TSite());
-    if (project)
+    if (project) {
         data->EnsureHomePage();
+        // What was done by hand is kept with the site's address, and that may have changed.
+        for (const QString &name : data->History().All().keys()) {
+            const TSubData *engine = Knowledge.Find(name);
+            if (engine ? engine->IsManual() : Own.Find(name) || std::ranges::count(Own.Groups, name, &TUserGroup::Name))
+                data->History().FollowSite(name, data->HomeUrl);
+        }
+    }
     m_project = project;
     m_data = std::move(data);
     Tell(~0);

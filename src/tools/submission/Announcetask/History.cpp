@@ -72,4 +72,13 @@ void TCliHistory::RemoveStatistic(const QString &name, const QStringList &urls)
         m_records[name].remove(url);
 }
 
+void TCliHistory::FollowSite(const QString &name, const QString &url)
+{
+    const Records records = m_records.value(name);
+    if (records.size() != 1 || records.contains(url))
+        return;
+    execute(m_database, "UPDATE HISTORY SET URL = :URL WHERE ID = :ID", {{"URL", url}, {"ID", records.begin()->Id}});
+    m_records[name] = {{url, *records.begin()}};
+}
+
 } // namespace Announcetask

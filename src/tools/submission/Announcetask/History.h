@@ -41,6 +41,7 @@ public:
     Engines SaveStatistic(const QList<TResult> &results); // with the present time; gives their records
     void SaveComment(const QString &name, const QString &url, const QString &comment);
     void RemoveStatistic(const QString &name, const QStringList &urls);
+    void FollowSite(const QString &name, const QString &url); // with its only record, unless there is one for that address
 
 private:
     Engines write(const QList<TResult> &results, bool isSubmission);

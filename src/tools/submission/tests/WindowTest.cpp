@@ -639,6 +639,21 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     EXPECT_EQ(shop.data().History().ReadStatistic("All teas", shop.data().HomeUrl).Comment, "Ask Ann");
 }
 
+// The online service gives its project another address.
+TEST_F(SubmissionWindow, KeepsWhatWasDoneByHandWhenTheSiteMoves)
+{
+    const QString former = shop.data().HomeUrl;
+    shop.data().History().SaveStatistic({{"Curlie", former, true, 2, "Ask Bob"}, {"IndexNow", former, true, 1}});
+    const int id = shop.project->GetId();
+    platform::execute(*core::projectsDatabase(), "UPDATE SITES SET URL = 'https://www.tea.test/' WHERE ID_SITE = :ID", {{"ID", id}});
+    core::EventManager()->Channel("projects::changed")->Post({}, 0);
+    shop.project = core::SiteManager()->ById(id);
+    open();
+    showTab(3);
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Curlie Accepted Ask Bob|IndexNow OK ");
+    EXPECT_TRUE(shop.data().History().ReadStatistic("IndexNow", former).Result) << "it hasn't heard of the new address";
+}
+
 TEST_F(SubmissionWindow, KeepsTheReadersPlaceAmongTheAnswers)
 {
     shop.setEngines({shop.plainEngine("A"), shop.plainEngine("B")});
