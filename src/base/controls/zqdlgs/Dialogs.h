@@ -7,7 +7,7 @@
 //         TAddSiteDlg() : TdlgSimple3(tr("New website"), tr("Enter its address."), 20310) { setContent(form({…})); }
 //     };
 //
-// A mistake belongs into accept(): tellWrong(field, why) and return, so that the dialog stays open with all that was typed.
+// A mistake belongs in accept(): tellWrong(field, why) and return, so that the dialog stays open with all that was typed.
 #include "zqStSkinCtrls/Blocks.h"
 #include <QDialog>
 

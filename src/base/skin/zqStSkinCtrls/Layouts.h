@@ -132,7 +132,7 @@ QPushButton *mainButton(const QString &text, Action action = {}, const QString &
 QPushButton *stopButton(const QString &text, Action action = {}, const QString &picture = {}); // stops or deletes
 QToolButton *toolButton(const QString &picture, const QString &toolTip, Action action = {});   // shows the picture alone
 
-// OK is the main button. Both close the dialog; what must be checked first belongs into accept().
+// OK is the main button. Both close the dialog; what must be checked first belongs in accept().
 QDialogButtonBox *okCancel(QDialog *dialog);
 // Close alone, which Enter and Esc press.
 QDialogButtonBox *closeButton(QDialog *dialog);

@@ -94,7 +94,7 @@ public:
         return lines;
     }
 
-    // Whether the answer's body belongs into the file.
+    // Whether the answer's body belongs in the file.
     bool Accept(const platform::HttpHead &head)
     {
         if (head.status() == 206 && head.value("Content-Range").startsWith("bytes " + QByteArray::number(m_size) + '-'))

@@ -254,8 +254,8 @@ QString TScanCounts::warning() const
 {
     QStringList warnings;
     if (isTooLarge)
-        warnings += tr("The list may lack pages: the scan was stopped, since this computer has no memory left for more. Perhaps they are the combinations "
-                       "of a shop's filters: then scan fewer levels of links.");
+        warnings += tr("The list may lack pages: the scan was stopped, since this computer has no memory left for more. Perhaps the site is a shop "
+                       "with a page for each combination of its filters: then scan fewer levels of links.");
     else if (found && isStopped)
         warnings += tr("The list may lack pages: the scan was cancelled.");
     else if (found && unread)

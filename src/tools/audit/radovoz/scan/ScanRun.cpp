@@ -393,8 +393,8 @@ void TScanRun::OnControlJobTimeCount(IScanner &, TBaseThread &)
     if (m_outcome.tooLarge || !platform::takesLastMemory())
         return;
     m_outcome.tooLarge = true;
-    m_site.ShowMessage(tr("The scan was stopped, since this computer has no memory left for more pages. Perhaps they are the combinations of a "
-                          "shop's filters, which an exclusion in the options leaves out."), core::LogError);
+    m_site.ShowMessage(tr("The scan was stopped, since this computer has no memory left for more pages. Perhaps the site is a shop "
+                          "with one for each combination of its filters. An exclusion in the options leaves these out."), core::LogError);
     m_scanner.Stop();
 }
 
