@@ -384,7 +384,9 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
         asked.insert(ref.Url);
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
-        const QString sentBy = isSameSite ? "file:///" : WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
+        // Nor does a page's own site get a log-in: with one, a link may act, as "Delete" beside each entry of a list.
+        const QString from = WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
+        const QString sentBy = isSameSite || QUrl(ref.Url).host() == QUrl(from).host() ? "file:///" : from;
         const auto wanted = isUsualCounter(ref.Url) ? TPageRequest::WebPage : TPageRequest::Answer; // simple ones are pages with a refresh tag
         const auto add = [&](const QString &url, const QString &end) {
             addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},

@@ -239,16 +239,20 @@ TEST_F(Agreements, AreKeptByLinksToWhereMyWholeSiteHasMoved)
     }
 }
 
-TEST_F(Agreements, TakeNoLogInWhereAPartnersLinkLeads)
+TEST_F(Agreements, TakeNoLogInWhereLinksLead)
 {
     const platform::SavedLogin login{.server = QString("shop.localhost:%1").arg(server.port()), .user = "me", .password = "secret"};
     platform::saveLogin(login);
     const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
     server.set("/staff?delete=all", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    server.set("/staff?delete=7", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
+    server.set("/friends", {.body = "<a href='http://other.test/'>Other</a> <a href='/staff?delete=7'>Delete</a>"});
     agree("a", pageWith("<a href='SHOP/staff?delete=all'>Good tea</a>"), [](auto &terms) { terms.PartnerTo.clear(); });
+    agree("b", {}, [this](auto &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", "/friends"); });
     review();
     const auto requests = server.requests();
-    EXPECT_EQ(std::ranges::count(requests, "/staff?delete=all", &WebRequest::path), 1);
+    for (const char *link : {"/staff?delete=all", "/staff?delete=7"})
+        EXPECT_EQ(std::ranges::count(requests, link, &WebRequest::path), 1) << link;
     EXPECT_TRUE(std::ranges::all_of(requests, [](const WebRequest &each) { return each.value("Authorization").isEmpty(); }));
 }
 
