@@ -180,6 +180,7 @@ TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
         {"nested boxes", QString("<div style='display: inline-block'><div style='float: left'>").repeated(40) + 'x', "http://a.test/", 1},
         {"a page that is a cell", "<html style='display: table-cell !important'><style>* { display: table-row !important }</style><p>x", "http://a.test/", 1},
         {"unclosed tags", QString("<font><blockquote>").repeated(1000) + "x", "http://a.test/", 1},
+        {"a list whose entries aren't closed", "<style>*::after { content: '' }</style>" + QString("<div><b>x</b>").repeated(150), "http://a.test/", 150},
         {"open formats", QString("<font size=1><p><font size=2><p><b><p><i><p>").repeated(500) + "x", "http://a.test/", 1},
         {"floating boxes, of which a notice tells", "<style>* { float: left; display: table }</style>" + QString("<span>x y").repeated(200), "http://a.test/", 24},
         {"hidden parts", "x<svg/>x<svg><text>no</text></svg><template><template>no</template>no</template>x<svg>", "http://a.test/", 3},

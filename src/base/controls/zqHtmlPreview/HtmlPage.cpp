@@ -398,6 +398,7 @@ public:
         const auto holder = std::dynamic_pointer_cast<html_tag>(m_holder.lock());
         return holder && holder->html_tag::appendChild(child); // a table itself would refuse texts
     }
+    void apply_stylesheet(const litehtml::css &) override {} // what "::after" adds would go there, too, while the holder goes through its children
 
 private:
     const std::weak_ptr<litehtml::element> m_holder;
