@@ -1,5 +1,6 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Comparison.h"
+#include "Posicore/history/HistoryTable.h"
 #include "Posicore/reports/ScoreData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
@@ -124,6 +125,35 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
     }
     for (int profile = 0; profile < 6; ++profile)
         EXPECT_EQ(shown(repMySite, ids[profile]), positions[profile]) << profile;
+}
+
+TEST_F(Scans, ThatStopAtAPageCallNoOtherLost)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    const auto scan = [&](int daysAgo, const FakeEngines::Results &results, bool firstOnly = true) {
+        engines.show(TeaShop::Alpha, "green tea", results);
+        shop.changeProfile(repMySite, [=](TNamedProfile &profile) { profile.FirstOnly = firstOnly; });
+        run(repMySite, {}, daysAgo);
+    };
+    const FakeEngines::Results both{{2, "http://shop.test/b"}, {3, "http://shop.test/a"}};
+    scan(3, {{3, "http://shop.test/a"}});
+    scan(2, both);
+    scan(1, both, false);
+    scan(0, {});
+    const TSelection selection = shop.store.Select(repMySite);
+    const TRankHistory history = LoadHistory(shop.store, selection);
+    THistoryOptions options{.Grouping = THistoryOptions::ByPageSe, .Period = 0};
+    options.Offer(selection, history);
+    const THistoryTable table(history, options);
+    QStringList rows;
+    for (const THistoryTable::THisInfo &row : table.Rows()) {
+        rows += table.PageName(row);
+        for (int day = 0; day < 4; ++day) {
+            const auto values = table.Values(row, day);
+            rows.last() += values ? QString("|%1").arg(values->Main) : QString("|");
+        }
+    }
+    EXPECT_EQ(rows, QStringList({"/a|3|||0", "/b||2|2|0"}));
 }
 
 TEST_F(Scans, TellADeeperProfileNothingOfAPageThatHasLeftTheFirstResults)

@@ -315,7 +315,7 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
     TRankHistory history;
     const bool firstOnly = selection.Report == repMySite && selection.Profile.FirstOnly;
     const auto add = [&](QDate day, const TQueryResult &result) {
-        TRankHistory::TScan scan{day, result.Total, result.Engine, result.Keyword, int(history.Hits.size()), 0, firstOnly || result.Depths.isEmpty()};
+        TRankHistory::TScan scan{day, result.Total, result.Engine, result.Keyword, int(history.Hits.size()), 0, result.Depths.isEmpty()};
         const auto addHit = [&](const TRankHit &hit) {
             history.Hits += hit;
             ++scan.Count;
@@ -325,6 +325,8 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
         forBestHits(result, selection, history.Urls, [&](const TRankHit &hit) {
             if (!firstOnly || scan.Count == 0)
                 addHit(hit);
+            else
+                scan.IsWhole = false; // left out, not lost
         });
         for (const int site : result.Sites) {
             if (selection.CompetitorIndex(site) >= 0 && std::ranges::count(history.HitsOf(scan), site, &TRankHit::Subject) == 0)
