@@ -79,6 +79,10 @@ bool parseCopy(const TPage &page, const QByteArray &body, const TParseSettings &
     constexpr QLatin1Char code('\x1A');
     const QByteArray markup = zqUTF::MarkupOf(QString::fromLatin1(body), code).toLatin1();
     ParseContent(page, markup, settings, content);
+    for (TLinkStructure &link : content.Links) { // of "tea.php?id=<?= $id ?>" the file is known
+        if (const QString known = link.URL.left(link.URL.indexOf(code)); known.contains(u'?') || known.contains(u'#'))
+            link.URL = known;
+    }
     std::erase_if(content.Links, [&](const TLinkStructure &link) { return link.URL.contains(code); });
     if (content.Base.contains(code))
         content.Base.clear();
