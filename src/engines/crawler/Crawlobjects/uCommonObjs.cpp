@@ -51,10 +51,19 @@ QString URL2File(const QString &address, const QString &rootAddress, const QStri
     return homePage.first(homePage.lastIndexOf(u'/') + 1) + QUrl::fromPercentEncoding(path.toUtf8()); // the user's folder isn't encoded
 }
 
+QString IndexPageIn(const QString &folder, const QString &startFile)
+{
+    for (const QString &name : {startFile, QStringLiteral("index.html"), QStringLiteral("index.htm"), QStringLiteral("index.php")}) {
+        if (const QFileInfo page(QDir(folder), name); page.isFile())
+            return page.filePath();
+    }
+    return {};
+}
+
 QString ServedFile(const QString &path, const QString &startFile)
 {
     const QString page = path + QStringLiteral(".html");
-    const bool isAsNamed = path.endsWith(u'/') || QFileInfo(path).isFile() || QFileInfo(QDir(path), startFile).isFile();
+    const bool isAsNamed = path.endsWith(u'/') || QFileInfo(path).isFile() || !IndexPageIn(path, startFile).isEmpty();
     return isAsNamed || !QFileInfo(page).isFile() ? path : page;
 }
 

@@ -75,6 +75,8 @@ private:
 
 // The file of a page in a local copy of the site whose `root` is the file `homePage`.
 QString URL2File(const QString &url, const QString &root, const QString &homePage);
+// What a server sends for a folder: the page named as the site's start page, or as most are. Empty: the folder has none.
+QString IndexPageIn(const QString &folder, const QString &startFile);
 // Many servers send "about.html" for /about, and site builders link their pages so.
 QString ServedFile(const QString &path, const QString &startFile);
 

@@ -57,6 +57,9 @@ struct TPage
 // In its CustomAttr: the server sends nothing that visitors see, not even the links.
 inline const QString FilledByScript = QStringLiteral("FILLEDBY=SCRIPT");
 inline bool IsFilledByScript(const TPage &page) { return page.CustomAttr.contains(FilledByScript); }
+// There, too: of a local copy's page, which lacks what the server's code adds, such as its title and menu.
+inline const QString CompletedByServer = QStringLiteral("COMPLETEDBY=SERVER");
+inline bool IsCompletedByServer(const TPage &page) { return page.CustomAttr.contains(CompletedByServer); }
 
 struct TLink
 {

@@ -87,8 +87,8 @@ void serveFile(const QFileInfo &file, const QByteArray &type, TLoadResult &resul
 
 void serveFolder(const QDir &folder, const QByteArray &startType, const TLoadOptions &options, TLoadResult &result)
 {
-    if (const QFileInfo start(folder, options.startFile); start.isFile())
-        return serveFile(start, startType, result);
+    if (const QString index = Crawlobjects::IndexPageIn(folder.path(), options.startFile); !index.isEmpty())
+        return serveFile(QFileInfo(index), startType, result);
     if (!options.browseDirs) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
         return;

@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include "zqUTF/CodePages.h"
+#include "zqUTF/ServerCode.h"
 #include <QLocale>
 
 namespace scanner {
@@ -70,6 +71,24 @@ bool endsLongChain(IPageStorage &store, int id)
         page = before;
     }
     return true;
+}
+
+// A local copy's page as it lies there: what its server writes in place of the code is unknown. Whether there is some.
+bool parseCopy(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content)
+{
+    constexpr QLatin1Char code('\x1A');
+    const QByteArray markup = zqUTF::MarkupOf(QString::fromLatin1(body), code).toLatin1();
+    ParseContent(page, markup, settings, content);
+    for (TLinkStructure &link : content.Links) { // of "tea.php?id=<?= $id ?>" the file is known
+        if (const QString known = link.URL.left(link.URL.indexOf(code)); known.contains(u'?') || known.contains(u'#'))
+            link.URL = known;
+    }
+    std::erase_if(content.Links, [&](const TLinkStructure &link) { return link.URL.contains(code); });
+    if (content.Base.contains(code))
+        content.Base.clear();
+    content.Title.remove(code);
+    content.Meta.replaceInStrings(QString(code), QString());
+    return markup != body || body.contains("<!--#include");
 }
 
 } // namespace
@@ -216,7 +235,10 @@ TExcode PageAnalysis::readBody()
         return exAnswered;
 
     TPageContent content{.CodePage = zqUTF::GetCodePage(m_result.head.charset())};
-    ParseContent(m_page, m_result.body, m_settings->parse, content);
+    const bool isCopy = isWebPage() && m_settings->isLocal(m_page.URL);
+    const bool lacksCode = isCopy && parseCopy(m_page, m_result.body, m_settings->parse, content);
+    if (!isCopy)
+        ParseContent(m_page, m_result.body, m_settings->parse, content);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
     // Some servers send the app, or a page that says sorry, for any address; others call their pictures and scripts pages.
     const auto isSorry = [this] { return m_result.body.left(100).trimmed().startsWith('<') && isPartOfPages(m_store, m_page.ID); }; // reads all links to it
@@ -231,7 +253,11 @@ TExcode PageAnalysis::readBody()
     m_page.Anchors = CommaText(content.Anchors);
     m_page.CodePage = content.CodePage;
     QStringList marks = SplitCommaText(m_page.CustomAttr);
-    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT=") || mark == FilledByScript; });
+    marks.removeIf([](const QString &mark) {
+        return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT=") || mark == FilledByScript || mark == CompletedByServer;
+    });
+    if (lacksCode)
+        marks += CompletedByServer;
     if (content.IsFilledByScript) {
         marks += FilledByScript;
         m_page.CondPhrase += tr(" - Filled by a script");

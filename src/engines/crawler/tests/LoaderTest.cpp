@@ -332,6 +332,8 @@ TEST(Loader, ServesASiteFromItsFolder)
     const QString folder = platform::programFolder() + "/site";
     QDir().mkpath(folder + "/Sub");
     QDir().mkpath(folder + "/blog");
+    QDir().mkpath(folder + "/gallery");
+    platform::writeFile(folder + "/gallery/index.html", "<p>Gallery");
     platform::writeFile(folder + "/index.htm", "<p>Start");
     platform::writeFile(folder + "/about.html", "<p>About");
     platform::writeFile(folder + "/blog.html", "<p>Blog");
@@ -372,6 +374,7 @@ TEST(Loader, ServesASiteFromItsFolder)
         {"http://a.test/about", 200, "text/html", "<p>About"},
         {"http://a.test/blog", 200, "text/html", "<p>Blog"},
         {"http://a.test/Sub/", 403, "", ""},
+        {"http://a.test/gallery/", 200, "text/html", "<p>Gallery"}, // not named as the site's start page
         {"http://a.test/%2e%2e/secret.js", 403, "", ""},
         {"http://a.test/missing.htm", 404, "", ""},
     };

@@ -315,6 +315,8 @@ QString TSite::Notice() const
     QStringList notices;
     if (m_config.Reference()->IsLocalScan && m_storage->Store().GetPageCount())
         notices += tr("The local copy of the site was scanned, not the site on its server.");
+    if (const int incomplete = m_storage->GetCount({.all = qpSitePage, .checked = true, .condition = Crawlopsintf::IsCompletedByServer}))
+        notices += tr("Pages to which the server's code adds something, such as a title or menu: %1. What it adds could not be checked.").arg(incomplete);
     if (const int unread = m_storage->GetCount({.all = qpSitePage, .checked = true, .condition = Crawlopsintf::IsFilledByScript}))
         notices += tr("Pages that a script fills in the visitor's browser: %1. Their texts and links could not be checked.").arg(unread);
     if (const int refused = m_storage->GetCount({.all = qpInternal, .condition = IsRefused}))

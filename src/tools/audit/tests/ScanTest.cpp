@@ -1053,6 +1053,27 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
     }
 }
 
+TEST(Scan, OfALocalCopyDoesNotKnowWhatTheServersCodeAdds)
+{
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("index.php"),
+                        "<?php $title = \"It's > tea\"; include 'menu.php' ?><base href='<?= BASE ?>'><title><?= $title ?> | Tea</title>"
+                        "<a href='tea.php#prices'>Tea</a><?php foreach ($all as $one): ?><a href='<?= $one->url ?>'>x</a>"
+                        "<a href='item.php?id=<?= $one->id ?>'>x</a><?php endforeach ?><a href=gone.php>Gone</a>");
+    platform::writeFile(folder.filePath("tea.php"), "<?php include 'menu.php' ?><a href='static.html'>x</a>");
+    platform::writeFile(folder.filePath("static.html"), "<p>Tea");
+    platform::writeFile(folder.filePath("item.php"), "<title>Item</title>");
+    Audit audit("http://site.test/");
+    audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });
+    audit->Config().SaveLocalScanOptions(true, folder.filePath("index.php"));
+    audit->SearchOrphans = [](auto &...) { ADD_FAILURE() << "the menu's pages would be orphaned"; };
+    audit.scan();
+    const TAuditCounts counts = audit->Counts();
+    EXPECT_EQ(audit.page("/").Title.trimmed(), "| Tea");
+    EXPECT_EQ(std::tuple(counts.pages, counts.brokenLinks, counts.brokenAnchors, counts.missingTitles, counts.small), std::tuple(5, 1, 0, 1, 2));
+    EXPECT_TRUE(audit->Notice().contains("the server's code adds something, such as a title or menu: 2.")) << qPrintable(audit->Notice());
+}
+
 TEST(Scan, FollowsTheSiteToItsNameWithWww)
 {
     WebServer server;

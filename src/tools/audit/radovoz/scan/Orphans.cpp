@@ -77,6 +77,9 @@ QString WhyNoOrphanedSearch(const IRadovozStorage &storage, bool isWhole)
     };
     // A log-in that lets only browsers in, or a page that fails, stays unread in each scan, and has hardly any files of its own.
     const int read = storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true});
+    if (storage.GetCount({.all = qpSitePage, .checked = true, .condition = Crawlopsintf::IsCompletedByServer}) > read / 10)
+        return tr("The search for orphaned files was skipped: the local copy lacks what the server's code adds to its pages, so files in use "
+                  "would be listed. Scan the site on its server to find them.");
     const int unread = storage.GetCount({.all = qpInternal, .condition = [](const TPage &page) {
         return IsRefused(page) || (page.QP & qpBroken && (page.ErrorSource == Crawlopsintf::esLoader || page.RespCode >= 500));
     }});

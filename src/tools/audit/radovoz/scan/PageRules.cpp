@@ -56,7 +56,7 @@ public:
             return;
         const TPage *page = m_storage.BehindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
         const bool isRead = page && IsChecked(*page) && IsHtml(*page) && page->RespCode < 300 && !isBroken(*page)
-            && !IsFilledByScript(*page);
+            && !IsFilledByScript(*page) && !IsCompletedByServer(*page);
         const bool isThere = isRead && (has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8())));
         const bool passes = isThere || !isRead || NeedsNoPlace(anchor);
         const QString phrase = isThere ? QStringLiteral(" OK") : passes ? tr("Not checked") : tr("Anchor does not exist");
@@ -157,11 +157,11 @@ quint64 TPageRules::classifyPageProperties(const TPage &page) const
         flags |= classifyMetaLength(CommaTextValue(page.Meta, u"Description"), o.MaxLenDesc, o.LenDescInChar, qpLongDescription, qpNoDescription);
     if (o.ScanCheckKW)
         flags |= classifyMetaLength(CommaTextValue(page.Meta, u"Keywords"), o.MaxLenKW, o.LenKWInChar, qpLongKeywords, qpNoKeywords);
-    if (IsFilledByScript(page)) // which may write them, too
+    if (IsFilledByScript(page) || IsCompletedByServer(page)) // which may write them, too
         flags &= ~(qpNoTitle | qpNoDescription | qpNoKeywords);
     if (page.Deep > o.DeepPage)
         flags |= qpDeep;
-    if (page.SizeN < o.SmallPage * 1024)
+    if (page.SizeN < o.SmallPage * 1024 && !IsCompletedByServer(page))
         flags |= qpSmall;
     if (page.LastModified.isValid()) {
         const double days = double(page.LastModified.secsTo(m_scanDate)) / 86400;

@@ -116,8 +116,8 @@ QString TPreviewPane::addressOf(const TPage &page) const
     const QString address = page.URL.section(u'#', 0, 0).section(u'?', 0, 0);
     QString file = Crawlobjects::URL2File(address, m_site.InitialURL, scanned->LSHomePage);
     if (platform::responds(scanned->LSHomePage)) {
-        const QFileInfo index(QDir(file), QFileInfo(scanned->LSHomePage).fileName());
-        file = index.isFile() ? index.filePath() : Crawlobjects::ServedFile(file, index.fileName());
+        const QString start = QFileInfo(scanned->LSHomePage).fileName(), index = Crawlobjects::IndexPageIn(file, start);
+        file = index.isEmpty() ? Crawlobjects::ServedFile(file, start) : index;
     }
     return QUrl::fromLocalFile(file).toString();
 }
