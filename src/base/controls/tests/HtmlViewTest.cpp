@@ -274,6 +274,10 @@ TEST(HtmlPages, AreSeenWithoutTheirScripts)
         {"a curtain until all is loaded", "<div style='position: fixed; top: 0; left: 0; width: 100%; height: 100%; background: #fff'></div><p>Tea"},
         {"on a cover", "<div style='display: flex; position: relative; min-height: 50px; color: #fff'><span style='position: absolute; top: 0; left: 0; right: 0; "
             "bottom: 0; background: #000'></span><p style='position: relative'>Tea</p></div>"},
+        {"white on a gradient of variables", "<style>div { --stops: var(--a), var(--b); background-image: linear-gradient(90deg, var(--stops)); color: #fff }</style><div>Tea</div>"},
+        {"white on a color whose class has an escaped name", "<style>.bg-\\[\\#036\\] { background: #036 }</style><div class='bg-[#036]' style='color: #fff'>Tea</div>"},
+        {"white on a black picture", "<div style='background-image: url(data:image/gif,%47%49%46%38%39%61%01%00%01%00%80%00%00%00%00%00%00%00%00%21%F9%04%00%00%00%00%00%2C%00%00%00%00%01%00%01%00%00%02%02%44%01%00%3B); color: #fff'>Tea</div>"},
+        {"white below a dark part that is cut off", "<div style='height: 20px; overflow: hidden'><div style='height: 90px; background: #000'></div></div><p style='color: #fff'>Tea"},
         {"a title that will fade in", "<style>.elementor-invisible { visibility: hidden }</style><h1 class=elementor-invisible>Tea</h1>"},
     };
     for (const auto &[what, html] : cases) {

@@ -19,6 +19,7 @@
 #include <QScopedValueRollback>
 #include <QUrl>
 #include <array>
+#include <cmath>
 #include <numeric>
 #include <litehtml/litehtml.h>
 #include <litehtml/el_div.h> // these need the other
@@ -473,6 +474,8 @@ struct HtmlPage::Document final : litehtml::document_container
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
+    std::vector<std::pair<QRect, QColor>> grounds; // of a web page, in the order of drawing
+    std::vector<QRect> clips;
     int paragraph = 0; // of the words collected now
     bool isAfterBlank = false; // so is the next word
     std::vector<std::weak_ptr<litehtml::element>> wordElements; // those of "::before" are made anew when the mouse comes
@@ -604,11 +607,34 @@ struct HtmlPage::Document final : litehtml::document_container
             known->second = fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
         return known->second;
     }
-    // A web page's text is seen also when its color is unknown, or lets a coloured background through.
-    QColor inkOf(const litehtml::web_color &color) const
+    // What is drawn so far at a place of a web page; invalid: a picture.
+    QColor groundAt(QPoint place) const
     {
-        const QColor ink = colorOf(color);
-        return from.isWebPage && !color.alpha ? QColor(ink.rgb()) : ink;
+        const auto last = std::find_if(grounds.rbegin(), grounds.rend(), [&](const auto &ground) { return ground.first.contains(place); });
+        return last == grounds.rend() ? QColor(Qt::white) : last->second;
+    }
+    void addGround(const QRect &box, const QColor &color, bool isPicture)
+    {
+        QColor ground = isPicture ? QColor() : color.alpha() == 255 ? color : groundAt(box.center());
+        const auto mixed = [part = color.alphaF()](float below, float above) { return std::lerp(below, above, part); };
+        if (ground.isValid())
+            ground.setRgbF(mixed(ground.redF(), color.redF()), mixed(ground.greenF(), color.greenF()), mixed(ground.blueF(), color.blueF()));
+        grounds.emplace_back(clips.empty() ? box : box & clips.back(), ground);
+    }
+    // A web page's text is seen also when its color is unknown, or lets a coloured background through, and where the background is missing
+    // that it was chosen for: a gradient, a film, or what the layout engine doesn't know.
+    QColor inkOf(const litehtml::web_color &color, const litehtml::position &at) const
+    {
+        constexpr int Least = 40;
+        QColor ink = colorOf(color);
+        if (!from.isWebPage)
+            return ink;
+        if (!color.alpha)
+            ink = ink.rgb();
+        const QColor ground = groundAt(rectOf(at).center());
+        const bool isSeen = !ground.isValid() || std::abs(ink.red() - ground.red()) >= Least || std::abs(ink.green() - ground.green()) >= Least
+            || std::abs(ink.blue() - ground.blue()) >= Least;
+        return isSeen ? ink : QColor(qGray(ground.rgb()) < 128 ? Qt::white : Qt::black);
     }
     void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
         const litehtml::position &at) override
@@ -624,11 +650,11 @@ struct HtmlPage::Document final : litehtml::document_container
             word.addText(start, fontOf(font).font, QString::fromUtf8(text));
             to.save();
             to.setRenderHint(QPainter::Antialiasing);
-            to.fillPath(word, inkOf(color));
+            to.fillPath(word, inkOf(color, at));
             return to.restore();
         }
         to.setFont(fontOf(font).font);
-        to.setPen(inkOf(color));
+        to.setPen(inkOf(color, at));
         to.setLayoutDirection(isMoved ? Qt::RightToLeft : Qt::LeftToRight);
         to.drawText(start, QString::fromUtf8(text));
     }
@@ -645,12 +671,12 @@ struct HtmlPage::Document final : litehtml::document_container
             to.drawPixmap(rectOf(marker.pos), picture(marker.image.c_str(), marker.baseurl));
         } else if (marker.marker_type >= litehtml::list_style_type_armenian) {
             to.setFont(fontOf(marker.font).font);
-            to.setPen(inkOf(marker.color));
+            to.setPen(inkOf(marker.color, marker.pos));
             to.drawText(rectOf(marker.pos).adjusted(-40, 0, 0, 0), Qt::AlignRight | Qt::AlignTop | Qt::TextDontClip,
                 QString::number(marker.index) + '.');
         } else {
-            to.setPen(inkOf(marker.color));
-            to.setBrush(marker.marker_type == litehtml::list_style_type_circle ? QColor(Qt::transparent) : inkOf(marker.color));
+            to.setPen(inkOf(marker.color, marker.pos));
+            to.setBrush(marker.marker_type == litehtml::list_style_type_circle ? QColor(Qt::transparent) : inkOf(marker.color, marker.pos));
             if (marker.marker_type == litehtml::list_style_type_square)
                 to.drawRect(rectOf(marker.pos));
             else
@@ -675,6 +701,8 @@ struct HtmlPage::Document final : litehtml::document_container
             if (part.isValid() && part.width() < row.width() && box.top() <= row.center().y() && box.bottom() >= row.center().y())
                 shape = shape - part + part.translated(row.left() + row.right() - part.left() - part.right(), 0);
         }
+        if (const bool isPicture = !back.image.empty() && !picture(back.image.c_str(), back.baseurl.c_str()).isNull(); from.isWebPage && (isPicture || back.color.alpha))
+            addGround(box, colorOf(back.color), isPicture);
         const QRect area = shape.boundingRect();
         QPainter &to = painterOf(hdc);
         to.save();
@@ -745,10 +773,17 @@ struct HtmlPage::Document final : litehtml::document_container
     {
         if (cut)
             return cut->clips.push_back(cut->clips.empty() ? rectOf(at) : rectOf(at) & cut->clips.back());
+        clips.push_back(clips.empty() ? rectOf(at) : rectOf(at) & clips.back());
         painter->save();
         painter->setClipRect(rectOf(at), Qt::IntersectClip);
     }
-    void del_clip() override { cut ? cut->clips.pop_back() : painter->restore(); }
+    void del_clip() override
+    {
+        if (cut)
+            return cut->clips.pop_back();
+        clips.pop_back();
+        painter->restore();
+    }
 
     void set_caption(const char *caption) override { title = QString::fromUtf8(caption); }
     void set_base_url(const char *address) override
@@ -1073,6 +1108,8 @@ void HtmlPage::draw(QPainter &painter, const QRect &part) const
 {
     const litehtml::position clip(part.x(), part.y(), part.width(), part.height());
     m_document->painter = &painter;
+    m_document->grounds.clear();
+    m_document->clips.clear();
     painter.save();
     m_document->page->draw(litehtml::uint_ptr(&painter), 0, 0, &clip);
     painter.restore();
