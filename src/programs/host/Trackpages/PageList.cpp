@@ -56,6 +56,7 @@ void detach(TPage &page)
 {
     if (page.alias.isEmpty())
         page.alias = page.file.left(MaxAlias);
+    page.formerFile = page.file;
     static_cast<TPageFile &>(page) = {.id = page.saved == NeverSent ? 0 : page.id};
     page.status.clear();
 }
@@ -180,7 +181,9 @@ void TPageList::Load()
     transactions = readNames(transaction, m_site, "ID_TRAN, NAME FROM PTRANS");
     QHash<int, TPageSettings> unsent;
     QHash<QString, QString> remarks;
+    QHash<int, QString> formerFiles;
     for (const TPage &page : rows) {
+        formerFiles.insert(page.id, page.formerFile);
         if (page.id > 0 && page.saved != InStep)
             unsent.insert(page.id, page);
         if (!page.status.isEmpty())
@@ -191,6 +194,7 @@ void TPageList::Load()
     m_stored.clear();
     for (TPage &page : rows) {
         page.status = remarks.value(page.file);
+        page.formerFile = formerFiles.value(page.id);
         if (page.row)
             m_stored.insert(page.row, page);
         if (const auto own = unsent.constFind(page.id); own != unsent.cend() && (own->saved != NeverSent || page.saved == NeverSent))

@@ -13,7 +13,7 @@ TPageWork::TPageWork(TPageList &pages, TPageIDStorage &ids, const TScripts &scri
     for (TPage &page : pages.rows) {
         m_used += std::abs(page.id);
         if (page.file.isEmpty())
-            m_missing.insert(page.alias, &page);
+            m_missing.insert((page.formerFile.isEmpty() ? page.alias : page.formerFile).left(MaxAlias), &page);
     }
 }
 
@@ -92,7 +92,7 @@ void TPageWork::putCode(TPage &page)
     write(page, old, WithTrackingCode(bare, BuildTrackingCode(code, m_site, id, page.file, m_options.scriptUrl), frameset), m_options.backups);
     if (missing) {
         static_cast<TPageSettings &>(page) = *missing;
-        m_missing.take(missing->alias)->id = 0;
+        m_missing.take(page.file.left(MaxAlias))->id = 0;
     }
     page.id = id;
     page.script = frameset ? FramesetInserted : Inserted;
@@ -105,7 +105,8 @@ void TPageWork::InsertPageCode(TPage &page)
         return;
     tryOn(page, [&] {
         putCode(page);
-        page.alias.clear();
+        if (page.alias == page.file.left(MaxAlias))
+            page.alias.clear();
         if (page.saved != NeverSent)
             page.saved = Changed;
     });

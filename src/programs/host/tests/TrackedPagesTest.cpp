@@ -220,6 +220,21 @@ TEST_F(TrackedPages, ARescanFollowsWhatHappenedToTheFiles)
     EXPECT_TRUE(pages.BuildPagesParams().params.startsWith("&pg_1=d,1,,0,0,0&pg_2=d,2,"));
 }
 
+TEST_F(TrackedPages, KeepTheirNamesAndTransactionsInANewDesign)
+{
+    writeFile(path("thanks"), plainPage);
+    scan();
+    onAll(&TPageWork::InsertPageCode);
+    MergeTrackingData(TrackingTables[0], pagesAnswer({"1,Order,0,40,4000,0"}, true));
+    pages.Load();
+    writeFile(path("thanks"), "<body>New</body>");
+    scan();
+    pages.Load(); // the service may tell of changes at any time
+    onAll(&TPageWork::InsertPageCode, {.mayReuse = [](const TPage &, int id) { return id == 1; }});
+    EXPECT_EQ(list(), "thanks:1:1:2");
+    EXPECT_EQ(pages.BuildPagesParams().params, "&pg_1=u,1," + ScrambledText("Order") + ",0,40,4000");
+}
+
 TEST_F(TrackedPages, KeepWhatAnotherProgramWritesWhileTheUserIsAsked)
 {
     writeFile(path("a"), plainPage);
