@@ -476,6 +476,27 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     EXPECT_EQ(asked.filter("went to /shop/").size(), 1) << "until the user has confirmed another place";
 }
 
+TEST_F(Window, EnterPutsNoPartOfTheSiteInPlaceOfItsHomePage)
+{
+    put(local, {{"site/index.htm", "home"}, {"site/shop/index.htm", "new shop"}});
+    put(remote, {{"index.htm", "home"}, {"shop/index.htm", "shop"}});
+    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site/shop")}}}});
+    const Step pressEnter = [](QDialog &dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
+    steps = {push("Yes"), push("OK"), pressEnter};
+    open();
+    ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));
+    connectServer();
+    control<QToolButton>(*window, "btn_Copy").click();
+    EXPECT_EQ(contents(remote)["index.htm"], "home");
+
+    enter(there, "shop");
+    press(there, Qt::Key_Return);
+    ASSERT_TRUE(waitFor([this] { return rows(there) == ".. index.htm"; }));
+    steps = {pressEnter, push("Overwrite")};
+    control<QToolButton>(*window, "btn_Copy").click();
+    EXPECT_EQ(contents(remote), (Files{{"index.htm", "home"}, {"shop/index.htm", "new shop"}}));
+}
+
 TEST_F(Window, NeverOffersTheHomeFolderForPagesInSeveralPlaces)
 {
     for (const QString &folder : {QDir::homePath(), QString("/")}) {

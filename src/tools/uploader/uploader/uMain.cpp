@@ -411,10 +411,16 @@ void Tfrm_Main::copy()
             // The server's panel shows where the user was last, perhaps to add a picture; the pages belong elsewhere.
             const bool isQuick = found && !m_searched.isEmpty();
             const QString place = PlaceOf(target.Folder()).Path, placeName = "UploadedTo " + m_searched;
-            const QString usual = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName, place).toString() : place;
-            if (usual != place)
-                where += "\n\n" + tr("The last \"Quick Upload\" of this folder went to %1").arg(usual);
-            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() && usual == place ? QMessageBox::Yes : QMessageBox::No))
+            const QString last = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName).toString() : place;
+            // Who edits only a part of the site stands above it there, and that part's "index.html" would replace the home page.
+            const QString part = NameOf(PlaceOf(source.Folder()).Path);
+            const bool isAbove = last.isEmpty() && std::ranges::count(target.List().Items(), part, &TVNode::GetName);
+            const bool isElsewhere = !last.isEmpty() && last != place;
+            if (isAbove)
+                where += "\n\n" + tr("Perhaps they belong in the folder \"%1\" there.").arg(part);
+            if (isElsewhere)
+                where += "\n\n" + tr("The last \"Quick Upload\" of this folder went to %1").arg(last);
+            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() && !isAbove && !isElsewhere ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->ChangedAnswer = {};
