@@ -62,9 +62,13 @@ QString IndexPageIn(const QString &folder, const QString &startFile)
 
 QString ServedFile(const QString &path, const QString &startFile)
 {
-    const QString page = path + QStringLiteral(".html");
-    const bool isAsNamed = path.endsWith(u'/') || QFileInfo(path).isFile() || !IndexPageIn(path, startFile).isEmpty();
-    return isAsNamed || !QFileInfo(page).isFile() ? path : page;
+    if (path.endsWith(u'/') || QFileInfo(path).isFile() || !IndexPageIn(path, startFile).isEmpty())
+        return path;
+    for (const QString &page : {path + QStringLiteral(".html"), path + QStringLiteral(".php")}) {
+        if (QFileInfo(page).isFile())
+            return page;
+    }
+    return path;
 }
 
 } // namespace Crawlobjects

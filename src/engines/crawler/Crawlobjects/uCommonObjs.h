@@ -77,7 +77,7 @@ private:
 QString URL2File(const QString &url, const QString &root, const QString &homePage);
 // What a server sends for a folder: the page named as the site's start page, or as most are. Empty: the folder has none.
 QString IndexPageIn(const QString &folder, const QString &startFile);
-// Many servers send "about.html" for /about, and site builders link their pages so.
+// Many servers send "about.html" or "about.php" for /about, and site builders link their pages so.
 QString ServedFile(const QString &path, const QString &startFile);
 
 } // namespace Crawlobjects

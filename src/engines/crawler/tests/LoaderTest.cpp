@@ -373,6 +373,7 @@ TEST(Loader, ServesASiteFromItsFolder)
         {"http://a.test/Sub", 301, "", ""},
         {"http://a.test/about", 200, "text/html", "<p>About"},
         {"http://a.test/blog", 200, "text/html", "<p>Blog"},
+        {"http://a.test/shop", 200, "text/html", "<p>Shop"},
         {"http://a.test/Sub/", 403, "", ""},
         {"http://a.test/gallery/", 200, "text/html", "<p>Gallery"}, // not named as the site's start page
         {"http://a.test/%2e%2e/secret.js", 403, "", ""},
