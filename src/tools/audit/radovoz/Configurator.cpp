@@ -16,7 +16,7 @@ namespace {
 const QString ShowFullPath = QStringLiteral("Show Full Path");
 const QString FtpFolder = QStringLiteral("FTPStartDir"); // kept apart: in the uploader's group it is the folder that was open last
 const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState"),
-              OlderScan = QStringLiteral("OlderScan");
+              OlderScan = QStringLiteral("OlderScan"), Doubt = QStringLiteral("Doubt");
 
 QString hostOf(const QString &url)
 {
@@ -201,7 +201,7 @@ TScanState TConfig::LoadReference()
     TAuditOptions reference = *Options(); // what wasn't stored hasn't changed
     TakeValues(reference, values);
     SetReference(reference);
-    return {TScanEnd(values.value(ContinueState).toInt()), FromFileDate(values.value(OlderScan).toInt())};
+    return {TScanEnd(values.value(ContinueState).toInt()), FromFileDate(values.value(OlderScan).toInt()), values.value(Doubt).toString()};
 }
 
 void TConfig::FlushReference(const TScanState &state) const
@@ -209,6 +209,7 @@ void TConfig::FlushReference(const TScanState &state) const
     QVariantMap values = ValuesOf(*Reference()), stored;
     values[ContinueState] = int(state.End);
     values[OlderScan] = ToFileDate(state.Older);
+    values[Doubt] = state.Doubt;
     for (const auto &[name, value] : values.asKeyValueRange())
         stored[ReferencePrefix + name] = value;
     WriteGroups(m_project, {{PluginName, stored}});

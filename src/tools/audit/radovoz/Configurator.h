@@ -98,6 +98,7 @@ struct TScanState // of the stored scan
 {
     TScanEnd End = ReachedItsEnd;
     QDateTime Older{}; // the scan that some of its pages are of; invalid: there are none
+    QString Doubt{};   // whether it saw the site; mostly empty
     bool operator==(const TScanState &) const = default;
 };
 

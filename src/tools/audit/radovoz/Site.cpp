@@ -229,6 +229,7 @@ QList<TFormData> TSite::readSession()
         const std::lock_guard lock(m_guard);
         m_scan = session.Scan;
         m_older = m_savedIsOwn ? state.Older : QDateTime();
+        m_doubt = m_savedIsOwn ? state.Doubt : QString();
         m_orphans = session.Orphans;
         m_isPartial = state.End != ReachedItsEnd && m_storage->Store().GetPageCount();
         m_begunWith = state.End == MayGoOn ? reference : nullptr;
@@ -250,7 +251,12 @@ void TSite::SaveSession()
 {
     m_storage->Store().SaveData();
     m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
-    m_config.FlushReference({!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood, olderScan()});
+    TScanState state{!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood, olderScan()};
+    {
+        const std::lock_guard lock(m_guard);
+        state.Doubt = m_doubt;
+    }
+    m_config.FlushReference(state);
     m_modified = false;
     m_savedIsOwn = true;
     BuildDashboardReports(*this);

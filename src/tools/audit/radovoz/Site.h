@@ -146,7 +146,7 @@ private:
     QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages
     TScanInfo m_scan;
     QDateTime m_older; // see TScanState
-    QString m_doubt; // whether the scan that has just ended saw the site
+    QString m_doubt; // likewise
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;
     std::optional<QSet<QString>> m_named; // the files that the pages of this scan name; none: unknown, or not wanted

@@ -33,7 +33,7 @@ TEST(Options, ComeBackAsTheyWereSaved)
     options.locStartFile.clear();
     config.SaveSiteAndFtpOptions(options, options);
     config.SetReference(*config.Options());
-    const TScanState state{MayGoOn, {QDate(2026, 3, 1), QTime(12, 0)}};
+    const TScanState state{MayGoOn, {QDate(2026, 3, 1), QTime(12, 0)}, "Perhaps a notice"};
     config.FlushReference(state);
 
     TConfig again(project, options.InitialURL);

@@ -280,6 +280,8 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     EXPECT_TRUE(audit.scan().Succeeded());
     EXPECT_TRUE(audit.messages().last().contains("Pages found: 2,")) << qPrintable(audit.messages().last());
     EXPECT_TRUE(audit->Notice().contains("Pages found: 2,")) << "in the reports";
+    audit.open();
+    EXPECT_TRUE(audit->Notice().contains("Pages found: 2,")) << "in those made on another day, too";
 
     const WebAnswer small = SampleSite::html({SampleSite::links({"/a/1", "/a/2", "/a/3", "/a/4"})});
     for (const char *page : {"/a/1", "/a/2", "/a/3", "/a/4"})
@@ -293,6 +295,7 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     audit.scan();
     audit.change([](TAuditOptions &o) { o.Exclude += "*/a/*"; });
     audit.scan();
+    audit.open();
     EXPECT_EQ(audit->ScanInfo().PagesCount, 1);
     EXPECT_EQ(audit->Notice(), "") << "the user wanted fewer pages";
 }
