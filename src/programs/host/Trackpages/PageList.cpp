@@ -44,11 +44,25 @@ std::vector<TPage> readPages(Transaction &transaction, int site)
     for (Query local(transaction, "SELECT FILENAME, FILETIMESTAMP, SCRIPT, CODE_VER, ID_PAGE, ID_FILE FROM LOCALPAGES WHERE SRV_ID_SITE = :SITE",
                      site); local.next();) {
         const auto script = TScriptState(std::clamp<int>(local.integer(2), NotApplicable, FramesetOtherSite));
-        pages.push_back({{local.text(0), local.integer(1), script, local.integer(3), local.integer(4)}, known.take(local.integer(4)), local.integer(5)});
+        TPage page{{local.text(0), local.integer(1), script, local.integer(3), local.integer(4)}, {}, local.integer(5)};
+        if (page.id > 0 && script == NotApplicable) { // see toStore()
+            page.formerFile = std::exchange(page.file, {});
+            page.id = known.contains(page.id) ? page.id : 0;
+        }
+        static_cast<TPageSettings &>(page) = known.take(page.id);
+        pages.push_back(std::move(page));
     }
     for (const auto &[id, settings] : known.asKeyValueRange())
         pages.push_back({{.id = id}, settings});
     return pages;
+}
+
+// Of a missing page the database keeps the former file, with its id, but without a state.
+TPageFile toStore(const TPage &page)
+{
+    if (page.file.isEmpty() && page.id > 0)
+        return {.file = page.formerFile, .id = page.id};
+    return page;
 }
 
 // What the service knows goes on without a file, until one with its id turns up.
@@ -181,9 +195,7 @@ void TPageList::Load()
     transactions = readNames(transaction, m_site, "ID_TRAN, NAME FROM PTRANS");
     QHash<int, TPageSettings> unsent;
     QHash<QString, QString> remarks;
-    QHash<int, QString> formerFiles;
     for (const TPage &page : rows) {
-        formerFiles.insert(page.id, page.formerFile);
         if (page.id > 0 && page.saved != InStep)
             unsent.insert(page.id, page);
         if (!page.status.isEmpty())
@@ -194,9 +206,8 @@ void TPageList::Load()
     m_stored.clear();
     for (TPage &page : rows) {
         page.status = remarks.value(page.file);
-        page.formerFile = formerFiles.value(page.id);
         if (page.row)
-            m_stored.insert(page.row, page);
+            m_stored.insert(page.row, toStore(page));
         if (const auto own = unsent.constFind(page.id); own != unsent.cend() && (own->saved != NeverSent || page.saved == NeverSent))
             static_cast<TPageSettings &>(page) = *own;
         if (!std::ranges::count(groups, page.group, &TName::id))
@@ -221,12 +232,13 @@ void TPageList::SavePages()
                                " VALUES (:NAME, :STAMP, :SCRIPT, :VERSION, :PAGE, :SITE, GEN_ID(GEN_LOCAL_ID, 1)) RETURNING ID_FILE");
         Query change(transaction, "UPDATE LOCALPAGES SET FILENAME = :NAME, FILETIMESTAMP = :STAMP, SCRIPT = :SCRIPT, CODE_VER = :VERSION,"
                                   " ID_PAGE = :PAGE WHERE ID_FILE = :FILE_ROW");
-        const auto write = [](Query &query, const TPage &page, int key) {
+        const auto write = [](Query &query, const TPageFile &page, int key) {
             query.bind(0, page.file).bind(1, page.timeStamp).bind(2, page.script).bind(3, page.codeVersion)
                 .bind(4, page.id ? QVariant(page.id) : QVariant()).bind(5, key).execute();
         };
-        for (const TPage &page : rows) {
-            int number = page.file.isEmpty() ? 0 : page.row;
+        for (const TPage &each : rows) {
+            const TPageFile page = toStore(each);
+            int number = page.file.isEmpty() ? 0 : each.row;
             if (!number && !page.file.isEmpty())
                 write(add, page, m_site), number = add.integer(0);
             else if (number && m_stored.value(number) != page)

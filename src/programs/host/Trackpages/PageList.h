@@ -41,7 +41,7 @@ struct TPage : TPageFile, TPageSettings
 {
     int row = 0;      // in the database
     QString status{}; // why the last work on it failed, or a remark
-    QString formerFile{}; // of a page that the local copy lacks, while the list lives
+    QString formerFile{}; // of a page that the local copy lacks
 
     bool CarriesId() const { return id > 0 && (script == Inserted || script == OldFormat); }
     bool IsTracked() const { return saved != ToDelete && (CarriesId() || (file.isEmpty() && id > 0)); }

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Responds.h"
+#include <QDeadlineTimer>
 #include <QFileInfo>
 
 namespace Trackpages {
@@ -134,6 +135,22 @@ void TPageWork::RemovePageCode(TPage &page)
             page.ForgetId();
         }
     });
+}
+
+bool HasLostCode(const TPageList &pages, const QString &homeFolder, const TScripts &scripts)
+{
+    if (!scripts.IsWhole() || !platform::responds(homeFolder))
+        return false;
+    const QDeadlineTimer due(300);
+    for (const TPage &page : pages.rows) {
+        const QString path = homeFolder + page.file;
+        if (!page.CarriesId() || due.hasExpired() || FileTimeStamp(path) == page.timeStamp)
+            continue;
+        const TPage now = AnalyseFiles(homeFolder, {path}, pages.Site(), scripts).pages.front();
+        if (now.script != NotApplicable && !now.CarriesId())
+            return true;
+    }
+    return false;
 }
 
 QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFolder)

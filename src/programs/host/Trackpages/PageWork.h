@@ -45,6 +45,9 @@ private:
     QHash<QString, TPage *> m_missing; // by their names
 };
 
+// Whether files have come anew without the code that the list tells of, as in a new design. Looks for a moment only.
+bool HasLostCode(const TPageList &pages, const QString &homeFolder, const TScripts &scripts);
+
 // When tracking ends. Gives the files that keep their code, each with the reason.
 QStringList RemoveAllTrackingCode(const TPageList &pages, const QString &homeFolder);
 

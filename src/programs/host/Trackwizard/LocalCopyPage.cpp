@@ -74,6 +74,7 @@ public:
         setLayout(column({
             form({{tr("&Local home page:"), row({grow(home), m_rescan})}}),
             m_dirty,
+            m_lost,
             grow(m_grid),
             row({backups, stretch, m_counts}),
             row({commandButton(all), skinned("button green", commandButton(insert)), commandButton(remove), commandButton(repair), stretch, commandButton(view)}),
@@ -85,6 +86,7 @@ public:
     {
         m_grid->Reload();
         m_dirty->setVisible(m_site.Stored("DirtyScan").toBool());
+        m_lost->setVisible(!m_site.HomePage().isEmpty() && HasLostCode(m_site.Pages(), m_site.HomeFolder(), m_site.scripts));
         m_rescan->setEnabled(!m_site.HomePage().isEmpty());
         const auto tracked = std::ranges::count_if(m_site.Pages().rows, [](const TPage &page) { return page.script == Inserted || page.script == FramesetInserted; });
         m_counts->setText(tr("Pages: %L1, with the tracking code: %L2").arg(m_grid->Root()->children().size()).arg(tracked));
@@ -287,6 +289,8 @@ private:
     bool m_backups = Registry::value(m_site.UiKey(), "Backups", false).toBool();
     QPushButton *m_rescan = named("acRescan", button(tr("Rescan"), [this] { rescan(); }, "main/reload"));
     QWidget *m_dirty = named("lbDirtyScan", notice(Notice::Warning, tr("Home page changed - please rescan the local copy!")));
+    QWidget *m_lost = named("lbLostCode", notice(Notice::Warning, tr("Some pages have come anew without their tracking code, as in a new design. "
+                                                                     "Please rescan the local copy, and insert the code again.")));
     TPageGrid *m_grid = new TPageGrid(m_site, "GridPages", [](const TPage &page) { return !page.file.isEmpty(); });
     QLabel *m_counts = named("lbCounts", styled("gray_text", new QLabel));
 };

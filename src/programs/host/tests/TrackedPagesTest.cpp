@@ -58,6 +58,12 @@ protected:
             paths += file.filePath();
         pages.MergeScan(AnalyseFiles(copy.path(), paths, site, scripts, goOn), copy.path());
     }
+    void reopen() // as the wizard's next run does
+    {
+        pages.SavePages();
+        std::destroy_at(&pages);
+        std::construct_at(&pages, zqVaxoKrnl::ProjectsDatabase(), site);
+    }
     void onAll(void (TPageWork::*step)(TPage &), TWorkOptions options = {})
     {
         options.homeFolder = copy.path();
@@ -227,9 +233,18 @@ TEST_F(TrackedPages, KeepTheirNamesAndTransactionsInANewDesign)
     onAll(&TPageWork::InsertPageCode);
     MergeTrackingData(TrackingTables[0], pagesAnswer({"1,Order,0,40,4000,0"}, true));
     pages.Load();
+    EXPECT_FALSE(HasLostCode(pages, copy.path(), scripts));
     writeFile(path("thanks"), "<body>New</body>");
+    QFile changed(path("thanks"));
+    ASSERT_TRUE(changed.open(QFile::ReadWrite) && changed.setFileTime(QDateTime::currentDateTime().addSecs(60), QFile::FileModificationTime));
+    changed.close();
+    EXPECT_TRUE(HasLostCode(pages, copy.path(), scripts));
     scan();
+    EXPECT_FALSE(HasLostCode(pages, copy.path(), scripts));
     pages.Load(); // the service may tell of changes at any time
+    reopen();
+    scan();
+    reopen();
     onAll(&TPageWork::InsertPageCode, {.mayReuse = [](const TPage &, int id) { return id == 1; }});
     EXPECT_EQ(list(), "thanks:1:1:2");
     EXPECT_EQ(pages.BuildPagesParams().params, "&pg_1=u,1," + ScrambledText("Order") + ",0,40,4000");
