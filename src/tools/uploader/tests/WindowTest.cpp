@@ -473,7 +473,7 @@ TEST_F(Window, OffersAllThatChangedSinceTheLastUpload)
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"friday.htm", "1"}, {"monday.htm", "2"}}));
     EXPECT_EQ(ReadGroup(project, "Uploader")[setting].toDate(), today);
-    EXPECT_EQ(asked.filter("went to /shop/").size(), 1) << "until the user has confirmed another place";
+    EXPECT_EQ(asked.filter("went to /shop/\nWhat was uploaded there before may be missing").size(), 1) << "until the user has confirmed another place";
 }
 
 TEST_F(Window, EnterPutsNoPartOfTheSiteInPlaceOfItsHomePage)
@@ -495,6 +495,27 @@ TEST_F(Window, EnterPutsNoPartOfTheSiteInPlaceOfItsHomePage)
     steps = {pressEnter, push("Overwrite")};
     control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"index.htm", "home"}, {"shop/index.htm", "new shop"}}));
+}
+
+TEST_F(Window, EnterPutsNoHomePageInPlaceOfAnotherOne)
+{
+    put(local, {{"site/index.htm", "new home"}, {"site/blog/index.htm", "new blog"}, {"site/shop/index.htm", "shop"}, {"copy/index.htm", "new shop"}});
+    const Files online{{"index.htm", "home"}, {"blog/index.htm", "blog"}, {"shop/index.htm", "shop"}};
+    put(remote, online);
+    const Step pressEnter = [](QDialog &dialog) { QTest::keyClick(&dialog, Qt::Key_Return); };
+    const std::map<QString, QString> places{{"site", "/shop/"}, {"site/blog", "/shop/"}, {"copy", "/"}}; // the last by the project's address
+    for (const auto &[folder, place] : places) {
+        WriteGroups(project, {{"FTP", {{"FTPStartDir", place}}}, {"Uploader", {{"ScanDir", local.filePath(folder)}}}});
+        steps = {push("Yes"), push("OK"), pressEnter};
+        open();
+        ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));
+        connectServer();
+        EXPECT_EQ(PlaceOf(there->Folder()).Path, place);
+        control<QToolButton>(*window, "btn_Copy").click();
+        EXPECT_EQ(contents(remote), online) << folder;
+        window->parentWidget()->close();
+        ASSERT_TRUE(waitFor([this] { return !window; }));
+    }
 }
 
 TEST_F(Window, NeverOffersTheHomeFolderForPagesInSeveralPlaces)

@@ -19,6 +19,7 @@
 #include <QMenu>
 #include <QRegularExpression>
 #include <QToolBar>
+#include <QUrl>
 
 using namespace zqSTDriveFrame;
 using namespace zqSTFilesCommon;
@@ -396,6 +397,27 @@ static QString siteFolderOf(const Tfrm_BaseDrive &side)
     return {};
 }
 
+// How a server may name the folder of the site that lies in `folder` here: as that, or by its address, as "shop", "b.com" or "staging".
+static QStringList namesOf(const QString &folder, const QString &address)
+{
+    const QUrl site(address);
+    const QString host = site.host().remove(QRegularExpression("^www\\."));
+    QStringList names{NameOf(folder), NameOf(site.path()), host, host.section(u'.', 0, 0)};
+    names.removeIf([&](const QString &name) { return isThere(folder + name); }); // a part of it, or none
+    return names;
+}
+
+// The part of the site that the server shows instead of `folder`: here it lies in that, or beside it.
+static QString anotherPart(const QString &folder, const QString &shown)
+{
+    QString part = shown;
+    while (NameOf(shown) != NameOf(folder) && !(part = part.section(u'/', 1)).isEmpty()) {
+        if (isThere(folder + part) || isThere(FolderOf(folder) + part))
+            return WithoutSlash(part);
+    }
+    return {};
+}
+
 void Tfrm_Main::copy()
 {
     Tfrm_BaseDrive &source = this->source(), &target = opposite(source);
@@ -404,23 +426,24 @@ void Tfrm_Main::copy()
             TFWVirtualTree *found = source.ShownTree();
             const QString what = found ? tr("Copy selected item(s)") : tr("Copy %1").arg(source.SelectionText());
             // For a folder that is gone, the one above it or the home folder may stand in.
-            QString where = tr("from %1").arg(PlaceOf(source.Folder()).Path) + u'\n' + tr("to %1?").arg(PlaceOf(target.Folder()).Path);
-            const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString();
-            if (!site.isEmpty())
-                where += "\n\n" + tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
+            const QString from = PlaceOf(source.Folder()).Path, place = PlaceOf(target.Folder()).Path;
+            QStringList question{what + u'\n' + tr("from %1").arg(from) + u'\n' + tr("to %1?").arg(place)};
+            if (const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString(); !site.isEmpty())
+                question += tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
             // The server's panel shows where the user was last, perhaps to add a picture; the pages belong elsewhere.
             const bool isQuick = found && !m_searched.isEmpty();
-            const QString place = PlaceOf(target.Folder()).Path, placeName = "UploadedTo " + m_searched;
+            const QString placeName = "UploadedTo " + m_searched;
             const QString last = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName).toString() : place;
-            // Who edits only a part of the site stands above it there, and that part's "index.html" would replace the home page.
-            const QString part = NameOf(PlaceOf(source.Folder()).Path);
-            const bool isAbove = last.isEmpty() && std::ranges::count(target.List().Items(), part, &TVNode::GetName);
-            const bool isElsewhere = !last.isEmpty() && last != place;
-            if (isAbove)
-                where += "\n\n" + tr("Perhaps they belong in the folder \"%1\" there.").arg(part);
-            if (isElsewhere)
-                where += "\n\n" + tr("The last \"Quick Upload\" of this folder went to %1").arg(last);
-            if (!Confirm(this, tr("Copy file(s)"), what + u'\n' + where, site.isEmpty() && !isAbove && !isElsewhere ? QMessageBox::Yes : QMessageBox::No))
+            // Who edits only a part of the site, or one of several, stands above it there, or in another one: an "index.html" would replace the wrong page.
+            const QStringList names = last.isEmpty() ? namesOf(from, m_config.Params().Address) : QStringList();
+            const auto isListed = [&](const QString &part) { return std::ranges::count(target.List().Items(), part, &TVNode::GetName); };
+            if (const auto part = std::ranges::find_if(names, isListed); part != names.end())
+                question += tr("Perhaps they belong in the folder \"%1\" there.").arg(*part);
+            if (const QString part = last.isEmpty() ? anotherPart(from, place) : QString(); !part.isEmpty())
+                question += tr("On this computer \"%1\" is another folder. Perhaps they belong elsewhere on the server.").arg(part);
+            if (!last.isEmpty() && last != place) // as to a copy of the site that the client looks over
+                question += tr("The last \"Quick Upload\" of this folder went to %1\nWhat was uploaded there before may be missing among these files.").arg(last);
+            if (!Confirm(this, tr("Copy file(s)"), question.join("\n\n"), question.size() == 1 ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = found->ChangedAnswer = {};
