@@ -6,6 +6,7 @@
 #include "zqUTF/CodePages.h"
 #include "zqUTF/ServerCode.h"
 #include <QLocale>
+#include <QRegularExpression>
 
 namespace scanner {
 
@@ -77,8 +78,11 @@ bool endsLongChain(IPageStorage &store, int id)
 bool parseCopy(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content)
 {
     constexpr QLatin1Char code('\x1A');
-    const QByteArray markup = zqUTF::MarkupOf(QString::fromLatin1(body), code).toLatin1();
-    ParseContent(page, markup, settings, content);
+    // Scripts and manuals hold templates, too, as "{{ price }}", and drawings "<?xpacket". Their pages are whole.
+    static const QRegularExpression serverCode(R"(<\?(?!xml|xpacket)|<%|\{%|<!--\s*#)");
+    const QString text = QString::fromLatin1(body);
+    ParseContent(page, zqUTF::MarkupOf(text, code).toLatin1(), settings, content);
+    const bool lacksCode = text.contains(serverCode) || content.Title.contains(code) || content.Meta.join(QString()).contains(code);
     for (TLinkStructure &link : content.Links) { // of "tea.php?id=<?= $id ?>" the file is known
         if (const QString known = link.URL.left(link.URL.indexOf(code)); known.contains(u'?') || known.contains(u'#'))
             link.URL = known;
@@ -88,7 +92,7 @@ bool parseCopy(const TPage &page, const QByteArray &body, const TParseSettings &
         content.Base.clear();
     content.Title.remove(code);
     content.Meta.replaceInStrings(QString(code), QString());
-    return markup != body || body.contains("<!--#include");
+    return lacksCode;
 }
 
 } // namespace
