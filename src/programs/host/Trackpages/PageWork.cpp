@@ -147,7 +147,7 @@ bool HasLostCode(const TPageList &pages, const QString &homeFolder, const TScrip
         if (!page.CarriesId() || due.hasExpired() || FileTimeStamp(path) == page.timeStamp)
             continue;
         const TPage now = AnalyseFiles(homeFolder, {path}, pages.Site(), scripts).pages.front();
-        if (now.script != NotApplicable && !now.CarriesId())
+        if (now.script != NotApplicable && now.id != page.id)
             return true;
     }
     return false;

@@ -234,11 +234,13 @@ TEST_F(TrackedPages, KeepTheirNamesAndTransactionsInANewDesign)
     MergeTrackingData(TrackingTables[0], pagesAnswer({"1,Order,0,40,4000,0"}, true));
     pages.Load();
     EXPECT_FALSE(HasLostCode(pages, copy.path(), scripts));
-    writeFile(path("thanks"), "<body>New</body>");
-    QFile changed(path("thanks"));
-    ASSERT_TRUE(changed.open(QFile::ReadWrite) && changed.setFileTime(QDateTime::currentDateTime().addSecs(60), QFile::FileModificationTime));
-    changed.close();
-    EXPECT_TRUE(HasLostCode(pages, copy.path(), scripts));
+    for (const QByteArray &page : {tracked(9), QByteArray("<body>New</body>")}) { // the first is made from another page
+        writeFile(path("thanks"), page);
+        QFile changed(path("thanks"));
+        ASSERT_TRUE(changed.open(QFile::ReadWrite) && changed.setFileTime(QDateTime::currentDateTime().addSecs(60), QFile::FileModificationTime));
+        changed.close();
+        EXPECT_TRUE(HasLostCode(pages, copy.path(), scripts));
+    }
     scan();
     EXPECT_FALSE(HasLostCode(pages, copy.path(), scripts));
     pages.Load(); // the service may tell of changes at any time
