@@ -77,6 +77,14 @@ TEST_F(Rankings, HaveFiveViews)
     EXPECT_EQ(built.Summary, TRankSummary{.Dropped = 1});
 }
 
+TEST_F(Rankings, APageIsNotHeldAgainstTheOneThatStoodThereBefore)
+{
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {TeaShop::Alpha}; });
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(1, "/sale")}}, {TeaShop::Alpha, TeaShop::Black, 0, {}, {TeaShop::hit(5, "/black")}}, {TeaShop::Alpha, TeaShop::White}});
+    EXPECT_EQ(view(repMySite, rvByKey).value(3), "Alpha|-|https://www.shop.test/sale|1^2|1") << "the site has moved up";
+    EXPECT_EQ(view(repMySite, rvByUrl), QStringList({"https://www.shop.test/black", "black tea|Alpha|-|5^7|1^1", "https://www.shop.test/sale", "green tea|Alpha|-|1|1", "https://www.shop.test/white", "white tea|Alpha|-|-x|-x"}));
+}
+
 TEST_F(Rankings, APageThatTheEngineHidesIsNotTheHomePage)
 {
     shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(3, "shop.test")}},

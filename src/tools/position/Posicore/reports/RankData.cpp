@@ -296,6 +296,19 @@ void TRankData::addOwnRows(TCmpData row, const Scanned &last, const Scanned &com
     }
 }
 
+TCmpDataArr TRankData::PageRows() const
+{
+    TCmpDataArr rows = Rows();
+    for (qsizetype query = 0; Selection().Profile.FirstOnly && query < rows.size(); ++query) {
+        const Scanned &before = m_before.at(query);
+        if (!rows[query].Current.Position || before.hits.isEmpty())
+            continue;
+        const Found *same = before.find(rows[query].Url);
+        rows[query].Compared = same ? before.placeOf(same) : TPlace(); // that scan stopped at the other page
+    }
+    return rows;
+}
+
 void TRankData::addCompetitorRows(TCmpData row, const Scanned &last, const Scanned &compared)
 {
     if (!last.hits.isEmpty())

@@ -90,6 +90,8 @@ public:
     // Own site: a row for each query and page of either scan, and one without page for a query that found none or is under way.
     const TCmpDataArr &All() const { return Selection().Report == repMySite ? m_all : m_top; }
     const TCmpDataArr &Rows() const { return Selection().Profile.FirstOnly ? Top() : All(); } // of the detailed views
+    // The same by page: each is held against itself, while another one may have stood there.
+    TCmpDataArr PageRows() const;
     const TUrlMap &Urls() const { return m_urls; } // relative to the site: zqScanUtils::WRestoreUrlA() makes a link
 
 private:

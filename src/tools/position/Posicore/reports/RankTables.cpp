@@ -22,7 +22,8 @@ class TTableBuilder
 {
 public:
     TTableBuilder(const TRankData &data, TRankView view)
-        : m_data(data), m_selection(data.Selection()), m_view(view), m_rows(isSummary() ? data.Top() : data.Rows())
+        : m_data(data), m_selection(data.Selection()), m_view(view), m_rows(isSummary() ? data.Top() : view == rvByUrl ? data.PageRows()
+                                                                                                                       : data.Rows())
     {
         if (isSummary())
             addSummaryColumns();
