@@ -111,6 +111,7 @@ TEST(OptionsDialog, SharesTheServerWithTheUploaderButNotTheFolder)
     EXPECT_EQ(audit->Config().Options()->Host_Name, "new.a.test");
     EXPECT_EQ(audit->Config().Options()->Pass, "fresh");
     EXPECT_EQ(audit->Config().Options()->FTPStartDir, "/www");
+    EXPECT_EQ(core::ReadGroup(audit->SiteID, zqVaxoUtils::FtpGroup)["FTPStartDir"], "/www/img/");
 }
 
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
