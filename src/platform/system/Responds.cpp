@@ -12,6 +12,7 @@
 #include <mntent.h>
 #include <mutex>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/sysmacros.h>
 #include <thread>
 
@@ -76,6 +77,8 @@ void touch(const QString &path, const std::shared_ptr<Question> &question)
         if (isFolder)
             last = part + u'/';
     }
+    struct statfs room;
+    statfs(QFile::encodeName(last).constData(), &room); // asks the server; what was known of its folders may come from memory for a minute
     question->isAway = lacksItsDisk(last);
     const std::lock_guard lock(guard);
     open.remove(path);

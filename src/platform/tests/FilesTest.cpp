@@ -96,6 +96,15 @@ TEST(Files, OfAShareThatIsAwayAreGivenUpTogether)
         EXPECT_FALSE(responds(QStringLiteral("/mnt/%1/page.html").arg(folder)));
 }
 
+TEST(Files, OfAShareWhoseFoldersAreOnlyRememberedAreAway)
+{
+    SilentShare share;
+    if (!share.isMounted)
+        GTEST_SKIP() << "only root can mount";
+    share.remember();
+    EXPECT_FALSE(responds(QStringLiteral("/mnt")));
+}
+
 TEST(Files, OfAShareThatFallsSilentAreGivenUp)
 {
     const SilentShare share;
