@@ -165,7 +165,10 @@ void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &si
     const auto isSeen = [&](const THit &hit) {
         if (hit.Site ? !newer.Sites.contains(hit.Site) : !isWhole && !isAt(newer.Depths.keys(), hit, siteUrl))
             return false;
-        return isWhole || hit.Number <= newer.Depths.first().Results; // they are all the same
+        if (isWhole)
+            return true;
+        const TDepth &depth = newer.Depths.first(); // they are all the same
+        return hit.Number <= depth.Results && (!depth.Pages || hit.Page <= depth.Pages); // a page may hold seven results
     };
     const QList<THit> found = newer.Hits;
     QSet<int> lost; // sites with a hit that may have gone to where only the older scan has looked

@@ -179,6 +179,13 @@ TEST(StoredDays, TellNothingOfPagesThatNobodyHasLookedAt)
     const TQueryResult stored = shop.store.Day(repMySite, shop.today).Queries.value(0);
     EXPECT_TRUE(reach(2).Seen(stored));
     EXPECT_FALSE(reach(3).Seen(stored));
+
+    // Yahoo's pages hold seven results.
+    TQueryResult found{.Engine = TeaShop::Alpha, .Keyword = TeaShop::Black, .Hits{TeaShop::hit(8, "/a")}, .Depths = reach(2).Depths(14, false)};
+    found.Hits[0].Page = 2;
+    shop.store.StoreResults(repMySite, shop.today, {found});
+    shop.store.StoreResults(repMySite, shop.today, {{.Engine = TeaShop::Alpha, .Keyword = TeaShop::Black, .Depths = reach(1).Depths(7, false)}});
+    EXPECT_EQ(shop.store.Day(repMySite, shop.today).Queries.value(1), found);
 }
 
 TEST(StoredDays, AreThoseOfTheSelectionAndNotTheMetrics)
