@@ -118,7 +118,7 @@ void TConfig::SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRado
     own[FtpFolder] = ftp.FTPStartDir;
     TAuditOptions options = *Options();
     QVariantMap access = StoredValuesOf(ftp);
-    if (ReadGroup(m_project, FtpGroup).contains(FtpFolder))
+    if (!ReadGroup(m_project, FtpGroup).isEmpty()) // one that stays at the top has stored no folder
         access.remove(FtpFolder); // else the uploader opens ours, and the next files go there
     if (ftp.Pass.isEmpty() && options.Pass.isEmpty())
         access.remove("Pass"); // there may be one that only another machine can read, and a backup may take it back there

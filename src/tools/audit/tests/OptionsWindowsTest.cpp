@@ -112,6 +112,11 @@ TEST(OptionsDialog, SharesTheServerWithTheUploaderButNotTheFolder)
     EXPECT_EQ(audit->Config().Options()->Pass, "fresh");
     EXPECT_EQ(audit->Config().Options()->FTPStartDir, "/www");
     EXPECT_EQ(core::ReadGroup(audit->SiteID, zqVaxoUtils::FtpGroup)["FTPStartDir"], "/www/img/");
+
+    core::WriteGroups(audit->SiteID, {{zqVaxoUtils::FtpGroup, {{"FTPStartDir", {}}}}}); // it stays at the top, and has stored no folder
+    show(dialog);
+    click(dialog, "btSave");
+    EXPECT_EQ(core::ReadGroup(audit->SiteID, zqVaxoUtils::FtpGroup).value("FTPStartDir", "/").toString(), "/");
 }
 
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)

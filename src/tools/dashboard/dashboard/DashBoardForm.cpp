@@ -65,7 +65,7 @@ private:
     void pressButton();
 
     std::optional<QString> askName(QString name, const QString &own = {});
-    void apply(TDashboardProfile &profile);
+    void apply(TDashboardProfile &profile, bool reschedules = true);
     bool makeProfile();
     void newProfile() { makeProfile(); }
     void editProfile();
@@ -256,13 +256,13 @@ std::optional<QString> TDashBoardForm::askName(QString name, const QString &own)
 }
 
 // Brings the jobs of a saved profile up to date, and shows it.
-void TDashBoardForm::apply(TDashboardProfile &profile)
+void TDashBoardForm::apply(TDashboardProfile &profile, bool reschedules)
 {
     if (profile.TasksChanged()) {
         RemoveProfileJobs(profile, profile.IsPeriodic() ? profile.SiteIds() : QList<int>());
         try {
             if (profile.IsPeriodic())
-                AddProfileJobs(profile);
+                AddProfileJobs(profile, reschedules);
         } catch (const Exception &) {
             m_store.SaveProfile(profile); // it has to know the jobs that it got
             open(profile.Id());
@@ -288,7 +288,7 @@ bool TDashBoardForm::makeProfile()
 void TDashBoardForm::editProfile()
 {
     if (TDashboardProfile edited = m_profile->Clone(); EditDashboardProfile(edited, edited.Name(), this, [&] { m_store.SaveProfile(edited); }))
-        apply(edited);
+        apply(edited, m_profile->TasksChanged() || edited.GetSchedule() != m_profile->GetSchedule()); // it may have failed before
 }
 
 void TDashBoardForm::renameProfile()

@@ -137,15 +137,17 @@ Ref<Timetabstub::ITaskDefinition> jobOf(const TDashboardProfile &profile, int pr
 
 } // namespace
 
-void AddProfileJobs(TDashboardProfile &profile)
+void AddProfileJobs(TDashboardProfile &profile, bool reschedules)
 {
     const auto jobs = scheduler()->ScheduleManager();
     for (const auto &project : profile.Sites()) {
         auto job = jobOf(profile, project->GetId());
-        if (!job)
-            job = jobs->NewTaskDefinition(core::PluginManager()->ByName("DashBoard"), project);
-        job->SetSchedule(profile.GetSchedule());
-        job->SetEnabled(true);
+        if (!job || reschedules) {
+            if (!job)
+                job = jobs->NewTaskDefinition(core::PluginManager()->ByName("DashBoard"), project);
+            job->SetSchedule(profile.GetSchedule());
+            job->SetEnabled(true);
+        }
         core::taskConfig<TDashboardTaskConfig>(job->Task()).ProfileID = profile.Id();
         jobs->Add(job);
         profile.AddTask(job->JobId());

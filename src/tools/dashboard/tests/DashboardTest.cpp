@@ -278,9 +278,17 @@ TEST_F(Dashboard, AProjectKeepsItsJobWhileOthersComeAndGo)
         settle();
         return Timetabstub::definitions(*m_jobs);
     };
-    const auto first = jobsFor({12}), both = jobsFor({12, 13});
+    const auto first = jobsFor({12});
+    ASSERT_EQ(first.size(), 1);
+    const Timetabstub::Schedule own{.freqType = Timetabstub::Daily, .activeStart = {QDate::currentDate(), QTime(3, 21)}};
+    first[0]->SetSchedule(own); // in the Scheduler's window
+    first[0]->SetEnabled(false);
+    const auto both = jobsFor({12, 13});
     ASSERT_EQ(both.size(), 2);
     EXPECT_EQ(both.first(1), first) << "with its notes and its history";
+    EXPECT_EQ(first[0]->GetSchedule(), own);
+    EXPECT_FALSE(first[0]->Enabled());
+    EXPECT_TRUE(both[1]->Enabled());
     EXPECT_EQ(jobsFor({13}), both.last(1));
 }
 
