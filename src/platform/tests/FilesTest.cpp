@@ -112,7 +112,10 @@ TEST(Files, OfAShareThatFallsSilentAreGivenUp)
     const QByteArray elsewhere = aside.path().toLocal8Bit();
     if (!share.isMounted || mount("/mnt", elsewhere.constData(), nullptr, MS_MOVE, nullptr) || mount("share", "/mnt", "tmpfs", 0, nullptr))
         GTEST_SKIP() << "only root can mount";
-    const auto over = qScopeGuard([] { umount2("/mnt", MNT_DETACH); });
+    const auto over = qScopeGuard([&] {
+        umount2("/mnt", MNT_DETACH);
+        umount2(elsewhere.constData(), MNT_DETACH); // still there where a busy computer has given up before it began to read
+    });
     const auto read = [elsewhere] {
         mount(elsewhere.constData(), "/mnt", nullptr, MS_MOVE, nullptr);
         return QFileInfo::exists(QStringLiteral("/mnt/page.html"));

@@ -78,8 +78,8 @@ bool endsLongChain(IPageStorage &store, int id)
 bool parseCopy(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content)
 {
     constexpr QLatin1Char code('\x1A');
-    // Scripts and manuals hold templates, too, as "{{ price }}", and drawings "<?xpacket". Their pages are whole.
-    static const QRegularExpression serverCode(R"(<\?(?!xml|xpacket)|<%|\{%|<!--\s*#)");
+    // Scripts and manuals hold templates, too, as "{{ price }}", drawings "<?xpacket", and WordPress' pages "<!-- #content -->". They are whole.
+    static const QRegularExpression serverCode(R"(<\?(?!xml|xpacket)|<%|\{%|<!--\s*#(include|echo|exec)\b)", QRegularExpression::CaseInsensitiveOption);
     const QString text = QString::fromLatin1(body);
     ParseContent(page, zqUTF::MarkupOf(text, code).toLatin1(), settings, content);
     const bool lacksCode = text.contains(serverCode) || content.Title.contains(code) || content.Meta.join(QString()).contains(code);

@@ -1064,7 +1064,7 @@ TEST(Scan, OfALocalCopyDoesNotKnowWhatTheServersCodeAdds)
                         "<a href='tea.php#prices'>Tea</a><?php foreach ($all as $one): ?><a href='<?= $one->url ?>'>x</a>"
                         "<a href='item.php?id=<?= $one->id ?>'>x</a><?php endforeach ?><a href=gone.php>Gone</a>");
     platform::writeFile(folder.filePath("tea.php"), "<?php include 'menu.php' ?><a href='static.html'>x</a>");
-    platform::writeFile(folder.filePath("static.html"), "<p>Tea<script type=text/template>{{ price }}</script>");
+    platform::writeFile(folder.filePath("static.html"), "<p>Tea<script type=text/template>{{ price }}</script><!-- #content -->");
     platform::writeFile(folder.filePath("item.php"), "<title>Item</title>");
     Audit audit("http://site.test/");
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });

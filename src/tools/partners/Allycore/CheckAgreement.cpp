@@ -65,6 +65,14 @@ QString behindCounter(const QString &url)
     return QUrl::fromPercentEncoding(next.match(url).captured(u"page").toUtf8());
 }
 
+// A page's own site gets no log-in either: with one, a link may act, as "Delete" beside each entry of a list.
+QString senderOf(const jxHtmlAnalyzer::TPageRef &ref, const TAgreement &terms, bool isMyPage)
+{
+    const QString from = WithScheme(isMyPage ? terms.MyFrom : terms.PartnerFrom);
+    const bool isOwn = isMyPage ? ref.IsInbound : QUrl(ref.Url).host() == QUrl(from).host(); // mine also with another "www."
+    return isOwn ? "file:///" : from;
+}
+
 bool isUsualCounter(const QString &url)
 {
     static const QRegularExpression counter(R"(/(go|goto|out|outbound|exit|visit|away|link|redir|redirect|recommends|refer|click|jump)(\.\w+)?([/?]|$))"
@@ -344,7 +352,7 @@ bool TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
         if ((!isDirect && (next.isEmpty() || !leads(next))) || ++count > MostLinks)
             continue;
         // As from a local file: it gets no log-in, but the user's site may lie in his own network. What only names it could be his router there.
-        const QString sentBy = isDirect ? "file:///" : WithScheme(like.MyLink ? agreement.Terms.MyFrom : agreement.Terms.PartnerFrom);
+        const QString sentBy = isDirect ? "file:///" : senderOf(ref, agreement.Terms, like.MyLink);
         addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer, .SentBy = sentBy});
         agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
     }
@@ -384,9 +392,7 @@ void TCheckAgreement::addDetours(size_t place, const jxHtmlAnalyzer::TPageAnalys
         asked.insert(ref.Url);
         const bool isSameSite = !target.isEmpty() && GetSiteDomain(beforeMove(ref.Url)) == GetSiteDomain(WithScheme(beforeMove(target)));
         // As in addLinks(): only the user's site may lie in his own network. The name servers of a partner's could send us to the router there.
-        // Nor does a page's own site get a log-in: with one, a link may act, as "Delete" beside each entry of a list.
-        const QString from = WithScheme(like.MyLink ? terms.MyFrom : terms.PartnerFrom);
-        const QString sentBy = isSameSite || QUrl(ref.Url).host() == QUrl(from).host() ? "file:///" : from;
+        const QString sentBy = isSameSite ? "file:///" : senderOf(ref, terms, like.MyLink);
         const auto wanted = isUsualCounter(ref.Url) ? TPageRequest::WebPage : TPageRequest::Answer; // simple ones are pages with a refresh tag
         const auto add = [&](const QString &url, const QString &end) {
             addRow(m_scanner, {.What = TRow::LinkTarget, .Agreement = place, .Index = links.size(), .Page = end, .IsDetour = true},

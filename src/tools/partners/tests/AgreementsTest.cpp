@@ -246,9 +246,11 @@ TEST_F(Agreements, TakeNoLogInWhereLinksLead)
     const auto forget = qScopeGuard([&] { platform::removeLogin(login); });
     server.set("/staff?delete=all", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
     server.set("/staff?delete=7", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}});
-    server.set("/friends", {.body = "<a href='http://other.test/'>Other</a> <a href='/staff?delete=7'>Delete</a>"});
+    server.set("/friends", {.body = "<a href='http://other.test/'>Other</a> <a href='" + url("shop", "/staff?delete=7").toUtf8() + "'>Delete</a>"});
+    server.set("/directory", {.body = "<a href='/staff?delete=" + url("c").toUtf8() + "'>Delete</a>"});
     agree("a", pageWith("<a href='SHOP/staff?delete=all'>Good tea</a>"), [](auto &terms) { terms.PartnerTo.clear(); });
-    agree("b", {}, [this](auto &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", "/friends"); });
+    agree("b", {}, [this](auto &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("www.shop", "/friends"); });
+    agree("c", {}, [this](auto &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", "/directory"); });
     review();
     const auto requests = server.requests();
     for (const char *link : {"/staff?delete=all", "/staff?delete=7"})
