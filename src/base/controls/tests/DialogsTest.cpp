@@ -363,6 +363,14 @@ TEST(FileDialogs, OnlyAShorterFileIsResumed)
     EXPECT_EQ(TFrm_ErrorRetry(nullptr, "a", "failed").button, QMessageBox::Ok);
 }
 
+TEST(FileDialogs, EnterReplacesNoFileThatSomebodyHasChanged)
+{
+    for (const auto &[isChanged, answer] : {std::pair(false, so_Overwrite), std::pair(true, so_Skip)}) {
+        inDialog([](QWidget &dialog) { QTest::keyClick(&dialog, Qt::Key_Return); });
+        EXPECT_EQ(TFrm_FTPOverwrite(nullptr, "/", "a", {.size = 10}, {.size = 20}, isChanged).answer, answer);
+    }
+}
+
 class Tip : public zqdlgs::TdlgSimple3
 {
 public:

@@ -118,7 +118,7 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
     auto skip = box.addButton(tr("&Skip"), QMessageBox::AcceptRole), resume = box.addButton(tr("&Resume"), QMessageBox::AcceptRole);
     box.addButton(QMessageBox::Cancel);
     resume->setEnabled(existing.size < newOne.size);
-    box.setDefaultButton(overwrite);
+    box.setDefaultButton(isChanged ? skip : overwrite); // who answers for one file after the other by Enter would lose a colleague's work
     box.setEscapeButton(skip);
     box.exec();
     const auto pressed = box.clickedButton();

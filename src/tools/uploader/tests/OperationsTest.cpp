@@ -239,6 +239,7 @@ TEST_F(Operations, SendWhatWasEditedSinceItWasFound)
     answers = {"Overwrite"};
     EXPECT_TRUE(CopyFiles(*found, there(), &form));
     EXPECT_EQ(contents(remote)["style.css"], "a {} b {}");
+    EXPECT_THAT(asked.value(0).toStdString(), HasSubstr("New: 9 bytes"));
 }
 
 TEST_F(Operations, SendWhatWasSavedDuringTheLastUpload)

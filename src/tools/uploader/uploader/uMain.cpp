@@ -436,7 +436,10 @@ void Tfrm_Main::copy()
             const QString last = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName).toString() : place;
             // Who edits only a part of the site, or one of several, stands above it there, or in another one: an "index.html" would replace the wrong page.
             const QStringList names = last.isEmpty() ? namesOf(from, m_config.Params().Address) : QStringList();
-            const auto isListed = [&](const QString &part) { return std::ranges::count(target.List().Items(), part, &TVNode::GetName); };
+            const auto isListed = [&](const QString &name) {
+                const auto isFolder = [](const TBaseFiles &item) { return item.GetIsFolder() || item.Link != fl_no; };
+                return std::ranges::any_of(target.List().Items(), [&](const TVNode *item) { return item->GetName() == name && isFolder(*AsFile(item)); });
+            };
             if (const auto part = std::ranges::find_if(names, isListed); part != names.end())
                 question += tr("Perhaps they belong in the folder \"%1\" there.").arg(*part);
             if (const QString part = last.isEmpty() ? anotherPart(from, place) : QString(); !part.isEmpty())

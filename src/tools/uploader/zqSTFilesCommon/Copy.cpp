@@ -245,7 +245,7 @@ private:
         return endsAlike(there, here, old.FileSize) ? Same : Changed;
     }
 
-    TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
+    TSTOverwriteSet ask(const TFileEntry &item, const QString &folder, const QString &name, const TFileEntry &old, bool isChanged)
     {
         const bool isSmaller = old.FileSize < item.FileSize;
         OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : isChanged ? m_tree.ChangedAnswer
@@ -287,7 +287,7 @@ private:
         };
         if (!m_tree.Attempt(item.Path, look))
             return;
-        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old, state == Changed) : so_Ask;
+        const TSTOverwriteSet answer = old ? ask(sent.value_or(item.GetEntry()), folder.path, name, *old, state == Changed) : so_Ask;
         if (answer == so_Skip) {
             m_tree.Skipped += target;
         } else {
