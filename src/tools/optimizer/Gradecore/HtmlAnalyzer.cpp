@@ -595,7 +595,7 @@ void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseV
 {
     static const QRegularExpression signs(uR"([^\w]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
     const QUrl url(m_html.m_url);
-    QString words = QString(url.host() + Blank + url.path()).replace(signs, u" "_s);
+    QString words = QString(platform::readableHost(url.host()) + Blank + url.path()).replace(signs, u" "_s);
     if (m_options.UnderscoreSeparates)
         words.replace(u'_', Blank);
     const auto letters = [](QString text) { return text.remove(signs).remove(u'_'); };

@@ -148,6 +148,7 @@ TEST(Figures, FindTheKeywordInTheAddressAsAddressesAreSpelled)
         {"зелёный чай", "https://shop.test/zeleniy-chay-optom/", true, true},
         {"зелёный чай", "https://shop.test/%D0%B7%D0%B5%D0%BB%D1%91%D0%BD%D1%8B%D0%B9-%D1%87%D0%B0%D0%B9", true, true},
         {"щенки хаски питомник", "https://shop.test/pitomnik/schenki-khaski", false, true},
+        {"Teeküche", "https://teeküche.test/", true, true},
         {"юбка", "https://shop.test/yubki/", false, true},
         {"чайник", "https://shop.test/chashki/", false, false},
     };
