@@ -3,6 +3,7 @@
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
 #include "core/StoredSettings.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Remember.h"
 #include "platform/system/Responds.h"
 #include "uploader/StatePicture.h"
@@ -386,15 +387,16 @@ void Tfrm_Main::showOptions(const TzqBaseConfig *first)
     applySettings(); // also after Cancel, for what was applied before it
 }
 
-// Who connects for the first time mostly stands above the folder that the host shows as the site.
-static QString siteFolderOf(const Tfrm_BaseDrive &side)
+// The first of these folders that a panel shows.
+static QString folderIn(const Tfrm_BaseDrive &side, const QStringList &folders)
 {
-    static const QStringList usual{"public_html", "httpdocs", "htdocs", "wwwroot", "www"};
-    for (const TVNode *item : side.List().Items()) {
-        if (usual.contains(item->GetName()))
-            return item->GetName();
-    }
-    return {};
+    const auto isShown = [&](const QString &folder) {
+        return std::ranges::any_of(side.List().Items(), [&](const TVNode *item) {
+            return item->GetName() == folder && (AsFile(item)->GetIsFolder() || AsFile(item)->Link != fl_no);
+        });
+    };
+    const auto found = std::ranges::find_if(folders, isShown);
+    return found == folders.end() ? QString() : *found;
 }
 
 // How a server may name the folder of the site that lies in `folder` here: as that, or by its address, as "shop", "b.com" or "staging".
@@ -418,6 +420,28 @@ static QString anotherPart(const QString &folder, const QString &shown)
     return {};
 }
 
+// Why files that go to the server may belong elsewhere there. Its panel shows where the user was last, perhaps to add a picture. `last` is where
+// the folder's files went before, if they did.
+static QStringList doubts(const Tfrm_BaseDrive &source, const Tfrm_BaseDrive &server, const QString &last, const QString &address)
+{
+    static const QStringList sites{"htdocs", "httpdocs", "public_html", "www", "wwwroot"};
+    const QString from = PlaceOf(source.Folder()).Path, place = PlaceOf(server.Folder()).Path;
+    QStringList found;
+    // Who connects for the first time mostly stands above the folder that the host shows as the site.
+    if (const QString site = folderIn(source, sites).isEmpty() ? folderIn(server, sites) : QString(); !site.isEmpty())
+        found += tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
+    if (last.isEmpty()) {
+        // Who edits only a part of the site, or one of several, stands above it there, or in another one: an "index.html" would replace the wrong page.
+        if (const QString part = folderIn(server, namesOf(from, address)); !part.isEmpty())
+            found += tr("Perhaps they belong in the folder \"%1\" there.").arg(part);
+        if (const QString part = anotherPart(from, place); !part.isEmpty())
+            found += tr("On this computer \"%1\" is another folder. Perhaps they belong elsewhere on the server.").arg(part);
+    } else if (last != place) { // as to a copy of the site that the client looks over
+        found += tr("The last \"Quick Upload\" of this folder went to %1\nWhat was uploaded there before may be missing among these files.").arg(last);
+    }
+    return found;
+}
+
 void Tfrm_Main::copy()
 {
     Tfrm_BaseDrive &source = this->source(), &target = opposite(source);
@@ -426,26 +450,11 @@ void Tfrm_Main::copy()
             TFWVirtualTree *found = source.ShownTree();
             const QString what = found ? tr("Copy selected item(s)") : tr("Copy %1").arg(source.SelectionText());
             // For a folder that is gone, the one above it or the home folder may stand in.
-            const QString from = PlaceOf(source.Folder()).Path, place = PlaceOf(target.Folder()).Path;
-            QStringList question{what + u'\n' + tr("from %1").arg(from) + u'\n' + tr("to %1?").arg(place)};
-            if (const QString site = &target == m_ftp && siteFolderOf(source).isEmpty() ? siteFolderOf(target) : QString(); !site.isEmpty())
-                question += tr("Visitors usually see only what lies in the folder \"%1\" there.").arg(site);
-            // The server's panel shows where the user was last, perhaps to add a picture; the pages belong elsewhere.
+            const QString place = PlaceOf(target.Folder()).Path, placeName = "UploadedTo " + m_searched;
+            QStringList question{what + u'\n' + tr("from %1").arg(PlaceOf(source.Folder()).Path) + u'\n' + tr("to %1?").arg(place)};
             const bool isQuick = found && !m_searched.isEmpty();
-            const QString placeName = "UploadedTo " + m_searched;
-            const QString last = isQuick ? core::ReadGroup(m_config.Params().Project, m_config.Params().Group).value(placeName).toString() : place;
-            // Who edits only a part of the site, or one of several, stands above it there, or in another one: an "index.html" would replace the wrong page.
-            const QStringList names = last.isEmpty() ? namesOf(from, m_config.Params().Address) : QStringList();
-            const auto isListed = [&](const QString &name) {
-                const auto isFolder = [](const TBaseFiles &item) { return item.GetIsFolder() || item.Link != fl_no; };
-                return std::ranges::any_of(target.List().Items(), [&](const TVNode *item) { return item->GetName() == name && isFolder(*AsFile(item)); });
-            };
-            if (const auto part = std::ranges::find_if(names, isListed); part != names.end())
-                question += tr("Perhaps they belong in the folder \"%1\" there.").arg(*part);
-            if (const QString part = last.isEmpty() ? anotherPart(from, place) : QString(); !part.isEmpty())
-                question += tr("On this computer \"%1\" is another folder. Perhaps they belong elsewhere on the server.").arg(part);
-            if (!last.isEmpty() && last != place) // as to a copy of the site that the client looks over
-                question += tr("The last \"Quick Upload\" of this folder went to %1\nWhat was uploaded there before may be missing among these files.").arg(last);
+            if (const auto &project = m_config.Params(); &target == m_ftp)
+                question += doubts(source, target, isQuick ? core::ReadGroup(project.Project, project.Group).value(placeName).toString() : place, project.Address);
             if (!Confirm(this, tr("Copy file(s)"), question.join("\n\n"), question.size() == 1 ? QMessageBox::Yes : QMessageBox::No))
                 return;
             if (found) { // answers for all files hold for one copy
