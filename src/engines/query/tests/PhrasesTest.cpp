@@ -105,7 +105,7 @@ TEST_F(PhraseList, SpreadsheetsAreOfferedForImport)
     inDialog("Open", [&](QDialog &dialog) {
         auto &files = dynamic_cast<QFileDialog &>(dialog);
         EXPECT_TRUE(QDir::match(files.selectedNameFilter().section('(', 1).chopped(1).split(' '), "keywords.csv")) << "hidden";
-        files.selectFile(folder.filePath("keywords.csv"));
+        control<QLineEdit>(dialog, "fileNameEdit").setText(folder.filePath("keywords.csv"));
         inDialog("Phrases", [](QDialog &phrases) { press(phrases, QDialogButtonBox::Ok); });
         press(dialog, QDialogButtonBox::Open);
     });

@@ -25,7 +25,6 @@
 #include "zqVaxoKrnl/projects/uSiteImport.h"
 #include <QApplication>
 #include <QDialog>
-#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -318,7 +317,7 @@ TEST_F(ProjectWindows, ListsOfSitesAreImported)
     platform::writeFile(links, addresses);
     Coreforms::DSAIdentsSetState("CSVInformation", false);
     const Person person({[&](QWidget &files) {
-        static_cast<QFileDialog &>(files).selectFile(links);
+        files.findChild<QLineEdit *>("fileNameEdit")->setText(links); // selectFile() would leave a field with the focus alone
         static_cast<QDialog &>(files).accept();
     }, click(QMessageBox::No)});
     m_form.RunCommand("acSiteImport");

@@ -16,7 +16,6 @@
 #include "zqie/Browser.h"
 #include <QCheckBox>
 #include <QComboBox>
-#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -622,7 +621,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     platform::writeFile(list, "http://b.test/,Tea list");
     answer("Sorvane", QDialogButtonBox::Ok);
     inDialog("Import sites", [&](QDialog &dialog) {
-        dynamic_cast<QFileDialog &>(dialog).selectFile(list);
+        control<QLineEdit>(dialog, "fileNameEdit").setText(list);
         answer("Import", QDialogButtonBox::Ok);
         dialog.accept();
     });
